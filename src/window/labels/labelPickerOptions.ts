@@ -1,5 +1,4 @@
 import type { LabelItem } from '../../shared/bridge/labelRecords.ts';
-import { clamp } from '../../shared/clamp.ts';
 import { cleanLabelName } from '../../shared/labels/labelLimits.ts';
 import { normalizeLabelName } from './labelQuery.ts';
 
@@ -38,14 +37,4 @@ export function buildLabelPickerOptions(
   ];
   const isTaken = found.some((label) => normalizeLabelName(label.name) === wanted);
   return isTaken ? found.map(option) : [...found.map(option), { kind: 'create', name }];
-}
-
-/** Where a key leads in a list that wraps round; -1 in an empty one. */
-export function nextOptionIndex(active: number, count: number, key = ''): number {
-  const last = count - 1;
-  if (last < 0) return -1;
-  if (key === 'ArrowDown') return active >= last ? 0 : active + 1;
-  if (key === 'ArrowUp') return active <= 0 ? last : active - 1;
-  if (key === 'Home') return 0;
-  return key === 'End' ? last : clamp(active, 0, last);
 }

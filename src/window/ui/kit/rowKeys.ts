@@ -1,18 +1,7 @@
 import type { KeyboardEvent } from 'react';
 import { clamp } from '../../../shared/clamp.ts';
+import { arrowStep } from './arrowStep.ts';
 import { focusableIn } from './focusable.ts';
-import { pageDirection } from './pageDirection.ts';
-
-/** Rows and controls to go on. */
-function stepOf(key: string): { rows: number; controls: number } | undefined {
-  const forward = pageDirection() === 'rtl' ? -1 : 1;
-  return {
-    ArrowUp: { rows: -1, controls: 0 },
-    ArrowDown: { rows: 1, controls: 0 },
-    ArrowLeft: { rows: 0, controls: -forward },
-    ArrowRight: { rows: 0, controls: forward },
-  }[key];
-}
 
 /**
  * For a list whose rows have several controls each: Tab leaves it, however long it is. Up and down lead from row to
@@ -29,7 +18,7 @@ export function followRowKeys(event: KeyboardEvent<HTMLElement>, rowSelector: st
     const edge = event.shiftKey ? rows[0]?.[0] : rows.at(-1)?.at(-1);
     edge?.focus({ preventScroll: true });
   }
-  const step = stepOf(key);
+  const step = arrowStep(key);
   if (!step) return;
   event.preventDefault();
   const controls = rows[row] ?? [];

@@ -2,13 +2,8 @@ import type { KeyboardEvent } from 'react';
 import { useTranslation } from 'react-i18next';
 import { LABEL_COLORS, type LabelColor } from '../../../shared/bridge/labelRecords.ts';
 import { colorAfter, LABEL_COLOR_KEYS } from '../../labels/labelChips.ts';
-import { pageDirection } from '../kit/pageDirection.ts';
+import { arrowStep } from '../kit/arrowStep.ts';
 import { LabelDot, labelColorStyle } from './LabelChip.tsx';
-
-function stepOf(key: string): number | undefined {
-  const rightward = pageDirection() === 'rtl' ? -1 : 1;
-  return { ArrowRight: rightward, ArrowLeft: -rightward, ArrowDown: 1, ArrowUp: -1 }[key];
-}
 
 export function LabelColorPicker({
   value,
@@ -20,11 +15,11 @@ export function LabelColorPicker({
   const { t } = useTranslation();
 
   function move(event: KeyboardEvent<HTMLElement>): void {
-    const step = stepOf(event.key);
+    const step = arrowStep(event.key);
     if (!step) return;
     event.preventDefault();
     event.stopPropagation();
-    const color = colorAfter(value, step);
+    const color = colorAfter(value, step.rows + step.controls);
     onChange(color);
     event.currentTarget.querySelectorAll('button')[LABEL_COLORS.indexOf(color)]?.focus();
   }

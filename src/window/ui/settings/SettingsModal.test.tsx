@@ -236,7 +236,7 @@ it('shows a Wayland desktop what it lacks for pasting, and how to get it', async
   const { user, press } = showSettings('dictation', { answers: { getYdotoolStatus: () => status } });
   const row = (
     await screen.findByText('Rule present but not active. A reboot should fix it.')
-  ).closest<HTMLElement>('.settings-row');
+  ).closest<HTMLElement>('.kit-card-row');
   await user.click(within(row ?? document.body).getByRole('button', { name: 'Guide' }));
   await screen.findByText('If reloading didn’t help, reboot');
   await user.keyboard('{Escape}');

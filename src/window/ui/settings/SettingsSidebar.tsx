@@ -24,7 +24,7 @@ function VersionFooter() {
   const line = supported && UPDATE_LINES[status];
   if (!currentVersion) return null;
   return (
-    <p className="settings-note px-2.5 text-[11px]">
+    <p className="kit-note px-2.5 text-[11px]">
       <bdi dir="ltr">{t('settingsView.sidebar.version', { version: currentVersion })}</bdi>
       {line && <span className="block">{t(line, { version, percent: percent ?? 0 })}</span>}
     </p>
@@ -55,7 +55,7 @@ function PageList({ current, compact, onNavigate }: PageListProps) {
             data-section-id={page}
             aria-current={page === current ? 'page' : undefined}
             title={compact ? name : undefined}
-            className="settings-choice settings-focus-inside flex h-8 items-center gap-2.5 rounded-lg px-2.5 text-start font-medium"
+            className="settings-choice kit-focusable flex h-8 items-center gap-2.5 rounded-lg px-2.5 text-start font-medium"
             onClick={() => onNavigate({ page })}
           >
             <PageIcon size={16} strokeWidth={1.8} className="flex-none" />

@@ -11,5 +11,6 @@ export {
   DropdownMenuSubTrigger,
   DropdownMenuTrigger,
 } from './DropdownMenu.tsx';
+export { OptionSearch, type SearchOption } from './OptionSearch.tsx';
 export { Popover, PopoverContent, PopoverTrigger } from './Popover.tsx';
 export { Select, SelectContent, SelectItem, SelectSeparator, SelectTrigger, SelectValue } from './Select.tsx';

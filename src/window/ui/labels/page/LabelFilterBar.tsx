@@ -16,12 +16,12 @@ import {
   DropdownMenuRadioGroup,
   DropdownMenuRadioItem,
   DropdownMenuTrigger,
+  OptionSearch,
   Popover,
   PopoverContent,
   PopoverTrigger,
 } from '../../kit/menus/index.ts';
 import { LabelFilterChip } from '../LabelFilterChip.tsx';
-import { OptionSearch } from '../OptionSearch.tsx';
 
 export interface FilterProps {
   label: LabelItem;

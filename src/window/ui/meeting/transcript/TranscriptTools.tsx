@@ -1,17 +1,14 @@
-import { RadioGroup } from 'radix-ui';
 import { type KeyboardEvent, type Ref, useId } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { TranscriptMode } from '../../../../shared/meetings/transcript/transcriptTurns.ts';
 import type { TranscriptFind } from '../../../meetings/note/useTranscriptFind.ts';
-import { Button, IconButton } from '../../kit/controls/index.ts';
-import '../../kit/controls/tabs.css';
+import { Button, IconButton, SegmentedControl } from '../../kit/controls/index.ts';
 import { ChevronDownIcon, ChevronUpIcon, CloseIcon, FindIcon, SparklesIcon } from '../../kit/icons/index.ts';
 import { Spinner } from '../../kit/page/index.ts';
-import { pageDirection } from '../../kit/pageDirection.ts';
 
 const MODES = [
-  { mode: 'clean', label: 'notes.transcript.clean', hint: 'notes.transcript.cleanHint' },
-  { mode: 'verbatim', label: 'notes.transcript.verbatim', hint: 'notes.transcript.verbatimHint' },
+  { value: 'clean', label: 'notes.transcript.clean', hint: 'notes.transcript.cleanHint' },
+  { value: 'verbatim', label: 'notes.transcript.verbatim', hint: 'notes.transcript.verbatimHint' },
 ] as const;
 
 interface TranscriptToolsProps {
@@ -31,19 +28,12 @@ export function TranscriptTools({ mode, onModeChange, find, addChapters }: Trans
           {t(addChapters.busy ? 'notes.transcript.addingChapters' : 'notes.transcript.addChapters')}
         </Button>
       )}
-      <RadioGroup.Root
-        dir={pageDirection()}
+      <SegmentedControl
+        label={t('notes.transcript.modeAria')}
         value={mode}
-        aria-label={t('notes.transcript.modeAria')}
-        className="kit-tabs"
-        onValueChange={(chosen) => onModeChange(chosen === 'verbatim' ? chosen : 'clean')}
-      >
-        {MODES.map((choice) => (
-          <RadioGroup.Item key={choice.mode} value={choice.mode} title={t(choice.hint)} className="kit-tab">
-            {t(choice.label)}
-          </RadioGroup.Item>
-        ))}
-      </RadioGroup.Root>
+        options={MODES.map(({ value, label, hint }) => ({ value, label: t(label), hint: t(hint) }))}
+        onChange={onModeChange}
+      />
       <IconButton
         label={t('notes.transcript.findAria')}
         variant={find.isOpen ? 'secondary' : 'ghost'}

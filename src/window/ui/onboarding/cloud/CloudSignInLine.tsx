@@ -1,8 +1,8 @@
+import { TextLink } from '../../kit/texts/index.ts';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { cancelSignIn, signIn, useAccountState } from '../../../account/accountStore.ts';
-import { SettingsTextLink } from '../../settings/shared/index.ts';
-import { InitialAvatar } from '../frame/pieces.tsx';
+import { PersonAvatar } from '../../kit/PersonAvatar.tsx';
 import { signInErrorKey } from './signInErrorKey.ts';
 
 const LINE = 'flex flex-wrap items-center justify-center gap-x-1.5 text-muted-foreground text-xs';
@@ -24,7 +24,7 @@ export function CloudSignInLine() {
   if (signedIn && user?.email) {
     return (
       <p className={LINE}>
-        <InitialAvatar small email={user.email} />
+        <PersonAvatar email={user.email} displayName={null} size={20} />
         {t('onboarding.cloud.signedInAs', { email: user.email })}
       </p>
     );
@@ -32,9 +32,9 @@ export function CloudSignInLine() {
   return (
     <p className={LINE} aria-live="polite">
       {t(isSigningIn ? 'onboarding.cloud.signingIn' : (failure ?? 'onboarding.cloud.alreadyUse'))}
-      <SettingsTextLink onClick={isSigningIn ? cancelSignIn : begin}>
+      <TextLink onClick={isSigningIn ? cancelSignIn : begin}>
         {t(isSigningIn ? 'common.cancel' : 'onboarding.cloud.offer.signIn')}
-      </SettingsTextLink>
+      </TextLink>
     </p>
   );
 }

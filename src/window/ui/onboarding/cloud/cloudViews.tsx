@@ -1,3 +1,6 @@
+import { PersonAvatar } from '../../kit/PersonAvatar.tsx';
+import { ProductMark } from '../../kit/brand/ProductMark.tsx';
+import { forMachine } from '../../../machine.ts';
 import { useTranslation } from 'react-i18next';
 import type { AccountState } from '../../../../shared/bridge/accountRecords.ts';
 import { cancelSignIn, reopenSignIn } from '../../../account/accountStore.ts';
@@ -13,8 +16,7 @@ import {
   RefreshArrowsIcon,
 } from '../../kit/icons/index.ts';
 import { Spinner } from '../../kit/page/index.ts';
-import { forMachine, ProductMark } from '../../settings/shared/index.ts';
-import { ErrorNotice, InitialAvatar, OnboardingCard, OnboardingRow } from '../frame/pieces.tsx';
+import { ErrorNotice, OnboardingCard, OnboardingRow } from '../frame/pieces.tsx';
 
 const FEATURES = { summaries: FileTextIcon, chat: ChatIcon, sync: RefreshArrowsIcon, search: FindIcon };
 const CODE_BOXES = [1, 2, 3, 4, 5, 6];
@@ -118,7 +120,7 @@ export function CloudSignedInSummary({
   return (
     <OnboardingCard>
       <OnboardingRow
-        leading={<InitialAvatar email={email} />}
+        leading={<PersonAvatar email={email} displayName={null} size={36} />}
         title={<bdi>{email}</bdi>}
         body={org ? t('onboarding.cloud.signedIn.memberOf', { org: org.name }) : t(here)}
       />

@@ -23,7 +23,7 @@ export const OnboardingCard = ({ className, ...props }: ComponentProps<'div'>) =
   <div className={classNames('onboarding-card', className)} {...props} />
 );
 
-export const IconTile = ({ large, children }: { large?: boolean; children: ReactNode }) => (
+export const MarkTile = ({ large, children }: { large?: boolean; children: ReactNode }) => (
   <span
     aria-hidden="true"
     className={classNames(
@@ -36,21 +36,9 @@ export const IconTile = ({ large, children }: { large?: boolean; children: React
 );
 
 export const IconBadge = ({ icon: Glyph, large }: { icon: Icon; large?: boolean }) => (
-  <IconTile large={large}>
+  <MarkTile large={large}>
     <Glyph size={large ? 20 : 18} />
-  </IconTile>
-);
-
-export const InitialAvatar = ({ email, small }: { email: string; small?: boolean }) => (
-  <span
-    aria-hidden="true"
-    className={classNames(
-      'grid flex-none place-content-center rounded-full bg-foreground font-medium text-background',
-      small ? 'size-5 text-[10px]' : 'size-9 text-sm',
-    )}
-  >
-    {email.trim().charAt(0).toUpperCase()}
-  </span>
+  </MarkTile>
 );
 
 interface OnboardingRowProps {

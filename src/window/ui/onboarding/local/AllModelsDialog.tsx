@@ -1,3 +1,4 @@
+import { ProviderLogo } from '../../kit/providers/ProviderLogo.tsx';
 import { useCallback, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { SetupJob } from '../../../onboarding/steps.ts';
@@ -5,7 +6,6 @@ import type { LocalModelPicker } from '../../../onboarding/useLocalModelChoice.t
 import { listLocalLlmMakers, SPEECH_MODEL_MAKERS } from '../../../settings/models/modelCatalogs.ts';
 import { classNames } from '../../kit/classNames.ts';
 import { Dialog, DialogContent, DialogTitle } from '../../kit/dialogs/index.ts';
-import { ProviderLogo } from '../../settings/shared/index.ts';
 import { ChoiceChip } from '../frame/pieces.tsx';
 import { LocalModelRow } from './LocalModelRow.tsx';
 

@@ -1,3 +1,5 @@
+import { Badge, SuccessNote } from '../../kit/texts/index.ts';
+import { ProviderLogo } from '../../kit/providers/ProviderLogo.tsx';
 import type { TFunction } from 'i18next';
 import { useTranslation } from 'react-i18next';
 import { formatPercent } from '../../../../shared/home/index.ts';
@@ -9,15 +11,9 @@ import {
   localModelDescription,
 } from '../../../settings/models/modelCatalogs.ts';
 import { roundEtaUnit } from '../../../settings/models/modelSizes.ts';
-import { IconButton, Progress } from '../../kit/controls/index.ts';
+import { Button, IconButton, Progress } from '../../kit/controls/index.ts';
 import { CloseIcon, DownloadTrayIcon } from '../../kit/icons/index.ts';
-import {
-  ProviderLogo,
-  SettingsBadge,
-  SettingsButton,
-  SettingsSuccessNote,
-} from '../../settings/shared/index.ts';
-import { IconTile, OnboardingRow } from '../frame/pieces.tsx';
+import { MarkTile, OnboardingRow } from '../frame/pieces.tsx';
 
 interface LocalModelRowProps {
   option: LocalModelOption;
@@ -47,7 +43,7 @@ function RowEnd({ option, picker, state }: LocalModelRowProps & { state: LocalMo
   const { t } = useTranslation();
   switch (state.kind) {
     case 'ready':
-      return <SettingsSuccessNote>{t('onboarding.rehaul.local.ready')}</SettingsSuccessNote>;
+      return <SuccessNote>{t('onboarding.rehaul.local.ready')}</SuccessNote>;
     case 'installing':
       return <span className="text-muted-foreground text-xs">{t('onboarding.rehaul.local.installing')}</span>;
     case 'downloading':
@@ -64,25 +60,28 @@ function RowEnd({ option, picker, state }: LocalModelRowProps & { state: LocalMo
       );
     case 'use':
       return (
-        <SettingsButton
+        <Button
+          size="sm"
+          variant="outline"
           aria-description={option.name}
           disabled={state.disabled}
           onClick={() => picker.select(option)}
         >
           {t('onboarding.rehaul.local.use')}
-        </SettingsButton>
+        </Button>
       );
     default:
       return (
-        <SettingsButton
-          variant={picker.isRecommended(option) && !picker.canContinue ? 'primary' : 'outline'}
+        <Button
+ size="sm"
+          variant={picker.isRecommended(option) && !picker.canContinue ? 'default' : 'outline'}
           aria-description={option.name}
           disabled={state.disabled}
           onClick={() => picker.download(option)}
         >
           <DownloadTrayIcon size={14} />
           {t('onboarding.rehaul.local.download')}
-        </SettingsButton>
+        </Button>
       );
   }
 }
@@ -95,15 +94,15 @@ export function LocalModelRow({ option, picker, featured = false }: LocalModelRo
     <li data-model={option.id} className="relative border-border-subtle not-first:border-t">
       <OnboardingRow
         leading={
-          <IconTile>
+          <MarkTile>
             <ProviderLogo id={option.logo} />
-          </IconTile>
+          </MarkTile>
         }
         title={<bdi>{option.name}</bdi>}
         badge={
           <>
             <bdi className="font-normal text-muted-foreground text-xs">{option.size}</bdi>
-            {picker.isRecommended(option) && <SettingsBadge>{t('common.recommended')}</SettingsBadge>}
+            {picker.isRecommended(option) && <Badge>{t('common.recommended')}</Badge>}
           </>
         }
         body={describe(option, featured, t)}

@@ -1,3 +1,4 @@
+import { TextLink } from '../../kit/texts/index.ts';
 import { useEffect, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useLocalModelStepVisible } from '../../../onboarding/localModelDownloads.ts';
@@ -6,7 +7,6 @@ import { useLocalModelChoice } from '../../../onboarding/useLocalModelChoice.ts'
 import type { OnboardingProgress } from '../../../onboarding/useOnboardingSession.ts';
 import { useSettingsStore } from '../../../settings/index.ts';
 import type { ShowAlertDialog } from '../../kit/dialogs/index.ts';
-import { SettingsTextLink } from '../../settings/shared/index.ts';
 import { LanguageSelector } from '../../settings/widgets/LanguageSelector.tsx';
 import { DETECT_LANGUAGE } from '../../settings/widgets/languageOptions.ts';
 import { SpokenLanguages } from '../../settings/widgets/SpokenLanguages.tsx';
@@ -91,14 +91,14 @@ export function LocalModelStep({ job, flow, showAlertDialog }: LocalModelStepPro
             ))}
           </ul>
           <div className="py-3 text-center">
-            <SettingsTextLink onClick={() => setShowsAll(true)}>
+            <TextLink onClick={() => setShowsAll(true)}>
               {t(
                 job === 'assistant' ? 'onboarding.rehaul.local.browseAll' : 'onboarding.rehaul.local.showAll',
                 {
                   count: picker.options.length,
                 },
               )}
-            </SettingsTextLink>
+            </TextLink>
           </div>
         </OnboardingCard>
       )}

@@ -1,3 +1,5 @@
+import { Button } from '../../kit/controls/index.ts';
+import { SuccessNote, WarningText } from '../../kit/texts/index.ts';
 import { useEffect, useEffectEvent, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { ProviderConnectionSettings } from '../../../../shared/bridge/cloudSpeech.ts';
@@ -19,7 +21,6 @@ import type { OnboardingProgress } from '../../../onboarding/useOnboardingSessio
 import { flushPendingSecretWrites, useSettingsStore } from '../../../settings/index.ts';
 import { useKeysAreKept } from '../../../settings/useKeysAreKept.ts';
 import { Spinner } from '../../kit/page/index.ts';
-import { SettingsButton, SettingsSuccessNote, SettingsWarningText } from '../../settings/shared/index.ts';
 import { ContinueButton, FooterSlotPortal } from '../frame/OnboardingShell.tsx';
 import { ErrorMark, OnboardingCard } from '../frame/pieces.tsx';
 import { JobProgress, StepPage } from '../frame/StepPage.tsx';
@@ -42,7 +43,7 @@ function TestStatus({ test, connected }: { test: ConnectionTest; connected: stri
   const { t } = useTranslation();
   return (
     <div aria-live="polite" className="flex min-w-0 flex-1 items-center gap-2 text-muted-foreground text-xs">
-      {test.status === 'success' && <SettingsSuccessNote>{connected}</SettingsSuccessNote>}
+      {test.status === 'success' && <SuccessNote>{connected}</SuccessNote>}
       {test.status === 'testing' && (
         <>
           <Spinner size={14} />
@@ -114,8 +115,9 @@ export function ProviderStep({ job, flow }: { job: SetupJob; flow: OnboardingPro
         </div>
         <div className="flex items-center gap-4 border-border-subtle border-t px-5 py-3.5">
           <TestStatus test={test} connected={t(texts.connected)} />
-          <SettingsButton
-            variant={isReady && test.status !== 'success' ? 'primary' : 'outline'}
+          <Button
+ size="sm"
+            variant={isReady && test.status !== 'success' ? 'default' : 'outline'}
             disabled={!isReady || test.status === 'testing'}
             onClick={run}
           >
@@ -124,11 +126,11 @@ export function ProviderStep({ job, flow }: { job: SetupJob; flow: OnboardingPro
                 ? 'onboarding.rehaul.provider.testAgain'
                 : 'onboarding.rehaul.provider.testConnection',
             )}
-          </SettingsButton>
+          </Button>
         </div>
       </OnboardingCard>
       {willLoseKey && (
-        <SettingsWarningText className="justify-center">{t('apiKeyInput.notKept')}</SettingsWarningText>
+        <WarningText className="justify-center">{t('apiKeyInput.notKept')}</WarningText>
       )}
       {provider && (
         <p className="text-center text-muted-foreground text-xs">

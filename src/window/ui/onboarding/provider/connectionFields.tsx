@@ -1,3 +1,6 @@
+import { RichTranslation } from '../../kit/RichTranslation.tsx';
+import { ProviderLogo } from '../../kit/providers/ProviderLogo.tsx';
+import { ExternalTextLink, Badge, TextLink } from '../../kit/texts/index.ts';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { ProviderConnectionSettings } from '../../../../shared/bridge/cloudSpeech.ts';
@@ -11,15 +14,8 @@ import {
 } from '../../../onboarding/providerForm.ts';
 import { Select, SelectContent, SelectItem, SelectTrigger } from '../../kit/menus/index.ts';
 import { keyedProvider } from '../../settings/pickers/providerCatalogue.ts';
-import {
-  BIDI_VALUE,
-  BidiText,
-  ExternalTextLink,
-  ProviderLogo,
-  SettingsBadge,
-  SettingsTextLink,
-} from '../../settings/shared/index.ts';
-import { CodeInput, Field, MaskedKeyInput } from './fields.tsx';
+import { CodeInput, Field } from '../../kit/controls/index.ts';
+import { MaskedKeyInput } from './MaskedKeyInput.tsx';
 
 interface ConnectionFieldsProps {
   form: ProviderForm;
@@ -39,9 +35,9 @@ export function ServerFields({ form, connection: { apiKey = '' }, onChange }: Co
         label={t('onboarding.rehaul.provider.serverAddress')}
         aside={
           !showsKey && (
-            <SettingsTextLink onClick={() => setWantsKey(true)}>
+            <TextLink onClick={() => setWantsKey(true)}>
               {t('onboarding.rehaul.provider.addKey')}
-            </SettingsTextLink>
+            </TextLink>
           )
         }
       >
@@ -50,16 +46,16 @@ export function ServerFields({ form, connection: { apiKey = '' }, onChange }: Co
             id={id}
             placeholder={t('onboarding.rehaul.provider.endpointPlaceholder')}
             value={form.baseUrl}
-            onChange={(baseUrl) => onChange({ baseUrl })}
+            onChange={({ target }) => onChange({ baseUrl: target.value })}
           />
         )}
       </Field>
       <Field
         label={t('onboarding.rehaul.provider.modelLabel')}
         aside={
-          <SettingsTextLink onClick={() => onChange({ selfHosted: false, typed: {} })}>
+          <TextLink onClick={() => onChange({ selfHosted: false, typed: {} })}>
             {t('onboarding.rehaul.provider.useProvider')}
-          </SettingsTextLink>
+          </TextLink>
         }
       >
         {(id) => (
@@ -67,7 +63,7 @@ export function ServerFields({ form, connection: { apiKey = '' }, onChange }: Co
             id={id}
             placeholder={t('onboarding.rehaul.provider.modelIdPlaceholder')}
             value={form.customModel}
-            onChange={(customModel) => onChange({ customModel })}
+            onChange={({ target }) => onChange({ customModel: target.value })}
           />
         )}
       </Field>
@@ -95,7 +91,10 @@ function KeyConsoleLink({ provider }: { provider: string }) {
   const link = <ExternalTextLink url={url}>{new URL(url).hostname.replace(/^www\./, '')}</ExternalTextLink>;
   return (
     <span className="text-muted-foreground">
-      <BidiText text={t('onboarding.rehaul.provider.getKeyAt', { site: BIDI_VALUE })} value={link} />
+      <RichTranslation
+        text="onboarding.rehaul.provider.getKeyAt"
+        nodes={{ site: <bdi dir="ltr">{link}</bdi> }}
+      />
     </span>
   );
 }
@@ -109,7 +108,9 @@ function Credentials({ form, connection, onChange }: ConnectionFieldsProps) {
     return (
       <div className="grid grid-cols-2 gap-3">
         <Field label={t('onboarding.rehaul.provider.clientId')}>
-          {(id) => <CodeInput id={id} value={clientId} onChange={typeInto('clientId')} />}
+          {(id) => (
+            <CodeInput id={id} value={clientId} onChange={({ target }) => typeInto('clientId')(target.value)} />
+          )}
         </Field>
         <Field label={t('onboarding.rehaul.provider.clientSecret')}>
           {(id) => <MaskedKeyInput id={id} value={clientSecret} onChange={typeInto('clientSecret')} />}
@@ -155,9 +156,9 @@ export function ProviderFields(props: ConnectionFieldsProps) {
       <Field
         label={t('onboarding.rehaul.provider.providerLabel')}
         aside={
-          <SettingsTextLink onClick={() => onChange({ selfHosted: true, typed: {} })}>
+          <TextLink onClick={() => onChange({ selfHosted: true, typed: {} })}>
             {t('onboarding.rehaul.provider.useServer')}
-          </SettingsTextLink>
+          </TextLink>
         }
       >
         {(fieldId) => (
@@ -176,7 +177,7 @@ export function ProviderFields(props: ConnectionFieldsProps) {
                     <ProviderLogo id={id} />
                     {name}
                     {id === 'corti' && (
-                      <SettingsBadge>{t('onboarding.rehaul.provider.clinical')}</SettingsBadge>
+                      <Badge>{t('onboarding.rehaul.provider.clinical')}</Badge>
                     )}
                   </span>
                 </SelectItem>

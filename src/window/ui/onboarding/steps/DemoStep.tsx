@@ -1,3 +1,6 @@
+import { RichTranslation } from '../../kit/RichTranslation.tsx';
+import { TextLink } from '../../kit/texts/index.ts';
+import { HotkeyCaps } from '../../kit/HotkeyCaps.tsx';
 import { useEffect, useRef } from 'react';
 import { useTranslation } from 'react-i18next';
 import { type DemoStatus, useDictationDemo } from '../../../onboarding/useDictationDemo.ts';
@@ -6,7 +9,6 @@ import { useSettingsStore } from '../../../settings/index.ts';
 import { Button } from '../../kit/controls/index.ts';
 import { MailIcon, MicrophoneIcon } from '../../kit/icons/index.ts';
 import { Spinner } from '../../kit/page/index.ts';
-import { BIDI_VALUE, BidiText, HotkeyCaps, SettingsTextLink } from '../../settings/shared/index.ts';
 import { ContinueButton, FooterSlotPortal, SkipButton } from '../frame/OnboardingShell.tsx';
 import { DottedText, ErrorNotice, OnboardingCard } from '../frame/pieces.tsx';
 import { StepPage } from '../frame/StepPage.tsx';
@@ -48,7 +50,7 @@ function DemoOutcome({ event: { status, message }, onStop, onRetry }: DemoOutcom
       ) : (
         <ErrorNotice>{message || t('common.unknownError')}</ErrorNotice>
       )}
-      <SettingsTextLink onClick={onRetry}>{t('onboarding.rehaul.dictationDemo.tryAgain')}</SettingsTextLink>
+      <TextLink onClick={onRetry}>{t('onboarding.rehaul.dictationDemo.tryAgain')}</TextLink>
     </div>
   );
 }
@@ -96,17 +98,21 @@ export function DemoStep({
   const demo = useDictationDemo(isDone, (dictationDemoCompleted) =>
     flow.remember({ dictationDemoCompleted }),
   );
-  const instruction = t(
-    isHeld
-      ? 'onboarding.rehaul.dictationDemo.holdInstruction'
-      : 'onboarding.rehaul.dictationDemo.tapInstruction',
-    { hotkey: BIDI_VALUE },
-  );
+  const hotkey = <HotkeyCaps compact hotkey={flow.hotkey.hotkey} />;
   return (
     <StepPage
       className="max-w-150 pt-14"
       title={t('onboarding.rehaul.dictationDemo.title')}
-      description={<BidiText text={instruction} value={<HotkeyCaps compact hotkey={flow.hotkey.hotkey} />} />}
+      description={
+        <RichTranslation
+          text={
+            isHeld
+              ? 'onboarding.rehaul.dictationDemo.holdInstruction'
+              : 'onboarding.rehaul.dictationDemo.tapInstruction'
+          }
+          nodes={{ hotkey }}
+        />
+      }
     >
       <DemoComposer key={demo.demoId} text={demo.text} onChange={demo.setText} />
       <div aria-live="polite" className="mt-3 flex justify-center">

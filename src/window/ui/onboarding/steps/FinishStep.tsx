@@ -1,3 +1,4 @@
+import { HotkeyCaps } from '../../kit/HotkeyCaps.tsx';
 import type { TFunction } from 'i18next';
 import { useTranslation } from 'react-i18next';
 import { parseHotkeyList } from '../../../../shared/hotkeys/hotkeyList.ts';
@@ -22,7 +23,6 @@ import {
   ServerIcon,
   SparklesIcon,
 } from '../../kit/icons/index.ts';
-import { HotkeyCaps } from '../../settings/shared/index.ts';
 import { ContinueButton, FooterSlotPortal } from '../frame/OnboardingShell.tsx';
 import { OnboardingCard, OnboardingRow } from '../frame/pieces.tsx';
 import { StepPage } from '../frame/StepPage.tsx';

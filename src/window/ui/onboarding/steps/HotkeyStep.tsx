@@ -5,8 +5,7 @@ import { useHotkeyModeInfo } from '../../../hotkeys/index.ts';
 import type { OnboardingFlowState } from '../../../onboarding/useOnboardingFlow.ts';
 import { readPreference } from '../../../preferences.ts';
 import { getSettings, useSettingsStore } from '../../../settings/index.ts';
-import { Button } from '../../kit/controls/index.ts';
-import { SettingsSegmented } from '../../settings/shared/index.ts';
+import { SegmentedControl, Button } from '../../kit/controls/index.ts';
 import { LinuxPttSetupInfo } from '../../settings/widgets/permissionNotices.tsx';
 import { ContinueButton, FooterSlotPortal } from '../frame/OnboardingShell.tsx';
 import { OnboardingCard, OnboardingRow } from '../frame/pieces.tsx';
@@ -57,7 +56,8 @@ function HoldOrTap({ hotkey }: { hotkey: string }) {
               supportsPushToTalk ? undefined : pushToTalkUnavailableReason || t('windows.pttUnavailable')
             }
           >
-            <SettingsSegmented
+            <SegmentedControl
+              size="sm"
               label={title}
               value={mode}
               onChange={getSettings().setActivationMode}

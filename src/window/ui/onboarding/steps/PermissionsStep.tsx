@@ -1,3 +1,5 @@
+import { Badge, SuccessNote } from '../../kit/texts/index.ts';
+import { isMac } from '../../../machine.ts';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { bridge } from '../../../bridge/index.ts';
@@ -17,7 +19,6 @@ import { Button } from '../../kit/controls/index.ts';
 import type { ShowAlertDialog } from '../../kit/dialogs/index.ts';
 import { type Icon, KeyboardIcon, MicrophoneIcon, MonitorIcon, WaveformIcon } from '../../kit/icons/index.ts';
 import { Callout } from '../../kit/page/index.ts';
-import { isMac, SettingsBadge, SettingsSuccessNote } from '../../settings/shared/index.ts';
 import { DesktopQuestion } from '../../settings/widgets/DesktopQuestion.tsx';
 import { PermissionNotices } from '../../settings/widgets/permissionNotices.tsx';
 import { CloudSignInLine } from '../cloud/CloudSignInLine.tsx';
@@ -59,10 +60,10 @@ function PermissionRow({
     <OnboardingRow
       {...row}
       body={description}
-      badge={optional && <SettingsBadge>{t('onboarding.permissions.optional')}</SettingsBadge>}
+      badge={optional && <Badge>{t('onboarding.permissions.optional')}</Badge>}
     >
       {granted && !isBusy ? (
-        <SettingsSuccessNote>{t('onboarding.rehaul.permissions.enabled')}</SettingsSuccessNote>
+        <SuccessNote>{t('onboarding.rehaul.permissions.enabled')}</SuccessNote>
       ) : (
         <Button
           size="sm"

@@ -1,3 +1,6 @@
+import { useServiceAnswer } from '../../../useServiceAnswer.ts';
+import { Badge } from '../../kit/texts/index.ts';
+import { ProductMark } from '../../kit/brand/ProductMark.tsx';
 import type { ReactNode } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useAccountState } from '../../../account/accountStore.ts';
@@ -8,7 +11,6 @@ import { buildLocalSpeechCatalog } from '../../../settings/models/modelCatalogs.
 import { classNames } from '../../kit/classNames.ts';
 import { Button } from '../../kit/controls/index.ts';
 import { ArrowRightIcon, CheckIcon, KeyIcon, LaptopIcon, ServerIcon } from '../../kit/icons/index.ts';
-import { ProductMark, SettingsBadge, useServiceAnswer } from '../../settings/shared/index.ts';
 import { IconBadge, OnboardingCard, OnboardingRow } from '../frame/pieces.tsx';
 import { StepPage } from '../frame/StepPage.tsx';
 
@@ -41,7 +43,7 @@ function SetupChoiceCard({
     >
       <div className="flex items-start justify-between">
         {mark}
-        {recommended && <SettingsBadge>{t('common.recommended')}</SettingsBadge>}
+        {recommended && <Badge>{t('common.recommended')}</Badge>}
       </div>
       <h2 className="mt-3.5 font-display text-2xl tracking-tight">{title}</h2>
       <p className="mt-1 text-pretty text-muted-foreground text-sm">{description}</p>

@@ -1,3 +1,4 @@
+import { TextLink } from '../../kit/texts/index.ts';
 import { memo, useId, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { TranscriptionItem } from '../../../../shared/bridge/history.ts';
@@ -20,7 +21,7 @@ import {
 import { Spinner } from '../../kit/page/index.ts';
 import { RichTranslation } from '../../kit/RichTranslation.tsx';
 import { FEED_ROW, FeedTimeColumn } from './FeedTimeColumn.tsx';
-import { dotted, SMALL_PRINT, TextLink } from './parts.tsx';
+import { dotted, SMALL_PRINT } from './parts.tsx';
 import type { HistoryActions } from './useHistoryActions.ts';
 
 interface Dictation {

@@ -1,3 +1,4 @@
+import { TextLink } from '../../kit/texts/index.ts';
 import { memo } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { HomeNote } from '../../../../shared/bridge/home.ts';
@@ -17,7 +18,7 @@ import { ArrowRightIcon, FileTextIcon, UsersIcon } from '../../kit/icons/index.t
 import { PersonAvatar } from '../../kit/PersonAvatar.tsx';
 import { LabelChipRow } from '../../labels/LabelChip.tsx';
 import { FEED_ROW, FeedTimeColumn } from './FeedTimeColumn.tsx';
-import { dotted, SMALL_PRINT, TextLink } from './parts.tsx';
+import { dotted, SMALL_PRINT } from './parts.tsx';
 
 const MOST_LABELS = 3;
 const MOST_INITIALS = 2;

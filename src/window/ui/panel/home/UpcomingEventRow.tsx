@@ -1,3 +1,4 @@
+import { TextLink } from '../../kit/texts/index.ts';
 import { useTranslation } from 'react-i18next';
 import type { CalendarEvent } from '../../../../shared/bridge/calendarRecords.ts';
 import { parseAttendees } from '../../../../shared/calendar/attendees.ts';
@@ -13,7 +14,7 @@ import { Popover, PopoverContent, PopoverTrigger } from '../../kit/menus/index.t
 import { PersonAvatar } from '../../kit/PersonAvatar.tsx';
 import { LiveDot } from '../../kit/page/index.ts';
 import { JoinButton } from './JoinButton.tsx';
-import { SMALL_PRINT, TextLink } from './parts.tsx';
+import { SMALL_PRINT } from './parts.tsx';
 
 const MOST_AVATARS = 2;
 const ANSWER_LOOKS: Readonly<Record<string, string>> = {

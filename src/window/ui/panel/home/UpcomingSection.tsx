@@ -1,3 +1,4 @@
+import { TextLink } from '../../kit/texts/index.ts';
 import { useTranslation } from 'react-i18next';
 import type { HomeNote } from '../../../../shared/bridge/home.ts';
 import { bridge } from '../../../bridge/index.ts';
@@ -10,7 +11,7 @@ import { useUiLocale } from '../../../settings/index.ts';
 import { Button } from '../../kit/controls/index.ts';
 import { CalendarPageIcon } from '../../kit/icons/index.ts';
 import { EmptyStateCard, Spinner } from '../../kit/page/index.ts';
-import { CARD, SMALL_PRINT, TextLink } from './parts.tsx';
+import { CARD, SMALL_PRINT } from './parts.tsx';
 import { UpcomingEventRow } from './UpcomingEventRow.tsx';
 
 const showCalendars = () => showView('integrations');

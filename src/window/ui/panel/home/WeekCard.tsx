@@ -1,3 +1,4 @@
+import { TextLink } from '../../kit/texts/index.ts';
 import { useId } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { HomeDigest } from '../../../../shared/bridge/home.ts';
@@ -26,7 +27,7 @@ import {
 import { openSettings, showView } from '../../../panel/panelNavigation.ts';
 import { useUiLocale } from '../../../settings/index.ts';
 import { formatDate } from '../../kit/dates/dateFormatting.ts';
-import { CARD, SMALL_PRINT, TextLink } from './parts.tsx';
+import { CARD, SMALL_PRINT } from './parts.tsx';
 
 const { width, height, strokeBottom, dotY, dotR, labelY } = WEEK_CHART_GEOMETRY;
 const CHART_NAMES = {

@@ -1,10 +1,10 @@
-import { Fragment, type KeyboardEvent, type ReactNode, type Ref, useEffect, useId, useState } from 'react';
+import { Fragment, type ReactNode, type Ref, useEffect, useState } from 'react';
 import { useTranslation } from 'react-i18next';
-import { clamp } from '../../../../shared/clamp.ts';
 import type { SearchRow } from '../../../panel/commandSearchRows.ts';
 import { IconButton } from '../../kit/controls/index.ts';
 import { Dialog, DialogContent, DialogDescription, DialogTitle } from '../../kit/dialogs/index.ts';
 import { CloseIcon, FindIcon } from '../../kit/icons/index.ts';
+import { stepWithin, useOptionKeys } from '../../kit/menus/useOptionKeys.ts';
 import { KbdChip } from '../../kit/page/index.ts';
 import { SearchResult } from './SearchResult.tsx';
 import '../../kit/menus/menu.css';
@@ -72,31 +72,27 @@ function KeyHints({ hint }: Pick<SearchPaletteProps, 'hint'>) {
 export function SearchPalette(props: SearchPaletteProps) {
   const { query, onQueryChange, placeholder, rows, isPending, headings = {}, onChoose } = props;
   const { t } = useTranslation();
-  const listId = useId();
   // New rows begin at the top again
   const [mark, setMark] = useState({ rows, index: 0 });
   const highlighted = mark.rows === rows ? mark.index : 0;
   /** Enter came before the answer: it is meant for what the answer brings. */
   const [isChoosing, setIsChoosing] = useState(false);
   const row = rows[highlighted];
-  const rowId = row && listId + row.key;
+  const { listId, optionId, field } = useOptionKeys({
+    count: rows.length,
+    active: highlighted,
+    next: (key) => stepWithin(key, highlighted, rows.length),
+    onMove: (index) => setMark({ rows, index }),
+    onChoose: () => setIsChoosing(true),
+  });
 
-  useEffect(() => {
-    document.getElementById(rowId ?? '')?.scrollIntoView({ block: 'nearest' });
-  }, [rowId]);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: new rows are shown from their first one
+  useEffect(() => document.getElementById(listId)?.scrollTo(0, 0), [listId, rows]);
   useEffect(() => {
     if (!isChoosing || (isPending && highlighted === 0)) return;
     setIsChoosing(false);
     if (row) onChoose(row);
   }, [isChoosing, isPending, highlighted, row, onChoose]);
-
-  function pressKey(event: KeyboardEvent): void {
-    const step = event.key === 'ArrowDown' ? 1 : event.key === 'ArrowUp' ? -1 : 0;
-    if (event.nativeEvent.isComposing || (step === 0 && event.key !== 'Enter')) return;
-    event.preventDefault();
-    if (step === 0) setIsChoosing(true);
-    else setMark({ rows, index: clamp(highlighted + step, 0, rows.length - 1) });
-  }
 
   return (
     <>
@@ -104,15 +100,11 @@ export function SearchPalette(props: SearchPaletteProps) {
         <FindIcon size={16} />
         <input
           ref={props.inputRef}
-          role="combobox"
+          {...field}
           aria-label={placeholder}
-          aria-expanded={rows.length > 0}
-          aria-controls={listId}
-          aria-activedescendant={rowId}
           placeholder={placeholder}
           value={query}
           onChange={(event) => onQueryChange(event.target.value)}
-          onKeyDown={pressKey}
         />
         {query && (
           <IconButton
@@ -142,7 +134,7 @@ export function SearchPalette(props: SearchPaletteProps) {
             )}
             {/* biome-ignore lint/a11y/useKeyWithClickEvents: the keys go to the text field */}
             <div
-              id={listId + listed.key}
+              id={optionId(index)}
               role="option"
               tabIndex={-1}
               aria-selected={index === highlighted}

@@ -1,3 +1,7 @@
+import { ErrorText } from '../../kit/texts/index.ts';
+import { Card, CardRow } from '../../kit/cards/index.ts';
+import { ProductMark } from '../../kit/brand/ProductMark.tsx';
+import { forMachine } from '../../../machine.ts';
 import { useTranslation } from 'react-i18next';
 import { PRODUCT_NAME } from '../../../../shared/brand.ts';
 import {
@@ -9,15 +13,7 @@ import {
   signOut,
   useAccountState,
 } from '../../../account/accountStore.ts';
-import {
-  forMachine,
-  ProductMark,
-  SettingsButton,
-  SettingsCard,
-  SettingsErrorText,
-  SettingsPageRow,
-  SettingsPageSection,
-} from '../shared/index.ts';
+import { SettingsButton, SettingsPageSection } from '../shared/index.ts';
 import { useAccountAction } from './useAccountAction.ts';
 
 const ERROR_TEXTS: Readonly<Record<string, string>> = {
@@ -33,7 +29,7 @@ function SignedInHero({ name, email }: { name?: string | null; email?: string | 
   const { t, i18n } = useTranslation();
   const [initial = ''] = name?.trim() || email?.trim() || PRODUCT_NAME;
   return (
-    <div className="settings-hero">
+    <div className="kit-card-hero">
       <span
         aria-hidden="true"
         className="grid size-10 flex-none select-none place-content-center rounded-full bg-surface-3 font-display text-xl"
@@ -75,9 +71,9 @@ export function AccountSection() {
   return (
     <SettingsPageSection id="account">
       {signedIn ? (
-        <SettingsCard>
+        <Card>
           <SignedInHero name={user?.name} email={user?.email} />
-          <SettingsPageRow
+          <CardRow
             id="devices"
             title={t('settingsPage.account.devices.label')}
             description={t('settingsPage.account.devices.description')}
@@ -88,8 +84,8 @@ export function AccountSection() {
             >
               {t('settingsPage.account.devices.action')}
             </SettingsButton>
-          </SettingsPageRow>
-          <SettingsPageRow
+          </CardRow>
+          <CardRow
             id="sign-out"
             title={t(forMachine('settingsView.account.signOutMac', 'settingsView.account.signOutComputer'))}
           >
@@ -100,26 +96,26 @@ export function AccountSection() {
             >
               {t('settingsPage.account.signOut.action')}
             </SettingsButton>
-          </SettingsPageRow>
-        </SettingsCard>
+          </CardRow>
+        </Card>
       ) : (
-        <SettingsCard>
-          <div className="settings-hero">
+        <Card>
+          <div className="kit-card-hero">
             <ProductMark large />
             <div className="min-w-0 flex-1">
               <p className="truncate font-medium text-[15px]">{t('settingsPage.account.signedOut.label')}</p>
-              <p className="settings-note">
+              <p className="kit-note">
                 {t(pending === 'signIn' ? 'settingsPage.account.signingIn' : invitation)}
               </p>
             </div>
             {available && <SignInButtons isWaiting={isBusy} onSignIn={() => run('signIn', signIn)} />}
           </div>
-        </SettingsCard>
+        </Card>
       )}
       {errorCode && (
-        <SettingsErrorText>
+        <ErrorText>
           {t(ERROR_TEXTS[errorCode] ?? 'settingsPage.account.errors.generic')}
-        </SettingsErrorText>
+        </ErrorText>
       )}
     </SettingsPageSection>
   );

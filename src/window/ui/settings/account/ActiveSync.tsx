@@ -1,15 +1,12 @@
+import { useServiceAnswer } from '../../../useServiceAnswer.ts';
+import { CardRow } from '../../kit/cards/index.ts';
+import { forMachine } from '../../../machine.ts';
 import { useEffect, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { SyncPendingDevice } from '../../../../shared/bridge/accountRecords.ts';
 import { requestSyncNow, useSyncStatus } from '../../../account/syncStatus.ts';
 import { bridge } from '../../../bridge/index.ts';
-import {
-  forMachine,
-  SettingsButton,
-  SettingsCodeInput,
-  SettingsPageRow,
-  useServiceAnswer,
-} from '../shared/index.ts';
+import { SettingsButton, SettingsCodeInput } from '../shared/index.ts';
 import { SharedFoldersBlock } from './SharedFoldersBlock.tsx';
 import { ActionForm, BlockHeading, SYNC_TILE, SyncBlock, SyncErrorLine } from './syncParts.tsx';
 import type { SyncActions } from './useSyncActions.ts';
@@ -52,7 +49,7 @@ function StatusRow({ isBusy, unapprovedCode }: { isBusy: boolean; unapprovedCode
     </>
   );
   return (
-    <SettingsPageRow
+    <CardRow
       id="sync-status"
       lead={SYNC_TILE}
       title={isSyncing ? t('settingsPage.sync.status.syncing') : lastPass}
@@ -61,7 +58,7 @@ function StatusRow({ isBusy, unapprovedCode }: { isBusy: boolean; unapprovedCode
       <SettingsButton disabled={isBusy || isSyncing} onClick={requestSyncNow}>
         {t('settingsPage.sync.status.syncNow')}
       </SettingsButton>
-    </SettingsPageRow>
+    </CardRow>
   );
 }
 
@@ -81,7 +78,7 @@ function PendingDevice({
     <ActionForm onSubmit={() => run(() => bridge.syncApproveDevice(device.id, code)).then(reload)}>
       <div className="min-w-0 flex-1">
         <p className="truncate font-medium">{device.name ?? t('settingsPage.sync.pending.unnamed')}</p>
-        {device.needsUpdate && <p className="settings-note">{t('settingsPage.sync.pending.needsUpdate')}</p>}
+        {device.needsUpdate && <p className="kit-note">{t('settingsPage.sync.pending.needsUpdate')}</p>}
       </div>
       {!device.needsUpdate && (
         <SettingsCodeInput
@@ -141,7 +138,7 @@ export function ActiveSync(actions: SyncActions) {
           ))}
         </SyncBlock>
       )}
-      <SettingsPageRow
+      <CardRow
         id="sync-turn-off"
         title={t(forMachine('settingsPage.sync.turnOff.titleMac', 'settingsPage.sync.turnOff.titleComputer'))}
         description={t('settingsPage.sync.turnOff.description')}
@@ -149,8 +146,8 @@ export function ActiveSync(actions: SyncActions) {
         <SettingsButton disabled={actions.isBusy} onClick={actions.askToTurnOff}>
           {t('settingsPage.sync.turnOff.action')}
         </SettingsButton>
-      </SettingsPageRow>
-      <SettingsPageRow
+      </CardRow>
+      <CardRow
         id="sync-delete"
         title={t('settingsPage.sync.delete.title')}
         description={t('settingsPage.sync.delete.description')}
@@ -158,7 +155,7 @@ export function ActiveSync(actions: SyncActions) {
         <SettingsButton variant="danger" disabled={actions.isBusy} onClick={actions.askToDelete}>
           {t('settingsPage.sync.delete.action')}
         </SettingsButton>
-      </SettingsPageRow>
+      </CardRow>
     </>
   );
 }

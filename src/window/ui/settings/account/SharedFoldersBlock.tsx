@@ -1,16 +1,11 @@
+import { IconTile, CardRow } from '../../kit/cards/index.ts';
+import { ErrorText, TextLink, WarningText } from '../../kit/texts/index.ts';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { SyncSharedStatus, SyncTeamKey } from '../../../../shared/bridge/accountRecords.ts';
 import { bridge } from '../../../bridge/index.ts';
 import { FolderIcon } from '../../kit/icons/index.ts';
-import {
-  SettingsButton,
-  SettingsErrorText,
-  SettingsIconTile,
-  SettingsPageRow,
-  SettingsTextLink,
-  SettingsWarningText,
-} from '../shared/index.ts';
+import { SettingsButton } from '../shared/index.ts';
 import { BlockHeading, CodeText, SyncBlock } from './syncParts.tsx';
 import type { SyncActions } from './useSyncActions.ts';
 
@@ -28,10 +23,10 @@ function KeyChange({ change, isCompared, isBusy, onCompare, onMatch }: KeyChange
   return (
     <SyncBlock>
       <div role="alert">
-        <SettingsWarningText className="font-medium">
+        <WarningText className="font-medium">
           {t('settingsPage.sync.shared.keyChanged', { name })}
-        </SettingsWarningText>
-        <p className="settings-note mt-1">{t('settingsPage.sync.shared.keyChangedDescription')}</p>
+        </WarningText>
+        <p className="kit-note mt-1">{t('settingsPage.sync.shared.keyChangedDescription')}</p>
       </div>
       {isCompared ? (
         <>
@@ -101,27 +96,27 @@ export function SharedFoldersBlock({ shared, actions }: { shared: SyncSharedStat
       <p>{t('settingsPage.sync.shared.hint')}</p>
       {waitingForKey > 0 && <p>{t('settingsPage.sync.shared.waitingForKey', { count: waitingForKey })}</p>}
       {error && (
-        <SettingsErrorText className="mt-1">{t('settingsPage.sync.shared.failed')}</SettingsErrorText>
+        <ErrorText className="mt-1">{t('settingsPage.sync.shared.failed')}</ErrorText>
       )}
     </>
   );
 
   return (
     <>
-      <SettingsPageRow
+      <CardRow
         id="shared-folders"
-        lead={<SettingsIconTile icon={FolderIcon} />}
+        lead={<IconTile icon={FolderIcon} />}
         title={t('settingsPage.sync.shared.title')}
         description={description}
       >
         {!members && (
-          <SettingsTextLink disabled={isBusy} onClick={showNumbers}>
+          <TextLink disabled={isBusy} onClick={showNumbers}>
             {t('settingsPage.sync.shared.safetyNumbers')}
-          </SettingsTextLink>
+          </TextLink>
         )}
-      </SettingsPageRow>
+      </CardRow>
       {invitations.map(({ spaceId, name }) => (
-        <SettingsPageRow
+        <CardRow
           key={spaceId}
           id={`invitation-${spaceId}`}
           title={t('settingsPage.sync.shared.invitation', { folder: name })}
@@ -129,7 +124,7 @@ export function SharedFoldersBlock({ shared, actions }: { shared: SyncSharedStat
           <SettingsButton disabled={isBusy} onClick={() => run(() => bridge.syncOpenSharedFolder(spaceId))}>
             {t('settingsPage.sync.shared.openFolder')}
           </SettingsButton>
-        </SettingsPageRow>
+        </CardRow>
       ))}
       {keyChanges.map((change) => (
         <KeyChange

@@ -1,16 +1,11 @@
+import { SuccessNote, TextLink } from '../../kit/texts/index.ts';
+import { CardRow } from '../../kit/cards/index.ts';
 import { useEffect, useId, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { syncViewState, useSyncStatus } from '../../../account/syncStatus.ts';
 import { bridge } from '../../../bridge/index.ts';
 import { useCopyFeedback } from '../../kit/useCopyFeedback.ts';
-import {
-  SettingsButton,
-  SettingsCardSection,
-  SettingsCodeInput,
-  SettingsPageRow,
-  SettingsSuccessNote,
-  SettingsTextLink,
-} from '../shared/index.ts';
+import { SettingsButton, SettingsCardSection, SettingsCodeInput } from '../shared/index.ts';
 import { ActiveSync } from './ActiveSync.tsx';
 import { ActionForm, CodeText, SYNC_TILE, SyncBlock, SyncErrorLine } from './syncParts.tsx';
 import { type SyncActions, useSyncActions } from './useSyncActions.ts';
@@ -22,7 +17,7 @@ function Unavailable() {
   const { error } = useSyncStatus();
   return (
     <>
-      <SettingsPageRow
+      <CardRow
         id="sync-off"
         lead={SYNC_TILE}
         title={t('settingsPage.sync.offTitle')}
@@ -40,7 +35,7 @@ function Setup({ isBusy, error, run }: SyncActions) {
   const status = useSyncStatus();
   return (
     <>
-      <SettingsPageRow
+      <CardRow
         id="sync-setup"
         lead={SYNC_TILE}
         title={t('settingsPage.sync.setup.title')}
@@ -49,7 +44,7 @@ function Setup({ isBusy, error, run }: SyncActions) {
         <SettingsButton variant="primary" busy={isBusy} onClick={() => run(bridge.syncEnable)}>
           {t('settingsPage.sync.setup.title')}
         </SettingsButton>
-      </SettingsPageRow>
+      </CardRow>
       <SyncBlock>
         <SyncErrorLine error={error ?? status.error} />
       </SyncBlock>
@@ -80,7 +75,7 @@ function RecoveryKey({ run }: Pick<SyncActions, 'run'>) {
           {t(copied ? 'common.copied' : 'settingsPage.sync.recovery.copy')}
         </SettingsButton>
         <SettingsButton onClick={save}>{t('settingsPage.sync.recovery.save')}</SettingsButton>
-        {isSaved && <SettingsSuccessNote>{t('settingsPage.sync.recovery.saved')}</SettingsSuccessNote>}
+        {isSaved && <SuccessNote>{t('settingsPage.sync.recovery.saved')}</SuccessNote>}
       </div>
     </>
   );
@@ -95,7 +90,7 @@ function Recovery({ isBusy, error, run }: SyncActions) {
   const inputId = useId();
   return (
     <>
-      <SettingsPageRow
+      <CardRow
         id="sync-recovery"
         lead={SYNC_TILE}
         title={t('settingsPage.sync.recovery.title')}
@@ -127,9 +122,9 @@ function Recovery({ isBusy, error, run }: SyncActions) {
 function LostKeyLink({ isBusy, askToDelete }: SyncActions) {
   const { t } = useTranslation();
   return (
-    <SettingsTextLink disabled={isBusy} onClick={askToDelete}>
+    <TextLink disabled={isBusy} onClick={askToDelete}>
       {t('settingsPage.sync.lostKey')}
-    </SettingsTextLink>
+    </TextLink>
   );
 }
 
@@ -141,7 +136,7 @@ function Unlock(actions: SyncActions) {
   const [typed, setTyped] = useState<string | null>(null);
   return (
     <>
-      <SettingsPageRow
+      <CardRow
         id="sync-unlock"
         lead={SYNC_TILE}
         title={t('settingsPage.sync.unlock.title')}
@@ -183,7 +178,7 @@ function Waiting(actions: SyncActions) {
   const status = useSyncStatus();
   return (
     <>
-      <SettingsPageRow
+      <CardRow
         id="sync-waiting"
         lead={SYNC_TILE}
         title={t('settingsPage.sync.waiting.title')}
@@ -192,7 +187,7 @@ function Waiting(actions: SyncActions) {
         <SettingsButton disabled={actions.isBusy} onClick={() => actions.run(bridge.syncCancelApproval)}>
           {t('common.cancel')}
         </SettingsButton>
-      </SettingsPageRow>
+      </CardRow>
       <SyncBlock>
         <CodeText className="text-xl tracking-[0.14em]">{status.pairingCode}</CodeText>
         <SyncErrorLine error={status.error} />

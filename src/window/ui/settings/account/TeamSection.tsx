@@ -1,3 +1,5 @@
+import { Card, IconTile, CardRow } from '../../kit/cards/index.ts';
+import { Badge, ErrorText } from '../../kit/texts/index.ts';
 import { useEffect, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { TEAM_NAME_MAX } from '../../../../shared/account/teamSummary.ts';
@@ -6,16 +8,7 @@ import { openWeb, signIn, useAccountState } from '../../../account/accountStore.
 import { bridge } from '../../../bridge/index.ts';
 import { UsersIcon } from '../../kit/icons/index.ts';
 import { useSettingsNavigation } from '../settingsNavigation.ts';
-import {
-  SettingsBadge,
-  SettingsButton,
-  SettingsCard,
-  SettingsErrorText,
-  SettingsIconTile,
-  SettingsInput,
-  SettingsPageRow,
-  SettingsPageSection,
-} from '../shared/index.ts';
+import { SettingsButton, SettingsInput, SettingsPageSection } from '../shared/index.ts';
 import { ActionForm } from './syncParts.tsx';
 import { useAccountAction } from './useAccountAction.ts';
 
@@ -31,7 +24,7 @@ const ERROR_TEXTS: Readonly<Record<string, string>> = {
   rate_limited: 'settingsPage.team.errors.busy',
 };
 
-const TILE = <SettingsIconTile icon={UsersIcon} />;
+const TILE = <IconTile icon={UsersIcon} />;
 
 /** The team as the cloud last answered it, and until then as the account knows it. */
 function useTeam() {
@@ -82,7 +75,7 @@ function CreateTeamRow({
   const { t } = useTranslation();
   const [name, setName] = useState('');
   return (
-    <SettingsPageRow
+    <CardRow
       id="team-create"
       lead={TILE}
       title={t('settingsPage.team.create.title')}
@@ -102,7 +95,7 @@ function CreateTeamRow({
           {t(signedIn ? 'settingsView.account.teamCreate' : 'settingsPage.team.create.signInAction')}
         </SettingsButton>
       </ActionForm>
-    </SettingsPageRow>
+    </CardRow>
   );
 }
 
@@ -127,7 +120,7 @@ function TeamRows({ team: { name, role, policy }, isBusy, onManage, onLeave }: T
   const title = (
     <span className="flex items-center gap-2">
       <bdi className="truncate">{name}</bdi>
-      <SettingsBadge>{t('settingsPage.team.badge')}</SettingsBadge>
+      <Badge>{t('settingsPage.team.badge')}</Badge>
     </span>
   );
   const policyLines = (
@@ -143,7 +136,7 @@ function TeamRows({ team: { name, role, policy }, isBusy, onManage, onLeave }: T
 
   return (
     <>
-      <SettingsPageRow
+      <CardRow
         id="team-name"
         lead={TILE}
         title={title}
@@ -154,13 +147,13 @@ function TeamRows({ team: { name, role, policy }, isBusy, onManage, onLeave }: T
             {t('settingsPage.team.manage')}
           </SettingsButton>
         )}
-      </SettingsPageRow>
-      <SettingsPageRow
+      </CardRow>
+      <CardRow
         id="team-policy"
         title={t('settingsPage.team.policy.title')}
         description={policyLines}
       />
-      <SettingsPageRow
+      <CardRow
         id="team-leave"
         title={t('settingsPage.team.leave.action')}
         description={t('settingsView.account.teamLeaveDescription')}
@@ -168,7 +161,7 @@ function TeamRows({ team: { name, role, policy }, isBusy, onManage, onLeave }: T
         <SettingsButton variant="danger" disabled={isBusy} onClick={askToLeave}>
           {t('settingsView.account.teamLeaveAction')}
         </SettingsButton>
-      </SettingsPageRow>
+      </CardRow>
     </>
   );
 }
@@ -182,7 +175,7 @@ export function TeamSection() {
 
   return (
     <SettingsPageSection id="team" label={t('settingsPage.team.title')}>
-      <SettingsCard>
+      <Card>
         {team ? (
           <TeamRows
             team={team}
@@ -197,11 +190,11 @@ export function TeamSection() {
             onCreate={(name) => run('create', () => create(name))}
           />
         )}
-      </SettingsCard>
+      </Card>
       {errorCode && (
-        <SettingsErrorText>
+        <ErrorText>
           {t(ERROR_TEXTS[errorCode] ?? 'settingsPage.team.errors.generic', { max: TEAM_NAME_MAX })}
-        </SettingsErrorText>
+        </ErrorText>
       )}
     </SettingsPageSection>
   );

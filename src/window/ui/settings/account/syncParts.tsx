@@ -1,11 +1,12 @@
+import { ErrorText } from '../../kit/texts/index.ts';
+import { CardBlock, IconTile } from '../../kit/cards/index.ts';
 import type { ReactNode } from 'react';
 import { useTranslation } from 'react-i18next';
 import { classNames } from '../../kit/classNames.ts';
 import { RefreshArrowsIcon } from '../../kit/icons/index.ts';
-import { SettingsDividedBlock, SettingsErrorText, SettingsIconTile } from '../shared/index.ts';
 import type { SyncFailure } from './useSyncActions.ts';
 
-export const SYNC_TILE = <SettingsIconTile icon={RefreshArrowsIcon} />;
+export const SYNC_TILE = <IconTile icon={RefreshArrowsIcon} />;
 
 /** The cloud chooses the code, and could have it say anything to somebody who looks for help. */
 const PLAIN_CODE = /^[\w-]{1,40}$/;
@@ -16,20 +17,20 @@ export function SyncErrorLine({ error }: { error: SyncFailure | null }) {
   const code = PLAIN_CODE.test(error.code) ? error.code : 'unknown';
   const own = `settingsPage.sync.errors.${code}`;
   const key = i18n.exists(own) ? own : 'settingsPage.sync.errors.generic';
-  return <SettingsErrorText>{t(key, { message: code })}</SettingsErrorText>;
+  return <ErrorText>{t(key, { message: code })}</ErrorText>;
 }
 
 /** A free part of the card, in line with the texts of its rows. It is not there while it has nothing to show. */
 export const SyncBlock = ({ children }: { children: ReactNode }) => (
-  <SettingsDividedBlock className="flex flex-col items-start gap-3 ps-16 empty:hidden">
+  <CardBlock className="flex flex-col items-start gap-3 ps-16 empty:hidden">
     {children}
-  </SettingsDividedBlock>
+  </CardBlock>
 );
 
 export const BlockHeading = ({ title, description }: { title: string; description: string }) => (
   <div>
-    <h3 className="settings-row-title">{title}</h3>
-    <p className="settings-note mt-px">{description}</p>
+    <h3 className="kit-card-row-title">{title}</h3>
+    <p className="kit-note mt-px">{description}</p>
   </div>
 );
 

@@ -1,3 +1,6 @@
+import { useServiceAnswer } from '../../../useServiceAnswer.ts';
+import { Card } from '../../kit/cards/index.ts';
+import { ExternalTextLink } from '../../kit/texts/index.ts';
 import { type ReactNode, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type {
@@ -7,17 +10,7 @@ import type {
 import { parseUrl } from '../../../../shared/config/urlUtils.ts';
 import { bridge } from '../../../bridge/index.ts';
 import { ChevronRightIcon } from '../../kit/icons/index.ts';
-import {
-  ExternalTextLink,
-  PreformattedText,
-  SettingsButton,
-  SettingsInput,
-  SettingsPanel,
-  SettingsSheet,
-  type SettingsSheetProps,
-  TitledSection,
-  useServiceAnswer,
-} from '../shared/index.ts';
+import { PreformattedText, SettingsButton, SettingsInput, SettingsSheet, type SettingsSheetProps, TitledSection } from '../shared/index.ts';
 
 type LicenseTexts = AcknowledgementsResult['texts'];
 
@@ -43,7 +36,7 @@ function Collapsed({ summary, children }: { summary: ReactNode; children: ReactN
   const [isOpen, setOpen] = useState(false);
   return (
     <details className="group" onToggle={(event) => setOpen(event.currentTarget.open)}>
-      <summary className="settings-focus-inside flex cursor-pointer list-none items-center gap-2 px-3 py-2 hover:bg-foreground/3">
+      <summary className="kit-focusable flex cursor-pointer list-none items-center gap-2 px-3 py-2 hover:bg-foreground/3">
         <ChevronRightIcon
           size={13}
           className="flex-none text-muted-foreground group-open:rotate-90 rtl:not-group-open:rotate-180"
@@ -56,7 +49,7 @@ function Collapsed({ summary, children }: { summary: ReactNode; children: ReactN
 }
 
 const License = ({ name }: { name: string }) => (
-  <span className="settings-note ms-auto max-w-[45%] flex-none text-end">
+  <span className="kit-note ms-auto max-w-[45%] flex-none text-end">
     <bdi dir="ltr">{name}</bdi>
   </span>
 );
@@ -78,7 +71,7 @@ function AcknowledgementEntry({
       <bdi dir="ltr" className="truncate font-medium">
         {name}
       </bdi>
-      <code className="settings-note flex-none text-[11px]">{version}</code>
+      <code className="kit-note flex-none text-[11px]">{version}</code>
       <License name={license} />
     </>
   );
@@ -96,7 +89,7 @@ function AcknowledgementEntry({
       )}
       {textIds.map((id) => texts[id] && <PreformattedText key={id} text={texts[id]} />)}
       {textIds.length === 0 && (
-        <p className="settings-note">
+        <p className="kit-note">
           {t('settingsPage.general.about.acknowledgements.noLicenseText', { license })}
         </p>
       )}
@@ -111,7 +104,7 @@ const Entries = ({
   components: readonly AcknowledgedComponent[];
   texts: LicenseTexts;
 }) => (
-  <SettingsPanel>
+  <Card divided>
     {components.map((component) => (
       <AcknowledgementEntry
         key={`${component.name}@${component.version}`}
@@ -119,7 +112,7 @@ const Entries = ({
         texts={texts}
       />
     ))}
-  </SettingsPanel>
+  </Card>
 );
 
 function Packages({ packages, texts }: { packages: readonly AcknowledgedComponent[]; texts: LicenseTexts }) {
@@ -139,7 +132,7 @@ function Packages({ packages, texts }: { packages: readonly AcknowledgedComponen
       {matches.length > 0 ? (
         <Entries components={matches} texts={texts} />
       ) : (
-        <p className="settings-note">{t('settingsPage.general.about.acknowledgements.noResults')}</p>
+        <p className="kit-note">{t('settingsPage.general.about.acknowledgements.noResults')}</p>
       )}
     </TitledSection>
   );
@@ -149,19 +142,19 @@ function Models({ rows, text }: NonNullable<AcknowledgementsResult['models']>) {
   const { t } = useTranslation();
   return (
     <TitledSection title={t('settingsPage.general.about.acknowledgements.sections.models')}>
-      <p className="settings-note">{t('settingsPage.general.about.acknowledgements.modelsNote')}</p>
-      <SettingsPanel>
+      <p className="kit-note">{t('settingsPage.general.about.acknowledgements.modelsNote')}</p>
+      <Card divided>
         {rows.map(({ model, authors, license }) => (
           <div key={model} className="flex items-baseline gap-2 px-3 py-2">
             <bdi className="font-medium">{model}</bdi>
-            <bdi className="settings-note">{authors}</bdi>
+            <bdi className="kit-note">{authors}</bdi>
             <License name={license ?? t('settingsPage.general.about.acknowledgements.modelCardLicense')} />
           </div>
         ))}
         <Collapsed summary={t('settingsPage.general.about.acknowledgements.fullNotice')}>
           <PreformattedText text={text} />
         </Collapsed>
-      </SettingsPanel>
+      </Card>
     </TitledSection>
   );
 }
@@ -171,7 +164,7 @@ function Notices() {
   const { answer, isSettled } = useServiceAnswer(bridge.getAcknowledgements);
   if (!isSettled) return null;
   if (!answer?.available)
-    return <p className="settings-note">{t('settingsPage.general.about.acknowledgements.unavailable')}</p>;
+    return <p className="kit-note">{t('settingsPage.general.about.acknowledgements.unavailable')}</p>;
   const { license, models, bundled = [], packages, texts, chromiumLicenseAvailable } = answer;
   return (
     <div className="flex flex-col gap-6">
@@ -189,7 +182,7 @@ function Notices() {
       {packages && <Packages packages={packages} texts={texts} />}
       {chromiumLicenseAvailable && (
         <TitledSection title={t('settingsPage.general.about.acknowledgements.sections.chromium')}>
-          <p className="settings-note">
+          <p className="kit-note">
             {t('settingsPage.general.about.acknowledgements.chromiumDescription')}
           </p>
           <SettingsButton className="self-start" onClick={() => bridge.openChromiumLicenses()}>

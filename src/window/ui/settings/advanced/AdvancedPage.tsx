@@ -1,3 +1,6 @@
+import { useServiceAnswer } from '../../../useServiceAnswer.ts';
+import { Card, CardRow } from '../../kit/cards/index.ts';
+import { forMachine, isMac } from '../../../machine.ts';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { IpcResult } from '../../../../shared/ipcResult.ts';
@@ -12,19 +15,7 @@ import { classNames } from '../../kit/classNames.ts';
 import { ChevronDownIcon, FolderOpenIcon } from '../../kit/icons/index.ts';
 import { useToast } from '../../kit/toasts/index.ts';
 import { useSettingsNavigation } from '../settingsNavigation.ts';
-import {
-  forMachine,
-  isMac,
-  PathText,
-  SettingsButton,
-  SettingsCard,
-  SettingsCardSection,
-  SettingsPageHeader,
-  SettingsPageRow,
-  SettingsPageSection,
-  SettingsToggleRow,
-  useServiceAnswer,
-} from '../shared/index.ts';
+import { PathText, SettingsButton, SettingsCardSection, SettingsPageHeader, SettingsPageSection, SettingsToggleRow } from '../shared/index.ts';
 import { CliSection } from './CliSection.tsx';
 import { GpuChoiceRow, LlamaVulkanGpuCard, WhisperGpuRow } from './gpuRows.tsx';
 import { UpdatesSection } from './UpdatesSection.tsx';
@@ -44,7 +35,7 @@ function VadRows() {
   const [isOpen, setOpen] = useState(false);
   return (
     <>
-      <SettingsPageRow
+      <CardRow
         id="vad"
         title={t('settingsView.advanced.vad')}
         description={t('settingsView.advanced.vadDescription')}
@@ -53,7 +44,7 @@ function VadRows() {
           {isOpen ? t('settingsView.advanced.hide') : t('settingsView.advanced.show')}
           <ChevronDownIcon size={14} className={classNames('transition-transform', isOpen && 'rotate-180')} />
         </SettingsButton>
-      </SettingsPageRow>
+      </CardRow>
       {isOpen && <VadSettings />}
     </>
   );
@@ -70,7 +61,7 @@ function PerformanceSection() {
     <SettingsCardSection
       id="performance"
       label={t('settingsView.advanced.performance')}
-      className="not-has-[.settings-row]:hidden"
+      className="not-has-[.kit-card-row]:hidden"
     >
       {hasVad && <VadRows />}
       {!isMac() && <WhisperGpuRow gpu={whisperGpu} />}
@@ -188,7 +179,7 @@ function ResetRow() {
     });
 
   return (
-    <SettingsPageRow
+    <CardRow
       id="reset-orvane"
       title={t('settingsView.advanced.reset')}
       description={t(
@@ -201,7 +192,7 @@ function ResetRow() {
       <SettingsButton variant="danger" busy={isErasing} onClick={ask}>
         {t('settingsView.advanced.resetAction')}
       </SettingsButton>
-    </SettingsPageRow>
+    </CardRow>
   );
 }
 
@@ -220,9 +211,9 @@ export function AdvancedPage() {
         <DebugLoggingRow />
       </SettingsCardSection>
       <SettingsPageSection id="reset">
-        <SettingsCard tone="danger">
+        <Card tone="danger">
           <ResetRow />
-        </SettingsCard>
+        </Card>
       </SettingsPageSection>
     </>
   );

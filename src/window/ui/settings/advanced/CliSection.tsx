@@ -1,3 +1,7 @@
+import { RichTranslation } from '../../kit/RichTranslation.tsx';
+import { useServiceAnswer } from '../../../useServiceAnswer.ts';
+import { ErrorText } from '../../kit/texts/index.ts';
+import { Card, CardBlock, IconTile, CardRow } from '../../kit/cards/index.ts';
 import type { TFunction } from 'i18next';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
@@ -8,18 +12,7 @@ import { bridge } from '../../../bridge/index.ts';
 import { CheckIcon, IntegrationsIcon, TerminalIcon } from '../../kit/icons/index.ts';
 import { CopyableCommand } from '../../kit/page/index.ts';
 import { useCopyFeedback } from '../../kit/useCopyFeedback.ts';
-import {
-  BIDI_VALUE,
-  BidiText,
-  SettingsButton,
-  SettingsCard,
-  SettingsDividedBlock,
-  SettingsErrorText,
-  SettingsIconTile,
-  SettingsPageRow,
-  SettingsPageSection,
-  useServiceAnswer,
-} from '../shared/index.ts';
+import { SettingsButton, SettingsPageSection } from '../shared/index.ts';
 
 const COPIED_MS = 3000;
 
@@ -64,20 +57,23 @@ function CommandRow({
 
   return (
     <>
-      <SettingsPageRow
+      <CardRow
         id="cli-command"
-        lead={<SettingsIconTile icon={TerminalIcon} />}
+        lead={<IconTile icon={TerminalIcon} />}
         title={
           <span>
-            <BidiText
-              text={t('settingsView.advanced.cliCommand', { name: BIDI_VALUE })}
-              value={<code>{PRODUCT_SLUG}</code>}
+            <RichTranslation
+              text="settingsView.advanced.cliCommand"
+              nodes={{ name: <code dir="ltr">{PRODUCT_SLUG}</code> }}
             />
           </span>
         }
         description={
           <>
-            <BidiText text={t(cliStatusKey(status), { path: BIDI_VALUE })} value={status.target} />
+            <RichTranslation
+              text={cliStatusKey(status)}
+              nodes={{ path: <bdi dir="ltr">{status.target}</bdi> }}
+            />
             {installed && isWindows && <span className="block">{t('settingsPage.cli.newTerminal')}</span>}
           </>
         }
@@ -92,19 +88,19 @@ function CommandRow({
             {stale ? t('settingsPage.cli.reinstall') : t('settingsPage.cli.install')}
           </SettingsButton>
         )}
-      </SettingsPageRow>
+      </CardRow>
       {(pathHint || error !== null) && (
-        <SettingsDividedBlock className="flex flex-col gap-2">
+        <CardBlock className="flex flex-col gap-2">
           {pathHint && (
             <>
-              <p className="settings-note">
+              <p className="kit-note">
                 {t('settingsPage.cli.pathMissing', { dir: status.dir, file: pathHint.file })}
               </p>
               <CopyableCommand prompt={false} command={pathHint.line} />
             </>
           )}
-          {error !== null && <SettingsErrorText>{t('settingsPage.cli.failed', { error })}</SettingsErrorText>}
-        </SettingsDividedBlock>
+          {error !== null && <ErrorText>{t('settingsPage.cli.failed', { error })}</ErrorText>}
+        </CardBlock>
       )}
     </>
   );
@@ -120,9 +116,9 @@ function McpRow({ supported }: { supported: boolean }) {
   }
 
   return (
-    <SettingsPageRow
+    <CardRow
       id="mcp"
-      lead={<SettingsIconTile icon={IntegrationsIcon} />}
+      lead={<IconTile icon={IntegrationsIcon} />}
       title={t('settingsView.advanced.mcp')}
       description={t('settingsView.advanced.mcpDescription')}
     >
@@ -130,7 +126,7 @@ function McpRow({ supported }: { supported: boolean }) {
         {copied && <CheckIcon size={14} />}
         {copied ? t('settingsPage.cli.mcpCopied') : t('settingsView.advanced.copyConfig')}
       </SettingsButton>
-    </SettingsPageRow>
+    </CardRow>
   );
 }
 
@@ -144,10 +140,10 @@ export function CliSection() {
       label={t('settingsView.advanced.cli')}
       meta={t('settingsView.advanced.cliMeta')}
     >
-      <SettingsCard>
+      <Card>
         <CommandRow status={status} onStatus={setAnswer} />
         <McpRow supported={status.supported} />
-      </SettingsCard>
+      </Card>
     </SettingsPageSection>
   );
 }

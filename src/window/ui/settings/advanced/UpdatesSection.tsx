@@ -1,3 +1,7 @@
+import { useServiceAnswer } from '../../../useServiceAnswer.ts';
+import { CardRow } from '../../kit/cards/index.ts';
+import { ProductMark } from '../../kit/brand/ProductMark.tsx';
+import { ExternalTextLink, TextLink } from '../../kit/texts/index.ts';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { UpdateState } from '../../../../shared/bridge/applicationRecords.ts';
@@ -10,16 +14,7 @@ import {
   setUpdateAutoInstall,
   useUpdateState,
 } from '../../../updates/index.ts';
-import {
-  ExternalTextLink,
-  ProductMark,
-  SettingsButton,
-  SettingsCardSection,
-  SettingsPageRow,
-  SettingsTextLink,
-  SettingsToggleRow,
-  useServiceAnswer,
-} from '../shared/index.ts';
+import { SettingsButton, SettingsCardSection, SettingsToggleRow } from '../shared/index.ts';
 import { AcknowledgementsDialog } from './AcknowledgementsDialog.tsx';
 
 const UNSUPPORTED_TEXTS = {
@@ -89,7 +84,7 @@ export function UpdatesSection() {
 
   return (
     <SettingsCardSection id="updates">
-      <div className="settings-hero">
+      <div className="kit-card-hero">
         <ProductMark large />
         <div className="min-w-0 flex-1">
           <bdi dir="ltr" className="font-display text-lg/6">
@@ -97,7 +92,7 @@ export function UpdatesSection() {
               version: application?.version ?? update.currentVersion ?? '—',
             })}
           </bdi>
-          <p aria-live="polite" className="settings-note">
+          <p aria-live="polite" className="kit-note">
             {t(updateStatusKey(update), { version: update.version ?? '', percent: update.percent ?? 0 })}
           </p>
         </div>
@@ -112,16 +107,16 @@ export function UpdatesSection() {
           onChange={setUpdateAutoInstall}
         />
       )}
-      <SettingsPageRow
+      <CardRow
         id="about"
         title={t('settingsView.advanced.about')}
         description={t('settingsView.advanced.copyright')}
       >
         <ExternalTextLink url={TERMS_URL}>{t('settingsPage.general.about.termsLink')}</ExternalTextLink>
-        <SettingsTextLink onClick={() => setShowsNotices(true)}>
+        <TextLink onClick={() => setShowsNotices(true)}>
           {t('settingsPage.general.about.acknowledgements.button')}
-        </SettingsTextLink>
-      </SettingsPageRow>
+        </TextLink>
+      </CardRow>
       <AcknowledgementsDialog open={showsNotices} onOpenChange={setShowsNotices} />
     </SettingsCardSection>
   );

@@ -1,3 +1,4 @@
+import { CardBlock } from '../../kit/cards/index.ts';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { VAD_LIMITS } from '../../../../shared/config/whisperVad.ts';
@@ -5,7 +6,7 @@ import { useSettingsStore } from '../../../settings/index.ts';
 import { settings } from '../../../settings/settings.ts';
 import { InfoIcon } from '../../kit/icons/index.ts';
 import { Popover, PopoverContent, PopoverTrigger } from '../../kit/menus/index.ts';
-import { SettingsCodeInput, SettingsDividedBlock, SettingsToggleRow } from '../shared/index.ts';
+import { SettingsCodeInput, SettingsToggleRow } from '../shared/index.ts';
 
 const VAD_FIELDS = [
   { field: 'threshold', setting: 'whisperVadThreshold', step: 0.01 },
@@ -79,11 +80,11 @@ export function VadSettings() {
           onChange={(isOn) => settings.change(`${context}SileroEnabled`, isOn)}
         />
       ))}
-      <SettingsDividedBlock className="grid grid-cols-2 gap-x-6 gap-y-2.5 bg-foreground/2">
+      <CardBlock className="grid grid-cols-2 gap-x-6 gap-y-2.5 bg-foreground/2">
         {VAD_FIELDS.map((row) => (
           <VadNumber key={row.field} {...row} />
         ))}
-      </SettingsDividedBlock>
+      </CardBlock>
     </>
   );
 }

@@ -1,3 +1,6 @@
+import { useServiceAnswer } from '../../../useServiceAnswer.ts';
+import { CardRow } from '../../kit/cards/index.ts';
+import { ErrorText, SuccessNote, TextLink, WarningText } from '../../kit/texts/index.ts';
 import { type ReactNode, useCallback } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { GpuPurpose } from '../../../../shared/bridge/localSpeech.ts';
@@ -9,16 +12,7 @@ import { useLocalStorage } from '../../../settings/index.ts';
 import { formatDownloadedBytes } from '../../../settings/models/modelSizes.ts';
 import { classNames } from '../../kit/classNames.ts';
 import { Progress } from '../../kit/controls/index.ts';
-import {
-  SettingsButton,
-  SettingsErrorText,
-  SettingsPageRow,
-  SettingsSelectRow,
-  SettingsSuccessNote,
-  SettingsTextLink,
-  SettingsWarningText,
-  useServiceAnswer,
-} from '../shared/index.ts';
+import { SettingsButton, SettingsSelectRow } from '../shared/index.ts';
 
 /** Where the server names no size, it shows what has arrived. */
 function PackProgress({
@@ -71,27 +65,27 @@ function GpuPackRow({
   const { t } = useTranslation();
   if (pack.progress) {
     return (
-      <SettingsPageRow id={id} title={title} description={<PackProgress progress={pack.progress} />}>
+      <CardRow id={id} title={title} description={<PackProgress progress={pack.progress} />}>
         <SettingsButton onClick={pack.cancel}>{t('gpu.cancel')}</SettingsButton>
-      </SettingsPageRow>
+      </CardRow>
     );
   }
-  if (!pack.isInstalled) return <SettingsPageRow id={id} title={title} {...offer} />;
+  if (!pack.isInstalled) return <CardRow id={id} title={title} {...offer} />;
   const resting = pack.isActive ? (
-    <SettingsSuccessNote>{t('gpu.active')}</SettingsSuccessNote>
+    <SuccessNote>{t('gpu.active')}</SuccessNote>
   ) : (
     t('gpu.ready')
   );
   const working = pack.isActivating ? t('gpu.activating') : resting;
   return (
-    <SettingsPageRow
+    <CardRow
       id={id}
       title={title}
-      description={pack.failure ? <SettingsWarningText>{pack.failure}</SettingsWarningText> : working}
+      description={pack.failure ? <WarningText>{pack.failure}</WarningText> : working}
     >
-      <SettingsTextLink onClick={pack.remove}>{t('gpu.remove')}</SettingsTextLink>
+      <TextLink onClick={pack.remove}>{t('gpu.remove')}</TextLink>
       {pack.failure && <SettingsButton onClick={pack.retry}>{t('gpu.retryActivation')}</SettingsButton>}
-    </SettingsPageRow>
+    </CardRow>
   );
 }
 
@@ -111,7 +105,7 @@ export function WhisperGpuRow({ gpu }: { gpu: ReturnType<typeof useWhisperGpu> }
   const offer = gpu.gpuOffered
     ? {
         description: gpu.gpuError ? (
-          <SettingsErrorText>{gpu.gpuError}</SettingsErrorText>
+          <ErrorText>{gpu.gpuError}</ErrorText>
         ) : (
           t('gpu.transcriptionBanner')
         ),
@@ -139,15 +133,15 @@ export function LlamaVulkanGpuCard() {
   };
   const offer = {
     description: hasError ? (
-      <SettingsErrorText>{gpu.error || t('gpu.activationFailed')}</SettingsErrorText>
+      <ErrorText>{gpu.error || t('gpu.activationFailed')}</ErrorText>
     ) : (
       t('gpu.reasoningBanner')
     ),
     children: (
       <>
-        <SettingsTextLink onClick={hasError ? gpu.dismissError : () => setDismissed(true)}>
+        <TextLink onClick={hasError ? gpu.dismissError : () => setDismissed(true)}>
           {t('gpu.dismiss')}
-        </SettingsTextLink>
+        </TextLink>
         <SettingsButton onClick={gpu.download}>{t('gpu.enableButton')}</SettingsButton>
       </>
     ),

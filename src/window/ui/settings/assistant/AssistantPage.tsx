@@ -1,3 +1,6 @@
+import { Toggle } from '../../kit/controls/index.ts';
+import { Footnote } from '../../kit/texts/index.ts';
+import { CardBlock, CardRow } from '../../kit/cards/index.ts';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { parseHotkeyList } from '../../../../shared/hotkeys/hotkeyList.ts';
@@ -6,21 +9,7 @@ import { EMPTY_JOB_LANE } from '../../../settings/jobs/jobLanes.ts';
 import { useJobLanes } from '../../../settings/jobs/useJobLanes.ts';
 import { useAgentName } from '../../../settings/useAgentName.ts';
 import { useSettingsNavigation } from '../settingsNavigation.ts';
-import {
-  laneRunStep,
-  RunSteps,
-  runStep,
-  SettingsButton,
-  SettingsCardSection,
-  SettingsDividedBlock,
-  SettingsFootnote,
-  SettingsInput,
-  SettingsPageHeader,
-  SettingsPageRow,
-  SettingsPageSection,
-  SettingsToggle,
-  sheetCaption,
-} from '../shared/index.ts';
+import { laneRunStep, RunSteps, runStep, SettingsButton, SettingsCardSection, SettingsInput, SettingsPageHeader, SettingsPageSection, sheetCaption } from '../shared/index.ts';
 import { ChatSection } from './ChatSection.tsx';
 import { ScreenContextSection } from './ScreenContextSection.tsx';
 
@@ -47,7 +36,7 @@ function NameSection({ name, onRename }: { name: string; onRename(name: string):
 
   return (
     <SettingsCardSection id="name" label={t('settingsView.assistant.name')}>
-      <SettingsPageRow
+      <CardRow
         id="assistant-name"
         title={t('settingsView.assistant.nameRow')}
         description={t('settingsView.assistant.nameDescription')}
@@ -71,12 +60,12 @@ function NameSection({ name, onRename }: { name: string; onRename(name: string):
             {t('settingsPage.agentConfig.save')}
           </SettingsButton>
         </form>
-      </SettingsPageRow>
-      <SettingsDividedBlock className="flex flex-col gap-1 font-display text-[15px]/6 text-muted-foreground">
+      </CardRow>
+      <CardBlock className="flex flex-col gap-1 font-display text-[15px]/6 text-muted-foreground">
         {EXAMPLES.map((example) => (
           <p key={example}>{t(example, { name })}</p>
         ))}
-      </SettingsDividedBlock>
+      </CardBlock>
     </SettingsCardSection>
   );
 }
@@ -121,8 +110,8 @@ export function AssistantPage() {
         title={t('settingsView.pages.assistant')}
         description={t('settingsView.assistant.description', { name })}
         action={
-          <SettingsToggle
-            label={t('settingsView.assistant.enable')}
+          <Toggle
+            aria-label={t('settingsView.assistant.enable')}
             checked={state.useDictationAgent}
             onChange={state.setUseDictationAgent}
           />
@@ -131,7 +120,7 @@ export function AssistantPage() {
       <SettingsPageSection id="runs" label={t('settingsView.assistant.runs')}>
         <RunSteps steps={steps} />
         {!state.useDictationAgent && (
-          <SettingsFootnote>{t('settingsView.assistant.offNote')}</SettingsFootnote>
+          <Footnote>{t('settingsView.assistant.offNote')}</Footnote>
         )}
       </SettingsPageSection>
       <NameSection name={name} onRename={setAgentName} />

@@ -1,3 +1,5 @@
+import { CardRow } from '../../kit/cards/index.ts';
+import { forMachine } from '../../../machine.ts';
 import type { TFunction } from 'i18next';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
@@ -5,17 +7,7 @@ import { useSettingsStore } from '../../../settings/index.ts';
 import type { JobLane } from '../../../settings/jobs/jobLanes.ts';
 import { PromptStudioDialog } from '../prompts/PromptStudio.tsx';
 import { useSettingsNavigation } from '../settingsNavigation.ts';
-import {
-  forMachine,
-  LaneRow,
-  SettingsButton,
-  SettingsCardSection,
-  SettingsPageRow,
-  SettingsSheet,
-  type SettingsSheetProps,
-  SettingsTextarea,
-  sheetCaption,
-} from '../shared/index.ts';
+import { LaneRow, SettingsButton, SettingsCardSection, SettingsSheet, type SettingsSheetProps, SettingsTextarea, sheetCaption } from '../shared/index.ts';
 
 function chatLaneDescription({ where, logo }: JobLane, t: TFunction): string {
   if (logo === 'orvane') return t('settingsView.assistant.chat.cloud');
@@ -43,7 +35,7 @@ function ChatInstructionsSheet(sheet: Pick<SettingsSheetProps, 'open' | 'onOpenC
       description={t('settingsView.instructions.chat')}
       footer={
         <>
-          <p className="settings-note">{t('settingsView.instructions.savesAsYouType')}</p>
+          <p className="kit-note">{t('settingsView.instructions.savesAsYouType')}</p>
           <SettingsButton variant="primary" onClick={() => sheet.onOpenChange(false)}>
             {t('settingsView.picker.done')}
           </SettingsButton>
@@ -84,7 +76,7 @@ export function ChatSection({ lane }: { lane: JobLane }) {
           openPicker('chatIntelligence', sheetCaption(chat, t('settingsView.assistant.chat.lower')), 'chat')
         }
       />
-      <SettingsPageRow
+      <CardRow
         id="instructions"
         title={t('settingsView.instructions.title')}
         description={t('settingsView.assistant.instructionsDescription')}
@@ -97,7 +89,7 @@ export function ChatSection({ lane }: { lane: JobLane }) {
             {t('settingsView.assistant.editChat')}
           </SettingsButton>
         </div>
-      </SettingsPageRow>
+      </CardRow>
       <PromptStudioDialog
         kind="dictationAgent"
         open={sheet === 'assistant'}

@@ -1,3 +1,5 @@
+import { TextLink } from '../../kit/texts/index.ts';
+import { Card } from '../../kit/cards/index.ts';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { bridge } from '../../../bridge/index.ts';
@@ -9,20 +11,7 @@ import { getTranscriptionProvider } from '../../../speech/transcriptionProviders
 import { KeyboardIcon } from '../../kit/icons/index.ts';
 import { PromptStudioDialog } from '../prompts/PromptStudio.tsx';
 import { useSettingsNavigation } from '../settingsNavigation.ts';
-import {
-  laneRunStep,
-  PermissionRow,
-  RunSteps,
-  runStep,
-  SettingsCard,
-  SettingsCardSection,
-  SettingsPageHeader,
-  SettingsPageSection,
-  SettingsSegmentedRow,
-  SettingsTextLink,
-  SettingsToggleRow,
-  sheetCaption,
-} from '../shared/index.ts';
+import { laneRunStep, PermissionRow, RunSteps, runStep, SettingsCardSection, SettingsPageHeader, SettingsPageSection, SettingsSegmentedRow, SettingsToggleRow, sheetCaption } from '../shared/index.ts';
 import { ShortcutSlotRow } from '../shortcuts/ShortcutSlotRow.tsx';
 import { type ShortcutSlot, useShortcutSlots } from '../shortcuts/useShortcutSlots.ts';
 import { LinuxPttSetupInfo } from '../widgets/permissionNotices.tsx';
@@ -43,7 +32,7 @@ function ShortcutSection({ slot, modeInfo }: { slot: ShortcutSlot; modeInfo: Hot
 
   return (
     <SettingsPageSection id="shortcut" label={t('settingsView.dictation.shortcut')}>
-      <SettingsCard>
+      <Card>
         <ShortcutSlotRow
           id="dictation-key"
           slot={slot}
@@ -78,7 +67,7 @@ function ShortcutSection({ slot, modeInfo }: { slot: ShortcutSlot; modeInfo: Hot
             onChange={setActivationMode}
           />
         )}
-      </SettingsCard>
+      </Card>
       {isLinux && activationMode === 'push' && <LinuxPttSetupInfo isAvailable={canHold} />}
     </SettingsPageSection>
   );
@@ -109,9 +98,9 @@ function AfterSpeakingSection({ tidyCaption }: { tidyCaption: string }) {
         checked={state.useCleanupModel}
         onChange={state.setUseCleanupModel}
       >
-        <SettingsTextLink disabled={!state.useCleanupModel} onClick={() => setEditing(true)}>
+        <TextLink disabled={!state.useCleanupModel} onClick={() => setEditing(true)}>
           {t('settingsView.dictation.editInstructions')}
-        </SettingsTextLink>
+        </TextLink>
       </SettingsToggleRow>
       <SettingsToggleRow
         id="preview"

@@ -1,8 +1,10 @@
+import { CardRow } from '../../kit/cards/index.ts';
+import { forMachine } from '../../../machine.ts';
 import { useTranslation } from 'react-i18next';
 import { usePanelShown } from '../../../panel/usePanelShown.ts';
 import { MIC_WARM_HOLD_CHOICES, useSettingsStore } from '../../../settings/index.ts';
 import { GlobeIcon } from '../../kit/icons/index.ts';
-import { forMachine, SettingsCardSection, SettingsPageRow, SettingsSelectRow } from '../shared/index.ts';
+import { SettingsCardSection, SettingsSelectRow } from '../shared/index.ts';
 import { LanguageSelector } from '../widgets/LanguageSelector.tsx';
 import { SpokenLanguages } from '../widgets/SpokenLanguages.tsx';
 import { MicrophoneLevelMeter } from './MicrophoneLevelMeter.tsx';
@@ -22,7 +24,7 @@ export function MicrophoneSection({ active }: { active: boolean }) {
 
   return (
     <SettingsCardSection id="mic-language" label={t('settingsView.dictation.micAndLanguage')}>
-      <SettingsPageRow
+      <CardRow
         id="microphone"
         title={t('settingsView.dictation.mic.title')}
         description={t('settingsView.dictation.mic.description')}
@@ -33,7 +35,7 @@ export function MicrophoneSection({ active }: { active: boolean }) {
           label={t('settingsView.dictation.mic.level')}
         />
         <MicrophonePicker label={t('settingsView.dictation.mic.title')} />
-      </SettingsPageRow>
+      </CardRow>
       <SettingsSelectRow
         id="mic-warm"
         title={t('settingsView.dictation.mic.warm')}
@@ -47,7 +49,7 @@ export function MicrophoneSection({ active }: { active: boolean }) {
         value={state.micWarmHoldSeconds}
         onValueChange={state.setMicWarmHoldSeconds}
       />
-      <SettingsPageRow
+      <CardRow
         id="spoken-language"
         title={t('settingsView.dictation.language')}
         description={t('settingsView.dictation.languageDescription')}
@@ -58,16 +60,16 @@ export function MicrophoneSection({ active }: { active: boolean }) {
           value={state.preferredLanguage}
           onChange={state.setPreferredLanguage}
         />
-      </SettingsPageRow>
+      </CardRow>
       {isDetected && (
-        <SettingsPageRow
+        <CardRow
           nested
           id="spoken-languages"
           title={t('settingsView.dictation.spokenLanguages')}
           description={t('settingsView.dictation.spokenLanguagesDescription')}
         >
           <SpokenLanguages />
-        </SettingsPageRow>
+        </CardRow>
       )}
       <SettingsSelectRow
         nested

@@ -1,6 +1,7 @@
+import { CardRow } from '../../kit/cards/index.ts';
 import { useTranslation } from 'react-i18next';
 import { type SettingsFields, useSettingsStore } from '../../../settings/index.ts';
-import { RadioButton, SettingsCardSection, SettingsPageRow, SettingsToggleRow } from '../shared/index.ts';
+import { RadioButton, SettingsCardSection, SettingsToggleRow } from '../shared/index.ts';
 
 type PillPosition = SettingsFields['panelStartPosition'];
 
@@ -49,13 +50,13 @@ export function PillSection() {
   const state = useSettingsStore();
   return (
     <SettingsCardSection id="pill" label={t('settingsView.dictation.pill.title')}>
-      <SettingsPageRow
+      <CardRow
         id="pill-position"
         title={t('settingsView.dictation.pill.where')}
         description={t('settingsView.dictation.pill.whereDescription')}
       >
         <PillPositionPicker value={state.panelStartPosition} onChange={state.setPanelStartPosition} />
-      </SettingsPageRow>
+      </CardRow>
       <SettingsToggleRow
         id="pill-hide"
         title={t('settingsView.dictation.pill.hide')}

@@ -1,3 +1,5 @@
+import { TextLink } from '../../kit/texts/index.ts';
+import { CardRow } from '../../kit/cards/index.ts';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { MAX_TRANSLATION_TARGETS, useSettingsStore } from '../../../settings/index.ts';
@@ -6,16 +8,7 @@ import { jobLabel } from '../../../settings/jobs/jobs.ts';
 import { GlobeIcon } from '../../kit/icons/index.ts';
 import { PromptStudioDialog } from '../prompts/PromptStudio.tsx';
 import { useSettingsNavigation } from '../settingsNavigation.ts';
-import {
-  ChangeLink,
-  LinkText,
-  SettingsCardSection,
-  SettingsPageRow,
-  SettingsTextLink,
-  SettingsToggleRow,
-  SettingsWarningStrip,
-  sheetCaption,
-} from '../shared/index.ts';
+import { ChangeLink, LinkText, SettingsCardSection, SettingsToggleRow, SettingsWarningStrip, sheetCaption } from '../shared/index.ts';
 import { LanguageChips } from '../widgets/LanguageChips.tsx';
 import { LanguageSelector } from '../widgets/LanguageSelector.tsx';
 
@@ -80,18 +73,18 @@ export function TranslationSection({ lane }: { lane: JobLane }) {
         checked={!isOff}
         onChange={state.setUseDictationTranslation}
       />
-      <SettingsPageRow
+      <CardRow
         id="translate-into"
         disabled={isOff}
         title={t('settingsView.dictation.translateInto')}
         description={t('settingsView.dictation.translateIntoDescription', { max: MAX_TRANSLATION_TARGETS })}
       >
         <TranslationTargets disabled={isOff} />
-      </SettingsPageRow>
+      </CardRow>
       {!isOff && !state.translationTargetLanguage && (
         <SettingsWarningStrip>{t('dictationTranslation.targetLanguageMissing')}</SettingsWarningStrip>
       )}
-      <SettingsPageRow
+      <CardRow
         id="translate-source"
         disabled={isOff}
         title={t('settingsView.dictation.translateFrom')}
@@ -104,8 +97,8 @@ export function TranslationSection({ lane }: { lane: JobLane }) {
           value={state.translationSourceLanguage}
           onChange={state.setTranslationSourceLanguage}
         />
-      </SettingsPageRow>
-      <SettingsPageRow
+      </CardRow>
+      <CardRow
         id="translate-model"
         disabled={isOff}
         title={
@@ -121,10 +114,10 @@ export function TranslationSection({ lane }: { lane: JobLane }) {
           disabled={isOff}
           onClick={() => openPicker('dictationTranslation', caption, 'translation')}
         />
-        <SettingsTextLink disabled={isOff} onClick={() => setEditing(true)}>
+        <TextLink disabled={isOff} onClick={() => setEditing(true)}>
           {t('settingsView.dictation.editInstructions')}
-        </SettingsTextLink>
-      </SettingsPageRow>
+        </TextLink>
+      </CardRow>
       <PromptStudioDialog
         kind="translate"
         open={isEditing}

@@ -1,3 +1,6 @@
+import { useServiceAnswer } from '../../../useServiceAnswer.ts';
+import { Footnote, TextLink } from '../../kit/texts/index.ts';
+import { Card, CardRow } from '../../kit/cards/index.ts';
 import { Fragment, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { YdotoolStatus } from '../../../../shared/bridge/textInsertion.ts';
@@ -12,18 +15,7 @@ import {
   StatusOkIcon,
 } from '../../kit/icons/index.ts';
 import { useCopyFeedback } from '../../kit/useCopyFeedback.ts';
-import {
-  PermissionRow,
-  PreformattedText,
-  SettingsButton,
-  SettingsCard,
-  SettingsFootnote,
-  SettingsPageRow,
-  SettingsPageSection,
-  SettingsSheet,
-  SettingsTextLink,
-  useServiceAnswer,
-} from '../shared/index.ts';
+import { PermissionRow, PreformattedText, SettingsButton, SettingsPageSection, SettingsSheet } from '../shared/index.ts';
 import { buildWaylandChecklist, type GuideStep, type WaylandRequirement } from './waylandChecklist.ts';
 
 const NIXOS_YDOTOOL_SNIPPET = `programs.ydotool.enable = true;
@@ -77,9 +69,9 @@ function NixosPasteSetup({ status }: { status: YdotoolStatus }) {
     ydotoold: status.daemonRunning,
   };
   return (
-    <SettingsCard className="flex flex-col gap-3 p-4">
+    <Card className="flex flex-col gap-3 p-4">
       <p>{t('settingsPage.general.waylandPaste.nixos.intro')}</p>
-      <div className="settings-note flex flex-wrap items-center gap-x-4 gap-y-1">
+      <div className="kit-note flex flex-wrap items-center gap-x-4 gap-y-1">
         {t('settingsPage.general.waylandPaste.nixos.detected')}
         {Object.entries(detected).map(([name, ok]) => (
           <code key={name} dir="ltr" className="flex items-center gap-1.5 text-foreground">
@@ -90,11 +82,11 @@ function NixosPasteSetup({ status }: { status: YdotoolStatus }) {
       </div>
       <div>
         <p className="font-medium">{t('settingsPage.general.waylandPaste.nixos.manualTitle')}</p>
-        <p className="settings-note">{t('settingsPage.general.waylandPaste.nixos.manualDesc')}</p>
+        <p className="kit-note">{t('settingsPage.general.waylandPaste.nixos.manualDesc')}</p>
       </div>
       <CommandBlock text={NIXOS_YDOTOOL_SNIPPET} />
-      <p className="settings-note">{t('settingsPage.general.waylandPaste.nixos.rebuildNote')}</p>
-    </SettingsCard>
+      <p className="kit-note">{t('settingsPage.general.waylandPaste.nixos.rebuildNote')}</p>
+    </Card>
   );
 }
 
@@ -107,10 +99,10 @@ const Guide = ({ steps }: { steps: readonly GuideStep[] }) => (
         </span>
         <div className="flex min-w-0 flex-1 flex-col gap-1.5">
           <p className="font-medium">{title}</p>
-          {desc && <p className="settings-note">{desc}</p>}
+          {desc && <p className="kit-note">{desc}</p>}
           {commands?.map(({ label, cmd }) => (
             <Fragment key={label ?? cmd}>
-              {label && <bdi className="settings-note">{label}</bdi>}
+              {label && <bdi className="kit-note">{label}</bdi>}
               <CommandBlock text={cmd} />
             </Fragment>
           ))}
@@ -127,7 +119,7 @@ function Checklist({ status }: { status: YdotoolStatus }) {
   const isReady = checklist.every(({ ok, required }) => ok || !required);
 
   const rows = checklist.map((item) => (
-    <SettingsPageRow
+    <CardRow
       key={item.label}
       lead={<StatusMark ok={item.ok} />}
       title={<bdi>{item.label}</bdi>}
@@ -144,22 +136,22 @@ function Checklist({ status }: { status: YdotoolStatus }) {
           {t('settingsPage.general.waylandPaste.guide.open')}
         </SettingsButton>
       )}
-    </SettingsPageRow>
+    </CardRow>
   ));
 
   return (
     <>
-      <SettingsCard>
+      <Card>
         {isReady ? (
-          <SettingsPageRow
+          <CardRow
             lead={<StatusMark ok />}
             title={t('settingsPage.general.waylandPaste.allGoodDesc')}
           />
         ) : (
           rows
         )}
-      </SettingsCard>
-      <SettingsFootnote>{t('settingsPage.general.waylandPaste.description')}</SettingsFootnote>
+      </Card>
+      <Footnote>{t('settingsPage.general.waylandPaste.description')}</Footnote>
       <SettingsSheet
         open={guided !== null}
         onOpenChange={() => setGuided(null)}
@@ -183,7 +175,7 @@ function TypingPermission({ typing }: { typing: ReturnType<typeof useTypingAcces
   const { t } = useTranslation();
   const { isGranted, explanation, request } = typing;
   return (
-    <SettingsCard>
+    <Card>
       <PermissionRow
         icon={KeyboardIcon}
         title={t('typingPermission.title')}
@@ -191,7 +183,7 @@ function TypingPermission({ typing }: { typing: ReturnType<typeof useTypingAcces
         granted={isGranted}
         onRequest={request}
       />
-    </SettingsCard>
+    </Card>
   );
 }
 
@@ -202,7 +194,7 @@ export function WaylandPasteSection() {
   const typing = useTypingAccess();
   if (!status || !typing.isKnown) return null;
   const recheck = (
-    <SettingsTextLink onClick={refresh}>{t('settingsPage.general.waylandPaste.recheck')}</SettingsTextLink>
+    <TextLink onClick={refresh}>{t('settingsPage.general.waylandPaste.recheck')}</TextLink>
   );
   return (
     <SettingsPageSection

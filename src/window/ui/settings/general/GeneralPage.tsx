@@ -1,3 +1,6 @@
+import { useServiceAnswer } from '../../../useServiceAnswer.ts';
+import { CardRow } from '../../kit/cards/index.ts';
+import { forMachine } from '../../../machine.ts';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { messageOf } from '../../../../shared/messageOf.ts';
@@ -6,19 +9,7 @@ import { bridge } from '../../../bridge/index.ts';
 import { logger } from '../../../logger.ts';
 import { useSettingsStore } from '../../../settings/index.ts';
 import { useSettingsNavigation } from '../settingsNavigation.ts';
-import {
-  forMachine,
-  LinkText,
-  SettingsButton,
-  SettingsCardSection,
-  SettingsCodeInput,
-  SettingsPageHeader,
-  SettingsPageRow,
-  SettingsSelectRow,
-  SettingsToggleRow,
-  SettingsWarningStrip,
-  useServiceAnswer,
-} from '../shared/index.ts';
+import { LinkText, SettingsButton, SettingsCardSection, SettingsCodeInput, SettingsPageHeader, SettingsSelectRow, SettingsToggleRow, SettingsWarningStrip } from '../shared/index.ts';
 import { ThemePicker } from './ThemePicker.tsx';
 
 /** Each in its own language, so that it is found by whoever cannot read the present one. */
@@ -101,7 +92,7 @@ function TypingSpeedRow() {
   }
 
   return (
-    <SettingsPageRow
+    <CardRow
       id="typing-speed"
       title={t('settingsView.general.insights.typingSpeed')}
       description={t('settingsView.general.insights.typingSpeedDescription')}
@@ -116,8 +107,8 @@ function TypingSpeedRow() {
         onChange={(event) => type(event.target.value)}
         onBlur={() => setTyped(null)}
       />
-      <span className="settings-note">{t('settingsView.general.insights.wordsPerMinute')}</span>
-    </SettingsPageRow>
+      <span className="kit-note">{t('settingsView.general.insights.wordsPerMinute')}</span>
+    </CardRow>
   );
 }
 

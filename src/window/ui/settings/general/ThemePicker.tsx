@@ -1,7 +1,8 @@
+import { forMachine } from '../../../machine.ts';
 import { useTranslation } from 'react-i18next';
 import type { SettingsFields } from '../../../settings/index.ts';
 import { classNames } from '../../kit/classNames.ts';
-import { forMachine, RadioButton } from '../shared/index.ts';
+import { RadioButton } from '../shared/index.ts';
 
 type Theme = SettingsFields['theme'];
 

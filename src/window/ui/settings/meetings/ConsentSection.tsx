@@ -1,3 +1,5 @@
+import { Footnote, TextLink } from '../../kit/texts/index.ts';
+import { CardBlock, CardRow } from '../../kit/cards/index.ts';
 import type { TFunction } from 'i18next';
 import { useTranslation } from 'react-i18next';
 import { CONSENT_MESSAGE_MAX } from '../../../../shared/meetings/consentCard.ts';
@@ -8,14 +10,7 @@ import {
   type OrgConsentPolicy,
 } from '../../../meetings/recording/meetingConsent.ts';
 import { setConsentPrefs, useConsentHelperStore } from '../../../notes/consentHelperStore.ts';
-import {
-  SettingsCardSection,
-  SettingsDividedBlock,
-  SettingsFootnote,
-  SettingsPageRow,
-  SettingsTextLink,
-  SettingsToggleRow,
-} from '../shared/index.ts';
+import { SettingsCardSection, SettingsToggleRow } from '../shared/index.ts';
 
 function consentSetByText({ mode, orgName }: OrgConsentPolicy, t: TFunction): string | null {
   if (mode === 'off') return null;
@@ -57,20 +52,20 @@ export function ConsentSection() {
         checked={prefs.autoCopy}
         onChange={(autoCopy) => setConsentPrefs({ autoCopy })}
       />
-      <SettingsPageRow
+      <CardRow
         id="consent-message"
         title={t('settingsView.meetings.consent.message')}
         description={setBy ?? t('settingsView.meetings.consent.messageDescription')}
       >
         {!locked && prefs.message.trim() && (
-          <SettingsTextLink onClick={() => setConsentPrefs({ message: '' })}>
+          <TextLink onClick={() => setConsentPrefs({ message: '' })}>
             {t('settingsView.meetings.consent.reset')}
-          </SettingsTextLink>
+          </TextLink>
         )}
-      </SettingsPageRow>
-      <SettingsDividedBlock className="border-t-0 pt-0.5">
+      </CardRow>
+      <CardBlock className="border-t-0 pt-0.5">
         <label className="flex cursor-text flex-col gap-1.5 rounded-[10px] border border-border bg-background px-3.5 py-3 focus-within:border-(--kit-focus)">
-          <span className="settings-note flex justify-between gap-3 text-[11px]">
+          <span className="kit-note flex justify-between gap-3 text-[11px]">
             <span>{t('settingsView.meetings.consent.who', { name })}</span>
             <span>{locked ? setBy : t('settingsView.meetings.consent.editable')}</span>
           </span>
@@ -87,13 +82,13 @@ export function ConsentSection() {
           />
         </label>
         {required && (
-          <SettingsFootnote className="mt-2.5">
+          <Footnote className="mt-2.5">
             {policy.orgName
               ? t('consent.settings.requiredNoteOrg', { orgName: policy.orgName })
               : t('consent.settings.requiredNote')}
-          </SettingsFootnote>
+          </Footnote>
         )}
-      </SettingsDividedBlock>
+      </CardBlock>
     </SettingsCardSection>
   );
 }

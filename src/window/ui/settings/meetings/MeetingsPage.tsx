@@ -1,3 +1,6 @@
+import { TextLink } from '../../kit/texts/index.ts';
+import { CardRow } from '../../kit/cards/index.ts';
+import { forMachine } from '../../../machine.ts';
 import { useTranslation } from 'react-i18next';
 import type { DiarizationEngine } from '../../../../shared/bridge/postMeetingRecords.ts';
 import { useSpeakerModels } from '../../../meetings/recording/useSpeakerModels.ts';
@@ -7,21 +10,7 @@ import type { JobTag, ModelJob } from '../../../settings/jobs/jobs.ts';
 import { useJobLanes } from '../../../settings/jobs/useJobLanes.ts';
 import { usePostMeetingEngines } from '../../../settings/models/usePostMeetingEngines.ts';
 import { openVoices, useSettingsNavigation } from '../settingsNavigation.ts';
-import {
-  forMachine,
-  laneRunStep,
-  RunSteps,
-  SettingsButton,
-  SettingsCardSection,
-  SettingsPageHeader,
-  SettingsPageRow,
-  SettingsPageSection,
-  SettingsSegmentedRow,
-  SettingsSelectRow,
-  SettingsTextLink,
-  SettingsToggleRow,
-  sheetCaption,
-} from '../shared/index.ts';
+import { laneRunStep, RunSteps, SettingsButton, SettingsCardSection, SettingsPageHeader, SettingsPageSection, SettingsSegmentedRow, SettingsSelectRow, SettingsToggleRow, sheetCaption } from '../shared/index.ts';
 import { ShortcutSlotRow } from '../shortcuts/ShortcutSlotRow.tsx';
 import { useShortcutSlots } from '../shortcuts/useShortcutSlots.ts';
 import { ConsentSection } from './ConsentSection.tsx';
@@ -108,7 +97,7 @@ function SpeakersSection({ diarizers }: { diarizers: readonly DiarizationEngine[
       id="speakers"
       label={t('settingsView.meetings.speakers')}
       meta={
-        <SettingsTextLink onClick={openVoices}>{t('settingsView.meetings.manageVoices')}</SettingsTextLink>
+        <TextLink onClick={openVoices}>{t('settingsView.meetings.manageVoices')}</TextLink>
       }
     >
       <SettingsToggleRow
@@ -119,11 +108,11 @@ function SpeakersSection({ diarizers }: { diarizers: readonly DiarizationEngine[
         onChange={state.setSpeakerDiarizationEnabled}
       />
       {models !== 'ready' && (
-        <SettingsPageRow id="speaker-models" title={t('notes.speaker.pill.noModels')}>
+        <CardRow id="speaker-models" title={t('notes.speaker.pill.noModels')}>
           <SettingsButton busy={models === 'fetching'} onClick={fetchModels}>
             {t('common.download')}
           </SettingsButton>
-        </SettingsPageRow>
+        </CardRow>
       )}
       {diarizers.length > 1 && (
         <SettingsSelectRow

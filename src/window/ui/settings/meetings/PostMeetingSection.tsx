@@ -1,3 +1,6 @@
+import { CardBlock, CardRow } from '../../kit/cards/index.ts';
+import { ProviderLogo } from '../../kit/providers/ProviderLogo.tsx';
+import { forMachine } from '../../../machine.ts';
 import { useTranslation } from 'react-i18next';
 import type { ReprocessEngine } from '../../../../shared/bridge/postMeetingRecords.ts';
 import { useSettingsStore } from '../../../settings/index.ts';
@@ -11,16 +14,7 @@ import {
 } from '../../../settings/jobs/postMeetingEngines.ts';
 import { runningPercent } from '../../../settings/models/useQwenAsrDownloads.ts';
 import { EnginesPending, type PostMeetingEngines } from '../pickers/localModelRows.tsx';
-import {
-  forMachine,
-  LaneRow,
-  ProviderLogo,
-  RadioButton,
-  SettingsCardSection,
-  SettingsDividedBlock,
-  SettingsPageRow,
-  SettingsWarningStrip,
-} from '../shared/index.ts';
+import { LaneRow, RadioButton, SettingsCardSection, SettingsWarningStrip } from '../shared/index.ts';
 import { buildPostMeetingChoices, type PostMeetingCard } from './postMeetingCards.ts';
 
 interface MeetingChoiceCardsProps {
@@ -48,7 +42,7 @@ const MeetingChoiceCards = ({ cards, value, onChange, label }: MeetingChoiceCard
           <ProviderLogo id={engineLogoId(engine)} />
           <bdi>{model}</bdi>
         </span>
-        <span className="settings-note">{detail}</span>
+        <span className="kit-note">{detail}</span>
       </RadioButton>
     ))}
   </div>
@@ -78,7 +72,7 @@ export function PostMeetingSection({
 
   return (
     <SettingsCardSection id="post-meeting" label={t('settingsView.meetings.clean.title')}>
-      <SettingsPageRow
+      <CardRow
         title={t('settingsView.meetings.clean.row')}
         description={t(
           forMachine(
@@ -88,7 +82,7 @@ export function PostMeetingSection({
         )}
       />
       {(!engines || cards.length > 0) && (
-        <SettingsDividedBlock className="min-h-[118px] border-t-0 pt-0.5">
+        <CardBlock className="min-h-[118px] border-t-0 pt-0.5">
           {engines ? (
             <MeetingChoiceCards
               label={t('settingsView.meetings.clean.row')}
@@ -99,7 +93,7 @@ export function PostMeetingSection({
           ) : (
             <EnginesPending loadFailed={list.loadFailed} />
           )}
-        </SettingsDividedBlock>
+        </CardBlock>
       )}
       {engines && !cards.some(({ engine }) => engine.id === choice.chosenId) && (
         <LaneRow

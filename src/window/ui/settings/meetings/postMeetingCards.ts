@@ -1,3 +1,4 @@
+import { forMachine } from '../../../machine.ts';
 import type { TFunction } from 'i18next';
 import type { ReprocessEngine } from '../../../../shared/bridge/postMeetingRecords.ts';
 import { DEFAULT_POST_MEETING_ENGINE_ID } from '../../../settings/index.ts';
@@ -9,7 +10,6 @@ import {
 } from '../../../settings/jobs/postMeetingEngines.ts';
 import { formatDecimalSize } from '../../../settings/models/modelSizes.ts';
 import { type QwenAsrDownloads, runningPercent } from '../../../settings/models/useQwenAsrDownloads.ts';
-import { forMachine } from '../shared/index.ts';
 
 const MOST_ACCURATE_ENGINE_ID = 'qwen:qwen3-asr-1.7b';
 const POST_MEETING_ENGINE_ORDER = [

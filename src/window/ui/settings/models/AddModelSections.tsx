@@ -1,3 +1,4 @@
+import { Footnote } from '../../kit/texts/index.ts';
 import { type ReactNode, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { engineLabel, isEngineDownloadable } from '../../../settings/jobs/postMeetingEngines.ts';
@@ -17,7 +18,7 @@ import {
   type PostMeetingEngines,
 } from '../pickers/localModelRows.tsx';
 import { ProviderTabs } from '../pickers/modelCards.tsx';
-import { SettingsFootnote, SettingsPageSection } from '../shared/index.ts';
+import { SettingsPageSection } from '../shared/index.ts';
 import { ModelListRow, ShortenedCard } from './ModelListRow.tsx';
 
 const MODELS_PAGE_SPEECH_ORDER = [
@@ -157,9 +158,9 @@ export function AddSpeechModelSection({
       additions={additions}
     >
       {models.parakeetUnsupported && (
-        <SettingsFootnote>
+        <Footnote>
           {version ? t('settingsView.models.needsMacOS', { version }) : t('settingsView.models.onlyWhisper')}
-        </SettingsFootnote>
+        </Footnote>
       )}
     </AddModelSection>
   );

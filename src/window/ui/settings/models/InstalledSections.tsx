@@ -1,3 +1,7 @@
+import { RichTranslation } from '../../kit/RichTranslation.tsx';
+import { Card, CardBlock } from '../../kit/cards/index.ts';
+import { Badge, TextLink } from '../../kit/texts/index.ts';
+import { forMachine } from '../../../machine.ts';
 import { useTranslation } from 'react-i18next';
 import type { ReprocessEngine } from '../../../../shared/bridge/postMeetingRecords.ts';
 import { type SettingsFields, useSettingsStore } from '../../../settings/index.ts';
@@ -12,19 +16,7 @@ import { classNames } from '../../kit/classNames.ts';
 import { TrashIcon } from '../../kit/icons/index.ts';
 import type { PostMeetingEngines } from '../pickers/localModelRows.tsx';
 import { useSettingsNavigation } from '../settingsNavigation.ts';
-import {
-  BIDI_VALUE,
-  BidiText,
-  forMachine,
-  localWhereLabel,
-  SettingsBadge,
-  SettingsButton,
-  SettingsCard,
-  SettingsCardSection,
-  SettingsDividedBlock,
-  SettingsPageSection,
-  SettingsTextLink,
-} from '../shared/index.ts';
+import { localWhereLabel, SettingsButton, SettingsCardSection, SettingsPageSection } from '../shared/index.ts';
 import { ModelListRow } from './ModelListRow.tsx';
 
 const STORAGE_SEGMENT_COLOURS = [
@@ -108,24 +100,23 @@ function StorageSection({
 
   return (
     <SettingsPageSection id="storage">
-      <SettingsCard className="flex flex-col gap-3 p-4">
+      <Card className="flex flex-col gap-3 p-4">
         <div className="flex items-baseline justify-between gap-4">
           <p className="text-muted-foreground">
-            <BidiText
-              dir="auto"
-              text={t(forMachine('settingsView.models.totalMac', 'settingsView.models.totalComputer'), {
-                size: BIDI_VALUE,
-              })}
-              value={
-                <span className="me-1 font-display text-[26px]/8 text-foreground">
-                  {formatDecimalSize(totalBytes(installed))}
-                </span>
-              }
+            <RichTranslation
+              text={forMachine('settingsView.models.totalMac', 'settingsView.models.totalComputer')}
+              nodes={{
+                size: (
+                  <bdi className="me-1 font-display text-[26px]/8 text-foreground">
+                    {formatDecimalSize(totalBytes(installed))}
+                  </bdi>
+                ),
+              }}
             />
           </p>
-          <SettingsTextLink disabled={unused.length === 0} onClick={askToClear}>
+          <TextLink disabled={unused.length === 0} onClick={askToClear}>
             {t('settingsView.models.clearUnused')}
-          </SettingsTextLink>
+          </TextLink>
         </div>
         <div className="flex h-2 gap-0.5 overflow-clip rounded-full bg-surface-3">
           {installed.map(({ key, bytes }, place) => (
@@ -133,7 +124,7 @@ function StorageSection({
           ))}
         </div>
         {installed.length > 0 && (
-          <ul className="settings-note flex flex-wrap gap-x-4 gap-y-1">
+          <ul className="kit-note flex flex-wrap gap-x-4 gap-y-1">
             {installed.map(({ key, name, bytes }, place) => (
               <li key={key} className="flex items-center gap-1.5">
                 <span className={classNames('size-2 rounded-xs', colourAt(place))} />
@@ -144,7 +135,7 @@ function StorageSection({
             ))}
           </ul>
         )}
-      </SettingsCard>
+      </Card>
     </SettingsPageSection>
   );
 }
@@ -193,7 +184,7 @@ function InstalledRow({
       ) : (
         <span className="mt-1 flex flex-wrap gap-1">
           {tags.map((tag) => (
-            <SettingsBadge key={tag}>{jobLabel(tag, t)}</SettingsBadge>
+            <Badge key={tag}>{jobLabel(tag, t)}</Badge>
           ))}
         </span>
       )}
@@ -220,9 +211,9 @@ export function InstalledSections({
         meta={t('settingsView.models.count', { count: installed.length })}
       >
         {installed.length === 0 && (
-          <SettingsDividedBlock className="settings-note">
+          <CardBlock className="kit-note">
             {t('settingsView.models.noneInstalled')}
-          </SettingsDividedBlock>
+          </CardBlock>
         )}
         {installed.map((model) => (
           <InstalledRow key={model.key} model={model} models={models} />

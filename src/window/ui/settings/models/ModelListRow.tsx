@@ -1,7 +1,8 @@
+import { TextLink } from '../../kit/texts/index.ts';
+import { Card, CardBlock } from '../../kit/cards/index.ts';
 import { type ComponentProps, type ReactNode, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { ModelSummary } from '../pickers/localModelRows.tsx';
-import { SettingsCard, SettingsDividedBlock, SettingsTextLink } from '../shared/index.ts';
 
 const MODEL_LIST_PREVIEW_COUNT = 4;
 
@@ -9,7 +10,7 @@ export const ModelListRow = ({
   trailing,
   ...model
 }: ComponentProps<typeof ModelSummary> & { trailing?: ReactNode }) => (
-  <div className="settings-row gap-3">
+  <div className="kit-card-row gap-3">
     <ModelSummary {...model} />
     {trailing}
   </div>
@@ -20,18 +21,18 @@ export function ShortenedCard({ rows, emptyText }: { rows: readonly ReactNode[];
   const { t } = useTranslation();
   const [isExpanded, setExpanded] = useState(false);
   return (
-    <SettingsCard>
+    <Card>
       {isExpanded ? rows : rows.slice(0, MODEL_LIST_PREVIEW_COUNT)}
       {rows.length === 0 && (
-        <SettingsDividedBlock className="settings-note">{emptyText}</SettingsDividedBlock>
+        <CardBlock className="kit-note">{emptyText}</CardBlock>
       )}
       {!isExpanded && rows.length > MODEL_LIST_PREVIEW_COUNT && (
-        <SettingsDividedBlock className="py-2.5! text-center">
-          <SettingsTextLink onClick={() => setExpanded(true)}>
+        <CardBlock className="py-2.5! text-center">
+          <TextLink onClick={() => setExpanded(true)}>
             {t('settingsView.models.showAll', { count: rows.length })}
-          </SettingsTextLink>
-        </SettingsDividedBlock>
+          </TextLink>
+        </CardBlock>
       )}
-    </SettingsCard>
+    </Card>
   );
 }

@@ -1,3 +1,4 @@
+import { forMachine } from '../../../machine.ts';
 import { useTranslation } from 'react-i18next';
 import { bridge } from '../../../bridge/index.ts';
 import { useInstalledModels } from '../../../settings/models/useInstalledModels.ts';
@@ -5,7 +6,7 @@ import { usePostMeetingEngines } from '../../../settings/models/usePostMeetingEn
 import { FolderOpenIcon } from '../../kit/icons/index.ts';
 import { onFirstClick } from '../../kit/onFirstClick.ts';
 import { useSettingsNavigation } from '../settingsNavigation.ts';
-import { forMachine, SettingsButton, SettingsPageHeader } from '../shared/index.ts';
+import { SettingsButton, SettingsPageHeader } from '../shared/index.ts';
 import { AddLanguageModelSection, AddSpeechModelSection } from './AddModelSections.tsx';
 import { InstalledSections } from './InstalledSections.tsx';
 import { ProvidersSection } from './ProvidersSection.tsx';

@@ -1,3 +1,5 @@
+import { SuccessNote, TextLink } from '../../kit/texts/index.ts';
+import { forMachine } from '../../../machine.ts';
 import type { TFunction } from 'i18next';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
@@ -12,14 +14,7 @@ import {
   PROVIDER_KEY_CATALOGUE,
   setCredential,
 } from '../pickers/providerCatalogue.ts';
-import {
-  forMachine,
-  SettingsButton,
-  SettingsPageSection,
-  SettingsSheet,
-  SettingsSuccessNote,
-  SettingsTextLink,
-} from '../shared/index.ts';
+import { SettingsButton, SettingsPageSection, SettingsSheet } from '../shared/index.ts';
 import { ModelListRow, ShortenedCard } from './ModelListRow.tsx';
 
 const providerLine = ({ id }: KeyedProvider, t: TFunction): string =>
@@ -45,9 +40,9 @@ function ProviderKeySheet({ provider, onClose }: { provider: KeyedProvider | nul
       footer={
         <>
           {provider && isConnected && (
-            <SettingsTextLink onClick={() => removeKey(provider)}>
+            <TextLink onClick={() => removeKey(provider)}>
               {t('settingsView.models.removeKey')}
-            </SettingsTextLink>
+            </TextLink>
           )}
           <SettingsButton variant="primary" className="ms-auto" onClick={onClose}>
             {t('settingsView.picker.done')}
@@ -75,7 +70,7 @@ export function ProvidersSection() {
     const keyAction = isConnected ? 'settingsView.models.editKey' : 'settingsView.models.addKey';
     const controls = (
       <>
-        {isConnected && <SettingsSuccessNote>{t('settingsView.models.connected')}</SettingsSuccessNote>}
+        {isConnected && <SuccessNote>{t('settingsView.models.connected')}</SuccessNote>}
         <SettingsButton
           variant={isConnected ? 'ghost' : 'outline'}
           aria-label={`${t(keyAction)}: ${provider.name}`}

@@ -1,3 +1,5 @@
+import { WarningText } from '../../kit/texts/index.ts';
+import { IconTile, CardRow } from '../../kit/cards/index.ts';
 import type { TFunction } from 'i18next';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
@@ -5,14 +7,7 @@ import type { GranolaPreview } from '../../../../shared/bridge/imports.ts';
 import { bridge } from '../../../bridge/index.ts';
 import { DownloadTrayIcon } from '../../kit/icons/index.ts';
 import { useSettingsNavigation } from '../settingsNavigation.ts';
-import {
-  SettingsButton,
-  SettingsIconTile,
-  SettingsPageRow,
-  SettingsSheet,
-  SettingsWarningText,
-  SheetActions,
-} from '../shared/index.ts';
+import { SettingsButton, SettingsSheet, SheetActions } from '../shared/index.ts';
 
 const FAILURES: Readonly<Record<string, string>> = {
   EMPTY_FILE: 'settings.granolaImport.error.emptyFile',
@@ -103,7 +98,7 @@ function PreviewSheet({
       }
     >
       {sampleTitles.length > 0 && (
-        <ul className="settings-card divide-y divide-border-subtle">
+        <ul className="kit-card kit-card-divided">
           {[...new Set(sampleTitles)].map((title) => (
             <li key={title} dir="auto" className="truncate px-3.5 py-2">
               {title}
@@ -112,9 +107,9 @@ function PreviewSheet({
         </ul>
       )}
       {rowIssueCount > 0 && (
-        <SettingsWarningText>
+        <WarningText>
           {t('settings.granolaImport.preview.warnings', { count: rowIssueCount })}
-        </SettingsWarningText>
+        </WarningText>
       )}
     </SettingsSheet>
   );
@@ -126,16 +121,16 @@ export function GranolaImportRow() {
   const preview = 'preview' in state ? state.preview : undefined;
   return (
     <>
-      <SettingsPageRow
+      <CardRow
         id="granola"
-        lead={<SettingsIconTile icon={DownloadTrayIcon} />}
+        lead={<IconTile icon={DownloadTrayIcon} />}
         title={t('settings.granolaImport.title')}
         description={t('settingsView.notes.granolaDescription')}
       >
         <SettingsButton busy={state.phase === 'picking'} onClick={pick}>
           {t('settingsView.notes.chooseFile')}
         </SettingsButton>
-      </SettingsPageRow>
+      </CardRow>
       <PreviewSheet
         preview={preview}
         isImporting={state.phase === 'importing'}

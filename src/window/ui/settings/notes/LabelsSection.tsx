@@ -1,3 +1,5 @@
+import { TextLink } from '../../kit/texts/index.ts';
+import { CardRow } from '../../kit/cards/index.ts';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { LabelItem } from '../../../../shared/bridge/labelRecords.ts';
@@ -9,13 +11,7 @@ import { LabelDialogs } from '../../labels/LabelDialogs.tsx';
 import { LabelMenu } from '../../labels/LabelMenu.tsx';
 import { LabelProposalsDialog } from '../../labels/LabelProposalsDialog.tsx';
 import { OPEN_LABEL_REVIEW } from '../settingsNavigation.ts';
-import {
-  SettingsButton,
-  SettingsCardSection,
-  SettingsPageRow,
-  SettingsTextLink,
-  SettingsToggleRow,
-} from '../shared/index.ts';
+import { SettingsButton, SettingsCardSection, SettingsToggleRow } from '../shared/index.ts';
 
 const reviewLabel = (labelId: number) =>
   window.dispatchEvent(new CustomEvent(OPEN_LABEL_REVIEW, { detail: { labelId } }));
@@ -30,22 +26,22 @@ function LabelSettingsRow({ label, actions }: { label: LabelItem; actions: Label
     !label.auto_apply && t('labels.settings.suggestOnly'),
   ];
   return (
-    <SettingsPageRow
+    <CardRow
       lead={<LabelDot color={label.color} size={10} />}
       title={<bdi className="truncate">{label.name}</bdi>}
       description={facts.filter(Boolean).join(' · ')}
     >
       {hasSuggestions && (
-        <SettingsTextLink onClick={() => reviewLabel(label.id)}>
+        <TextLink onClick={() => reviewLabel(label.id)}>
           {t('settingsView.notes.review')}
-        </SettingsTextLink>
+        </TextLink>
       )}
       <LabelMenu label={label} actions={actions} onReview={() => reviewLabel(label.id)}>
         <SettingsButton square variant="ghost" aria-label={t('labels.tree.actions', { name: label.name })}>
           <MoreIcon size={15} />
         </SettingsButton>
       </LabelMenu>
-    </SettingsPageRow>
+    </CardRow>
   );
 }
 
@@ -57,12 +53,12 @@ export function LabelsSection() {
   const [isProposing, setIsProposing] = useState(false);
   const waysToALabel = (
     <span className="flex gap-4">
-      <SettingsTextLink onClick={() => setIsProposing(true)}>
+      <TextLink onClick={() => setIsProposing(true)}>
         {t('labels.tree.fromCalendar')}
-      </SettingsTextLink>
-      <SettingsTextLink onClick={() => actions.openDetails(null)}>
+      </TextLink>
+      <TextLink onClick={() => actions.openDetails(null)}>
         {t('labels.settings.new')}
-      </SettingsTextLink>
+      </TextLink>
     </span>
   );
   return (
@@ -75,7 +71,7 @@ export function LabelsSection() {
         onChange={setAutoApplySetting}
       />
       {labels.length === 0 && (
-        <SettingsPageRow
+        <CardRow
           title={<span className="text-muted-foreground">{t('settingsView.notes.noLabels')}</span>}
           description={t('settingsView.notes.noLabelsDescription')}
         />

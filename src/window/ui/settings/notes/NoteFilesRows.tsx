@@ -1,3 +1,5 @@
+import { useServiceAnswer } from '../../../useServiceAnswer.ts';
+import { IconTile, CardRow } from '../../kit/cards/index.ts';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { IpcResult } from '../../../../shared/ipcResult.ts';
@@ -7,14 +9,7 @@ import { useSettingsStore } from '../../../settings/index.ts';
 import { FileTextIcon, FolderIcon } from '../../kit/icons/index.ts';
 import { onFirstClick } from '../../kit/onFirstClick.ts';
 import { useToast } from '../../kit/toasts/index.ts';
-import {
-  PathText,
-  SettingsButton,
-  SettingsIconTile,
-  SettingsPageRow,
-  SettingsToggleRow,
-  useServiceAnswer,
-} from '../shared/index.ts';
+import { PathText, SettingsButton, SettingsToggleRow } from '../shared/index.ts';
 
 const withTilde = (path: string): string =>
   bridge.getPlatform() === 'win32' ? path : path.replace(/^\/(?:Users|home)\/[^/]+/, '~');
@@ -72,16 +67,16 @@ export function NoteFilesRows() {
     <>
       <SettingsToggleRow
         id="note-files"
-        lead={<SettingsIconTile icon={FileTextIcon} />}
+        lead={<IconTile icon={FileTextIcon} />}
         title={t('settingsView.notes.saveFiles')}
         description={t('settingsView.notes.saveFilesDescription')}
         checked={isOn}
         onChange={toggle}
       />
-      <SettingsPageRow
+      <CardRow
         id="note-files-path"
         disabled={!isOn}
-        lead={<SettingsIconTile icon={FolderIcon} />}
+        lead={<IconTile icon={FolderIcon} />}
         title={t('settingsView.notes.savedIn')}
         description={
           isOn ? (
@@ -99,7 +94,7 @@ export function NoteFilesRows() {
             {t('settingsView.notes.rebuild')}
           </SettingsButton>
         </div>
-      </SettingsPageRow>
+      </CardRow>
     </>
   );
 }

@@ -1,3 +1,4 @@
+import { ExternalTextLink, WarningText } from '../../kit/texts/index.ts';
 import { useEffect, useEffectEvent, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { isSavedKeyPlaceholder, SAVED_KEY_PREFIX } from '../../../../shared/config/secretSlots.ts';
@@ -5,7 +6,7 @@ import { useKeysAreKept } from '../../../settings/useKeysAreKept.ts';
 import { classNames } from '../../kit/classNames.ts';
 import { withUtm } from '../../kit/externalLinks.ts';
 import { CheckIcon, CloseIcon, KeyIcon } from '../../kit/icons/index.ts';
-import { ExternalTextLink, SettingsButton, SettingsCodeInput, SettingsWarningText } from '../shared/index.ts';
+import { SettingsButton, SettingsCodeInput } from '../shared/index.ts';
 
 export const maskApiKey = (key: string): string =>
   key.length <= 8 || key.trim().startsWith(SAVED_KEY_PREFIX)
@@ -139,8 +140,8 @@ export function ApiKeyInput({ apiKey, setApiKey, ariaLabel, helpText }: ApiKeyIn
           </span>
         </button>
       )}
-      {helpText && <p className="settings-note">{helpText}</p>}
-      {!isKept && <SettingsWarningText>{t('apiKeyInput.notKept')}</SettingsWarningText>}
+      {helpText && <p className="kit-note">{helpText}</p>}
+      {!isKept && <WarningText>{t('apiKeyInput.notKept')}</WarningText>}
     </div>
   );
 }

@@ -1,8 +1,9 @@
+import { Field } from '../../kit/controls/index.ts';
 import type { ReactNode } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { ProviderCredentialField } from '../../../../shared/config/providerCredentials.ts';
 import { useSettingsStore } from '../../../settings/index.ts';
-import { SettingsCodeInput, SettingsField, SettingsSelect } from '../shared/index.ts';
+import { SettingsCodeInput, SettingsSelect } from '../shared/index.ts';
 import { ApiKeyInput } from './ApiKeyInput.tsx';
 import { credentialFieldsOf, type KeyedProvider, setCredential } from './providerCatalogue.ts';
 
@@ -47,9 +48,9 @@ export function CredentialFields({ provider, aside }: { provider: KeyedProvider;
   return credentialFieldsOf(provider).map((field, index) => {
     const label = t(field.labelKey ?? 'common.apiKey');
     return (
-      <SettingsField key={field.key} label={label} aside={index === 0 && aside}>
+      <Field key={field.key} label={label} aside={index === 0 && aside}>
         <CredentialControl field={field} label={label} />
-      </SettingsField>
+      </Field>
     );
   });
 }

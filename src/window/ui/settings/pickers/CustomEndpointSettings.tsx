@@ -1,3 +1,6 @@
+import { Field } from '../../kit/controls/index.ts';
+import { RichTranslation } from '../../kit/RichTranslation.tsx';
+import { ErrorText, WarningText } from '../../kit/texts/index.ts';
 import { useMemo, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import {
@@ -12,15 +15,7 @@ import {
   useEndpointModels,
 } from '../../../settings/models/endpointModels.ts';
 import { Spinner } from '../../kit/page/index.ts';
-import {
-  BIDI_VALUE,
-  BidiText,
-  SettingsButton,
-  SettingsCodeInput,
-  SettingsErrorText,
-  SettingsField,
-  SettingsWarningText,
-} from '../shared/index.ts';
+import { SettingsButton, SettingsCodeInput } from '../shared/index.ts';
 import { ApiKeyHelpLink, ApiKeyInput } from './ApiKeyInput.tsx';
 import { ModelCardList, type ModelListProps } from './modelCards.tsx';
 import { SearchableModelList } from './SearchableModelList.tsx';
@@ -45,23 +40,23 @@ function ProbeStatus({
   const { t } = useTranslation();
   if (loading) {
     return (
-      <p role="status" className="settings-note flex items-center gap-2">
+      <p role="status" className="kit-note flex items-center gap-2">
         <Spinner />
         {t('reasoning.custom.fetchingModels')}
       </p>
     );
   }
-  if (!probe) return <SettingsWarningText>{t('reasoning.custom.enterEndpoint')}</SettingsWarningText>;
+  if (!probe) return <WarningText>{t('reasoning.custom.enterEndpoint')}</WarningText>;
   if ('failure' in probe) {
     const text =
       probe.failure === 'refused'
         ? probe.message || t('reasoning.custom.unableToLoadModels')
         : t(FAILURES[probe.failure]);
-    return <SettingsErrorText>{text}</SettingsErrorText>;
+    return <ErrorText>{text}</ErrorText>;
   }
   if (probe.models.length === 0)
-    return <SettingsWarningText>{t('reasoning.custom.noModels')}</SettingsWarningText>;
-  return !hasChoice && <p className="settings-note">{t('reasoning.custom.selectModelHint')}</p>;
+    return <WarningText>{t('reasoning.custom.noModels')}</WarningText>;
+  return !hasChoice && <p className="kit-note">{t('reasoning.custom.selectModelHint')}</p>;
 }
 
 function EndpointModelList({
@@ -94,24 +89,28 @@ interface AddressFieldProps {
 function AddressField({ address, placeholder, help, onType, onDone }: AddressFieldProps) {
   const { t } = useTranslation();
   return (
-    <SettingsField label={t('reasoning.custom.endpointTitle')}>
-      <SettingsCodeInput
-        aria-label={t('reasoning.custom.endpointTitle')}
-        placeholder={placeholder}
-        value={address}
-        onChange={(event) => onType(event.target.value)}
-        onKeyDown={(event) => event.key === 'Enter' && onDone()}
-        onBlur={onDone}
-      />
-      <p className="settings-note">
-        {help ?? (
-          <BidiText
-            text={t('reasoning.custom.endpointExamples', { addresses: BIDI_VALUE })}
-            value={EXAMPLES}
+    <Field label={t('reasoning.custom.endpointTitle')}>
+      {(id) => (
+        <>
+          <SettingsCodeInput
+            id={id}
+            placeholder={placeholder}
+            value={address}
+            onChange={(event) => onType(event.target.value)}
+            onKeyDown={(event) => event.key === 'Enter' && onDone()}
+            onBlur={onDone}
           />
-        )}
-      </p>
-    </SettingsField>
+          <p className="kit-note">
+            {help ?? (
+              <RichTranslation
+                text="reasoning.custom.endpointExamples"
+                nodes={{ addresses: <bdi dir="ltr">{EXAMPLES}</bdi> }}
+              />
+            )}
+          </p>
+        </>
+      )}
+    </Field>
   );
 }
 
@@ -126,7 +125,7 @@ function KeyField({ apiKey, setApiKey, getKeyUrl }: KeyFieldProps) {
   const { t } = useTranslation();
   const label = getKeyUrl ? t('common.apiKey') : t('reasoning.custom.apiKeyOptional');
   return (
-    <SettingsField label={label} aside={getKeyUrl && <ApiKeyHelpLink url={getKeyUrl} />}>
+    <Field label={label} aside={getKeyUrl && <ApiKeyHelpLink url={getKeyUrl} />}>
       <ApiKeyInput
         ariaLabel={label}
         apiKey={apiKey}
@@ -134,9 +133,9 @@ function KeyField({ apiKey, setApiKey, getKeyUrl }: KeyFieldProps) {
         helpText={getKeyUrl ? undefined : t('reasoning.custom.apiKeyHelp')}
       />
       {getKeyUrl && !apiKey.trim() && (
-        <SettingsWarningText>{t('reasoning.custom.keyRequiredHint')}</SettingsWarningText>
+        <WarningText>{t('reasoning.custom.keyRequiredHint')}</WarningText>
       )}
-    </SettingsField>
+    </Field>
   );
 }
 
@@ -192,7 +191,7 @@ export function CustomEndpointSettings({
         />
       )}
       <KeyField {...keyField} />
-      <SettingsField
+      <Field
         label={t('reasoning.availableModels')}
         aside={
           <div className="flex gap-1.5">
@@ -211,22 +210,22 @@ export function CustomEndpointSettings({
         }
       >
         {base && (
-          <p className="settings-note wrap-anywhere">
-            <BidiText
-              text={t('reasoning.custom.query', { address: BIDI_VALUE })}
-              value={buildApiUrl(base, '/models')}
+          <p className="kit-note wrap-anywhere">
+            <RichTranslation
+              text="reasoning.custom.query"
+              nodes={{ address: <bdi dir="ltr">{buildApiUrl(base, '/models')}</bdi> }}
             />
           </p>
         )}
         {isEdited ? (
-          <p className="settings-note">{t('reasoning.custom.modelsReloadHint')}</p>
+          <p className="kit-note">{t('reasoning.custom.modelsReloadHint')}</p>
         ) : (
           <ProbeStatus probe={probe} loading={loading} hasChoice={model !== ''} />
         )}
         {!isEdited && probe && 'models' in probe && (
           <EndpointModelList models={probe.models} selectedModel={model} onModelSelect={setModel} />
         )}
-      </SettingsField>
+      </Field>
     </>
   );
 }

@@ -1,3 +1,5 @@
+import { useServiceAnswer } from '../../../useServiceAnswer.ts';
+import { TextLink, WarningText } from '../../kit/texts/index.ts';
 import { type ReactNode, useEffect, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { ReprocessEngine } from '../../../../shared/bridge/postMeetingRecords.ts';
@@ -35,7 +37,6 @@ import { localModelKey, useInstalledModels } from '../../../settings/models/useI
 import { usePostMeetingEngines } from '../../../settings/models/usePostMeetingEngines.ts';
 import { runningPercent } from '../../../settings/models/useQwenAsrDownloads.ts';
 import { useSettingsNavigation } from '../settingsNavigation.ts';
-import { SettingsTextLink, SettingsWarningText, useServiceAnswer } from '../shared/index.ts';
 import {
   EngineDownloadControl,
   InUseBadge,
@@ -172,7 +173,7 @@ function usePendingChoice(choices: readonly LocalChoice[]) {
 function PreparingNote() {
   const { t } = useTranslation();
   const { answer: server } = useServiceAnswer(bridge.llamaServerStatus);
-  return server?.preparing && <SettingsWarningText>{t('settingsView.picker.preparing')}</SettingsWarningText>;
+  return server?.preparing && <WarningText>{t('settingsView.picker.preparing')}</WarningText>;
 }
 
 interface LocalModelListProps {
@@ -243,13 +244,13 @@ export function LocalModelList({ job, jobTag, onClose, onOpenLibrary }: LocalMod
         onClose={onClose}
         left={
           shown.length < choices.length ? (
-            <SettingsTextLink onClick={() => setShowsAll(true)}>
+            <TextLink onClick={() => setShowsAll(true)}>
               {t('settingsView.picker.allModels')}
-            </SettingsTextLink>
+            </TextLink>
           ) : (
-            <SettingsTextLink onClick={onOpenLibrary}>
+            <TextLink onClick={onOpenLibrary}>
               {t('settingsView.picker.openLibrary')}
-            </SettingsTextLink>
+            </TextLink>
           )
         }
       />

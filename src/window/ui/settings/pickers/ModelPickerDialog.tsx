@@ -1,3 +1,6 @@
+import { SegmentedControl } from '../../kit/controls/index.ts';
+import { Footnote } from '../../kit/texts/index.ts';
+import { forMachine } from '../../../machine.ts';
 import type { TFunction } from 'i18next';
 import { useMemo, useState } from 'react';
 import { useTranslation } from 'react-i18next';
@@ -6,13 +9,7 @@ import { useAccountState } from '../../../account/accountStore.ts';
 import { useSettingsStore } from '../../../settings/index.ts';
 import { isSpeechJob, type JobTag, type ModelJob, type SpeechModelJob } from '../../../settings/jobs/jobs.ts';
 import { currentPickerMode, type PickerMode, pickerModesForJob } from '../../../settings/jobs/pickerModes.ts';
-import {
-  forMachine,
-  PICKER_MODE_ICONS,
-  SettingsFootnote,
-  SettingsSegmented,
-  SettingsSheet,
-} from '../shared/index.ts';
+import { PICKER_MODE_ICONS, SettingsSheet } from '../shared/index.ts';
 import { LocalModelList } from './LocalModelList.tsx';
 import type { PickerExits } from './PickerFooter.tsx';
 import { PostMeetingEngineList } from './PostMeetingEngineList.tsx';
@@ -112,7 +109,8 @@ function ModelPickerBody({ job, jobTag, ...exits }: PickerExits & { job: ModelJo
     <>
       <div className="flex flex-col gap-2.5">
         {options.length > 1 && (
-          <SettingsSegmented
+          <SegmentedControl
+            size="sm"
             label={t('settingsView.picker.whereLabel')}
             className="*:h-[30px] *:px-2"
             options={options}
@@ -120,7 +118,7 @@ function ModelPickerBody({ job, jobTag, ...exits }: PickerExits & { job: ModelJo
             onChange={setMode}
           />
         )}
-        {caption && <SettingsFootnote>{caption}</SettingsFootnote>}
+        {caption && <Footnote>{caption}</Footnote>}
       </div>
       {job === 'postMeeting' && <PostMeetingEngineList {...exits} />}
       {job !== 'postMeeting' &&

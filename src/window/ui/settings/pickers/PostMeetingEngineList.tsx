@@ -1,3 +1,4 @@
+import { TextLink } from '../../kit/texts/index.ts';
 import { type ReactNode, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { ReprocessEngine } from '../../../../shared/bridge/postMeetingRecords.ts';
@@ -13,7 +14,7 @@ import {
 import { sizeOrFallback } from '../../../settings/models/modelSizes.ts';
 import { usePostMeetingEngines } from '../../../settings/models/usePostMeetingEngines.ts';
 import { runningPercent } from '../../../settings/models/useQwenAsrDownloads.ts';
-import { SettingsButton, SettingsTextLink } from '../shared/index.ts';
+import { SettingsButton } from '../shared/index.ts';
 import {
   EngineDownloadControl,
   EnginesPending,
@@ -102,7 +103,7 @@ export function PostMeetingEngineList({ onClose, onOpenLibrary }: PickerExits) {
         primary={actionFor(offered.find(({ id }) => id === selectedId))}
         onClose={onClose}
         left={
-          <SettingsTextLink onClick={onOpenLibrary}>{t('settingsView.picker.openLibrary')}</SettingsTextLink>
+          <TextLink onClick={onOpenLibrary}>{t('settingsView.picker.openLibrary')}</TextLink>
         }
       />
     </>

@@ -1,10 +1,11 @@
+import { Field } from '../../kit/controls/index.ts';
+import { ErrorText } from '../../kit/texts/index.ts';
 import { Fragment, type ReactNode, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { API_ENDPOINTS } from '../../../../shared/config/apiEndpoints.ts';
 import { cloudProviders } from '../../../../shared/config/modelRegistry/cloudProviders.ts';
 import { useSettingsStore } from '../../../settings/index.ts';
 import { useTinfoilModels } from '../../../speech/useTinfoilModels.ts';
-import { SettingsErrorText, SettingsField } from '../shared/index.ts';
 import { ApiKeyHelpLink, ApiKeyInput } from './ApiKeyInput.tsx';
 import { CustomEndpointSettings } from './CustomEndpointSettings.tsx';
 import { ModelCardList, type ModelListProps, ProviderTabs, toModelOption } from './modelCards.tsx';
@@ -48,19 +49,19 @@ function ListedProvider({
     id === 'tinfoil' ? tinfoil.models : (cloudProviders.find((listed) => listed.id === id)?.models ?? []);
   return (
     <>
-      {id === 'corti' && <p className="settings-note">{t('reasoning.corti.euOnly')}</p>}
-      <SettingsField label={t('common.apiKey')} aside={<ApiKeyHelpLink url={consoleUrl} />}>
+      {id === 'corti' && <p className="kit-note">{t('reasoning.corti.euOnly')}</p>}
+      <Field label={t('common.apiKey')} aside={<ApiKeyHelpLink url={consoleUrl} />}>
         <ApiKeyInput apiKey={apiKey} setApiKey={(key) => setCredential(keyField, key)} />
-      </SettingsField>
-      <SettingsField
+      </Field>
+      <Field
         label={t('common.model')}
         aside={
-          tinfoil.loading && <span className="settings-note">{t('reasoning.tinfoil.refreshingModels')}</span>
+          tinfoil.loading && <span className="kit-note">{t('reasoning.tinfoil.refreshingModels')}</span>
         }
       >
-        {tinfoil.error && <SettingsErrorText>{t('reasoning.custom.unableToLoadModels')}</SettingsErrorText>}
+        {tinfoil.error && <ErrorText>{t('reasoning.custom.unableToLoadModels')}</ErrorText>}
         <ModelCardList models={models.map((model) => toModelOption(id, model, t))} {...choice} />
-      </SettingsField>
+      </Field>
     </>
   );
 }

@@ -1,8 +1,8 @@
 import { useVirtualizer } from '@tanstack/react-virtual';
-import type { KeyboardEvent } from 'react';
-import { type ReactNode, useCallback, useId, useMemo, useRef, useState } from 'react';
+import { type ReactNode, useCallback, useMemo, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { classNames } from '../../kit/classNames.ts';
+import { useOptionKeys } from '../../kit/menus/useOptionKeys.ts';
 import { SettingsCodeInput } from '../shared/index.ts';
 import { MODEL_CARD, ModelCard, type ModelListProps } from './modelCards.tsx';
 import { buildModelRows, type ModelRow, matchesModel, nextOptionRow } from './modelRows.ts';
@@ -26,7 +26,6 @@ function GroupHeader({ group, count }: Extract<ModelRow, { kind: 'header' }>) {
 /** For a server with hundreds of models. Only the rows in view are drawn. */
 export function SearchableModelList({ models, selectedModel, onModelSelect }: ModelListProps) {
   const { t } = useTranslation();
-  const listId = useId();
   const list = useRef<HTMLDivElement>(null);
   const [search, setSearch] = useState('');
   const rows = useMemo(() => buildModelRows(models, selectedModel, search), [models, selectedModel, search]);
@@ -41,15 +40,22 @@ export function SearchableModelList({ models, selectedModel, onModelSelect }: Mo
     overscan: 8,
   });
 
-  function steer(event: KeyboardEvent): void {
-    const row = rows[active];
-    if (event.key === 'Enter' && row?.kind === 'option') onModelSelect(row.model.value);
-    if (event.key !== 'ArrowDown' && event.key !== 'ArrowUp') return;
-    event.preventDefault();
-    const index = nextOptionRow(rows, active, event.key === 'ArrowDown' ? 'down' : 'up');
-    setMarked({ rows, index });
-    if (index >= 0) virtualizer.scrollToIndex(index);
-  }
+  const { listId, optionId, field } = useOptionKeys({
+    count: rows.length,
+    active,
+    next(key) {
+      if (key !== 'ArrowDown' && key !== 'ArrowUp') return undefined;
+      return nextOptionRow(rows, active, key === 'ArrowDown' ? 'down' : 'up');
+    },
+    onMove(index) {
+      setMarked({ rows, index });
+      if (index >= 0) virtualizer.scrollToIndex(index);
+    },
+    onChoose(index) {
+      const row = rows[index];
+      if (row?.kind === 'option') onModelSelect(row.model.value);
+    },
+  });
 
   function drawRow(index: number): ReactNode {
     const row = rows[index];
@@ -57,7 +63,7 @@ export function SearchableModelList({ models, selectedModel, onModelSelect }: Mo
     const isSelected = row.model.value === selectedModel;
     return (
       <button
-        id={`${listId}-${index}`}
+        id={optionId(index)}
         type="button"
         role="option"
         tabIndex={-1}
@@ -76,14 +82,10 @@ export function SearchableModelList({ models, selectedModel, onModelSelect }: Mo
   return (
     <div className="flex flex-col gap-2">
       <SettingsCodeInput
-        role="combobox"
-        aria-expanded
-        aria-controls={listId}
-        aria-activedescendant={active < 0 ? undefined : `${listId}-${active}`}
+        {...field}
         aria-label={t('reasoning.custom.searchPlaceholder')}
         placeholder={t('reasoning.custom.searchPlaceholder')}
         value={search}
-        onKeyDown={steer}
         onChange={(event) => {
           setSearch(event.target.value);
           virtualizer.scrollToOffset(0);
@@ -94,7 +96,7 @@ export function SearchableModelList({ models, selectedModel, onModelSelect }: Mo
         id={listId}
         role="listbox"
         aria-label={t('reasoning.availableModels')}
-        className={classNames('settings-card max-h-80 overflow-y-auto', rows.length === 0 && 'border-0')}
+        className={classNames('kit-card max-h-80 overflow-y-auto', rows.length === 0 && 'border-0')}
       >
         <div className="relative" style={{ height: virtualizer.getTotalSize() }}>
           {virtualizer.getVirtualItems().map(({ index, key, start, size }) => (
@@ -105,7 +107,7 @@ export function SearchableModelList({ models, selectedModel, onModelSelect }: Mo
         </div>
       </div>
       {!models.some((model) => matchesModel(model, search)) && (
-        <p className="settings-note">{t('reasoning.custom.noSearchResults', { query: search.trim() })}</p>
+        <p className="kit-note">{t('reasoning.custom.noSearchResults', { query: search.trim() })}</p>
       )}
     </div>
   );

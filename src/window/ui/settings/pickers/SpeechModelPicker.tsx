@@ -1,3 +1,5 @@
+import { Field } from '../../kit/controls/index.ts';
+import { ExternalTextLink } from '../../kit/texts/index.ts';
 import { useEffect, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { API_ENDPOINTS, normalizeBaseUrl } from '../../../../shared/config/apiEndpoints.ts';
@@ -14,7 +16,7 @@ import {
 import { modelsForFiles, SPEECH_JOBS } from '../../../settings/offeredModels.ts';
 import { reconcileCloudProviderSelection } from '../../../speech/reconcileCloudProviderSelection.ts';
 import { getMeetingStreamingTranscriptionProviders } from '../../../speech/transcriptionProviders.ts';
-import { ExternalTextLink, SettingsCodeInput, SettingsField } from '../shared/index.ts';
+import { SettingsCodeInput } from '../shared/index.ts';
 import { ApiKeyHelpLink, ApiKeyInput } from './ApiKeyInput.tsx';
 import { CredentialFields } from './CredentialFields.tsx';
 import { ModelCardList, ProviderTabs, toModelOption } from './modelCards.tsx';
@@ -82,34 +84,38 @@ function CustomEndpointPane({ job, route, model, onModelChange }: SpeechPaneProp
 
   return (
     <>
-      <SettingsField label={t('transcription.endpointUrl')}>
-        <SettingsCodeInput
-          aria-label={t('transcription.endpointUrl')}
-          placeholder="https://speech.example.com/v1"
-          value={address}
-          onBlur={settleAddress}
-          onChange={({ target: { value } }) => {
-            setTypedAddress(value);
-            setStringSetting(addressField, value);
-          }}
-        />
-      </SettingsField>
-      <SettingsField label={t('transcription.apiKeyOptional')}>
+      <Field label={t('transcription.endpointUrl')}>
+        {(id) => (
+          <SettingsCodeInput
+            id={id}
+            placeholder="https://speech.example.com/v1"
+            value={address}
+            onBlur={settleAddress}
+            onChange={({ target: { value } }) => {
+              setTypedAddress(value);
+              setStringSetting(addressField, value);
+            }}
+          />
+        )}
+      </Field>
+      <Field label={t('transcription.apiKeyOptional')}>
         <ApiKeyInput apiKey={customTranscriptionApiKey} setApiKey={setCustomTranscriptionApiKey} />
-      </SettingsField>
-      <SettingsField label={t('common.model')}>
-        <SettingsCodeInput
-          aria-label={t('common.model')}
-          placeholder="whisper-1"
-          value={typedModel ?? model}
-          onBlur={() => setTypedModel(null)}
-          onChange={({ target: { value } }) => {
-            setTypedModel(value);
-            onModelChange(value);
-          }}
-        />
-      </SettingsField>
-      {/azure\.com/i.test(address) && <p className="settings-note">{t('transcription.azureHint')}</p>}
+      </Field>
+      <Field label={t('common.model')}>
+        {(id) => (
+          <SettingsCodeInput
+            id={id}
+            placeholder="whisper-1"
+            value={typedModel ?? model}
+            onBlur={() => setTypedModel(null)}
+            onChange={({ target: { value } }) => {
+              setTypedModel(value);
+              onModelChange(value);
+            }}
+          />
+        )}
+      </Field>
+      {/azure\.com/i.test(address) && <p className="kit-note">{t('transcription.azureHint')}</p>}
     </>
   );
 }
@@ -125,15 +131,15 @@ function ListedProviderPane({
   return (
     <>
       <CredentialFields provider={provider} aside={<ApiKeyHelpLink url={provider.consoleUrl} />} />
-      <SettingsField label={t('common.model')}>
+      <Field label={t('common.model')}>
         <ModelCardList
           models={models.map((entry) => toModelOption(provider.id, entry, t))}
           selectedModel={model}
           onModelSelect={onModelChange}
         />
-      </SettingsField>
+      </Field>
       {provider.id === 'tinfoil' && (
-        <p className="settings-note">
+        <p className="kit-note">
           {t('transcription.tinfoil.transportNote')}
           {t('common.sentenceGap')}
           <ExternalTextLink url={TINFOIL_AUDIO_DOCS}>{t('transcription.tinfoil.docsLink')}</ExternalTextLink>
@@ -216,22 +222,26 @@ export function SelfHostedServerFields() {
   const state = useSettingsStore();
   return (
     <>
-      <SettingsField label={t('settingsPage.selfHosted.serverUrl')}>
-        <SettingsCodeInput
-          aria-label={t('settingsPage.selfHosted.serverUrl')}
-          placeholder="http://192.168.1.20:8178"
-          value={state.remoteTranscriptionUrl}
-          onChange={(event) => state.setRemoteTranscriptionUrl(event.target.value)}
-        />
-      </SettingsField>
-      <SettingsField label={t('common.model')}>
-        <SettingsCodeInput
-          aria-label={t('common.model')}
-          placeholder="Whisper-Large-v3-Turbo"
-          value={state.remoteTranscriptionModel}
-          onChange={(event) => state.setRemoteTranscriptionModel(event.target.value)}
-        />
-      </SettingsField>
+      <Field label={t('settingsPage.selfHosted.serverUrl')}>
+        {(id) => (
+          <SettingsCodeInput
+            id={id}
+            placeholder="http://192.168.1.20:8178"
+            value={state.remoteTranscriptionUrl}
+            onChange={(event) => state.setRemoteTranscriptionUrl(event.target.value)}
+          />
+        )}
+      </Field>
+      <Field label={t('common.model')}>
+        {(id) => (
+          <SettingsCodeInput
+            id={id}
+            placeholder="Whisper-Large-v3-Turbo"
+            value={state.remoteTranscriptionModel}
+            onChange={(event) => state.setRemoteTranscriptionModel(event.target.value)}
+          />
+        )}
+      </Field>
     </>
   );
 }

@@ -1,3 +1,5 @@
+import { Badge } from '../../kit/texts/index.ts';
+import { ProviderLogo } from '../../kit/providers/ProviderLogo.tsx';
 import type { ReactNode } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { ReprocessEngine } from '../../../../shared/bridge/postMeetingRecords.ts';
@@ -11,7 +13,7 @@ import { classNames } from '../../kit/classNames.ts';
 import { Progress } from '../../kit/controls/index.ts';
 import { CloseIcon } from '../../kit/icons/index.ts';
 import { Spinner } from '../../kit/page/index.ts';
-import { DownloadButton, ProviderLogo, RadioButton, SettingsBadge, SettingsButton } from '../shared/index.ts';
+import { DownloadButton, RadioButton, SettingsButton } from '../shared/index.ts';
 
 interface ModelSummaryProps {
   logo: string;
@@ -28,10 +30,10 @@ export const ModelSummary = ({ logo, name, size, children }: ModelSummaryProps) 
       <span className="flex items-baseline gap-2">
         <bdi className="truncate font-medium">{name}</bdi>
         {size && (
-          <bdi className="settings-note flex-none whitespace-nowrap text-[11px] tabular-nums">{size}</bdi>
+          <bdi className="kit-note flex-none whitespace-nowrap text-[11px] tabular-nums">{size}</bdi>
         )}
       </span>
-      {children && <span className="settings-note block">{children}</span>}
+      {children && <span className="kit-note block">{children}</span>}
     </span>
   </>
 );
@@ -76,7 +78,7 @@ export function PickerOptions({ children }: { children: ReactNode }) {
     <div
       role="radiogroup"
       aria-label={t('common.model')}
-      className="settings-card divide-y divide-border-subtle"
+      className="kit-card kit-card-divided"
     >
       {children}
     </div>
@@ -85,14 +87,14 @@ export function PickerOptions({ children }: { children: ReactNode }) {
 
 export function InUseBadge() {
   const { t } = useTranslation();
-  return <SettingsBadge>{t('settingsView.picker.inUse')}</SettingsBadge>;
+  return <Badge>{t('settingsView.picker.inUse')}</Badge>;
 }
 
 export function DownloadActivity({ activity, onCancel }: { activity: ModelActivity; onCancel?(): void }) {
   const { t, i18n } = useTranslation();
   if (activity.kind === 'installing') {
     return (
-      <span className="settings-note flex items-center gap-2">
+      <span className="kit-note flex items-center gap-2">
         <Spinner />
         {t('settingsView.models.installing')}
       </span>
@@ -101,7 +103,7 @@ export function DownloadActivity({ activity, onCancel }: { activity: ModelActivi
   return (
     <span className="flex items-center gap-2">
       <Progress value={activity.percent} aria-label={t('settingsView.picker.downloading')} className="w-14" />
-      <span className="settings-note min-w-8 text-end tabular-nums">
+      <span className="kit-note min-w-8 text-end tabular-nums">
         {formatPercent(activity.percent / 100, i18n.language)}
       </span>
       {onCancel && (
@@ -132,7 +134,7 @@ export function ModelDownloadControl({
   const activity = models.activity(model);
   if (activity) return <DownloadActivity activity={activity} onCancel={() => models.cancel(model)} />;
   if (models.isInstalled(model)) return null;
-  if (!model.isOffered) return <span className="settings-note">{t('settingsView.models.notIncluded')}</span>;
+  if (!model.isOffered) return <span className="kit-note">{t('settingsView.models.notIncluded')}</span>;
   return (
     <DownloadButton
       onClick={() => {
@@ -171,7 +173,7 @@ export function EngineDownloadControl({
 export function EnginesPending({ loadFailed }: { loadFailed: boolean }) {
   const { t } = useTranslation();
   return (
-    <p className="settings-note">
+    <p className="kit-note">
       {loadFailed ? t('settings.meeting.postMeeting.loadFailed') : t('notes.reprocess.loading')}
     </p>
   );

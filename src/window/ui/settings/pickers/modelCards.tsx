@@ -1,10 +1,11 @@
+import { LogoImage, ProviderLogo } from '../../kit/providers/ProviderLogo.tsx';
 import type { TFunction } from 'i18next';
 import { useTranslation } from 'react-i18next';
 import type { ModelEntry } from '../../../../shared/config/modelRegistry/modelEntries.ts';
 import { classNames } from '../../kit/classNames.ts';
 import { ChipIcon } from '../../kit/icons/index.ts';
 import { getRemoteProviderIcon } from '../../kit/providers/providerIcons.ts';
-import { LogoImage, ProviderLogo, RadioButton } from '../shared/index.ts';
+import { RadioButton } from '../shared/index.ts';
 
 export interface ProviderTab {
   id: string;
@@ -58,7 +59,7 @@ export const toModelOption = (
 });
 
 export const MODEL_CARD =
-  'settings-focus-inside flex min-h-10 w-full items-center gap-2.5 px-3.5 py-2 text-start hover:bg-foreground/3';
+  'kit-focusable flex min-h-10 w-full items-center gap-2.5 px-3.5 py-2 text-start hover:bg-foreground/3';
 
 interface ModelCardProps {
   model: ModelOption;
@@ -85,7 +86,7 @@ export function ModelCard({
       </bdi>
       <span
         className={classNames(
-          'settings-note min-w-0 flex-1',
+          'kit-note min-w-0 flex-1',
           truncateDescription ? 'truncate' : 'tabular-nums',
         )}
       >
@@ -108,12 +109,12 @@ export function ModelCardList({
   truncateDescription,
 }: ModelListProps & { truncateDescription?: boolean }) {
   const { t } = useTranslation();
-  if (models.length === 0) return <p className="settings-note">{t('models.noneAvailable')}</p>;
+  if (models.length === 0) return <p className="kit-note">{t('models.noneAvailable')}</p>;
   return (
     <div
       role="radiogroup"
       aria-label={t('common.model')}
-      className="settings-card divide-y divide-border-subtle"
+      className="kit-card kit-card-divided"
     >
       {models.map((model) => (
         <RadioButton

@@ -1,3 +1,4 @@
+import { Card, CardBlock, CardRow } from '../../kit/cards/index.ts';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { InferenceMode, InferenceScope } from '../../../../shared/config/inferenceScopes.ts';
@@ -23,14 +24,7 @@ import {
   isProviderValidForMode,
 } from '../../../speech/modelRegistry.ts';
 import { getTranscriptionProvider } from '../../../speech/transcriptionProviders.ts';
-import {
-  SettingsButton,
-  SettingsCard,
-  SettingsDividedBlock,
-  SettingsPageRow,
-  SettingsToggleRow,
-  SettingsWarningStrip,
-} from '../shared/index.ts';
+import { SettingsButton, SettingsToggleRow, SettingsWarningStrip } from '../shared/index.ts';
 import { CustomEndpointSettings } from './CustomEndpointSettings.tsx';
 import { doneAction, keyFirstAction, PickerFooter, pickModelAction } from './PickerFooter.tsx';
 import { ReasoningModelSelector, type ScopeDraft, type ScopeDraftProps } from './ReasoningModelSelector.tsx';
@@ -108,14 +102,14 @@ function DisableThinkingToggle({
   if (provider !== 'custom' && provider !== 'openrouter' && !getCloudModel(model)?.supportsThinking)
     return null;
   return (
-    <SettingsCard>
+    <Card>
       <SettingsToggleRow
         title={t('reasoning.disableThinking.label')}
         description={t('reasoning.disableThinking.help')}
         checked={isDisabled}
         onChange={(disableThinking) => setResolvedLLMConfig(scope, { disableThinking })}
       />
-    </SettingsCard>
+    </Card>
   );
 }
 
@@ -195,19 +189,19 @@ function OrvaneCloudStatusCard({ isChat }: { isChat: boolean }) {
   const { t } = useTranslation();
   const status = orvaneCloudReadiness(useAccountState());
   return (
-    <SettingsCard>
+    <Card>
       {status === 'signedOut' && (
-        <SettingsPageRow title={t('orvaneCloud.status.signedOut')}>
+        <CardRow title={t('orvaneCloud.status.signedOut')}>
           <SettingsButton onClick={signIn}>{t('orvaneCloud.actions.signIn')}</SettingsButton>
-        </SettingsPageRow>
+        </CardRow>
       )}
       {status === 'unavailable' && (
         <SettingsWarningStrip>{t('orvaneCloud.status.unavailable')}</SettingsWarningStrip>
       )}
-      <SettingsDividedBlock className="settings-note">
+      <CardBlock className="kit-note">
         {isChat ? t('orvaneCloud.chat.privacy') : t('orvaneCloud.privacy')}
-      </SettingsDividedBlock>
-    </SettingsCard>
+      </CardBlock>
+    </Card>
   );
 }
 

@@ -1,18 +1,13 @@
+import { useServiceAnswer } from '../../../useServiceAnswer.ts';
+import { CardRow } from '../../kit/cards/index.ts';
+import { forMachine } from '../../../machine.ts';
 import type { TFunction } from 'i18next';
 import { useTranslation } from 'react-i18next';
 import { bridge } from '../../../bridge/index.ts';
 import { useSettingsStore } from '../../../settings/index.ts';
 import { formatBytes } from '../../kit/amounts.ts';
 import { useSettingsNavigation } from '../settingsNavigation.ts';
-import {
-  forMachine,
-  SettingsButton,
-  SettingsCardSection,
-  SettingsPageRow,
-  SettingsSelectRow,
-  SettingsToggleRow,
-  useServiceAnswer,
-} from '../shared/index.ts';
+import { SettingsButton, SettingsCardSection, SettingsSelectRow, SettingsToggleRow } from '../shared/index.ts';
 
 const RETENTION_DAY_CHOICES = [1, 7, 14, 30, 60, 90];
 
@@ -45,7 +40,7 @@ function AudioStorageRow() {
     });
 
   return (
-    <SettingsPageRow
+    <CardRow
       id="audio-storage"
       title={t(forMachine('settingsView.privacy.audioMac', 'settingsView.privacy.audioComputer'))}
       description={
@@ -57,7 +52,7 @@ function AudioStorageRow() {
       <SettingsButton variant="danger" disabled={usage.count === 0} onClick={askToDelete}>
         {t('settingsView.privacy.deleteAll')}
       </SettingsButton>
-    </SettingsPageRow>
+    </CardRow>
   );
 }
 

@@ -1,3 +1,6 @@
+import { Card, CardRow } from '../../kit/cards/index.ts';
+import { forMachine, isMac } from '../../../machine.ts';
+import { ExternalTextLink, Badge, Footnote, TextLink } from '../../kit/texts/index.ts';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { TelemetryConsentPatch } from '../../../../shared/bridge/applicationRecords.ts';
@@ -16,22 +19,7 @@ import {
 import { classNames } from '../../kit/classNames.ts';
 import { type Icon, KeyboardIcon, LockIcon, MicrophoneIcon, WaveformIcon } from '../../kit/icons/index.ts';
 import { useSettingsNavigation } from '../settingsNavigation.ts';
-import {
-  ExternalTextLink,
-  forMachine,
-  isMac,
-  PermissionRow,
-  PICKER_MODE_ICONS,
-  SettingsBadge,
-  SettingsCard,
-  SettingsCardSection,
-  SettingsFootnote,
-  SettingsPageHeader,
-  SettingsPageRow,
-  SettingsPageSection,
-  SettingsTextLink,
-  SettingsToggleRow,
-} from '../shared/index.ts';
+import { PermissionRow, PICKER_MODE_ICONS, SettingsCardSection, SettingsPageHeader, SettingsPageSection, SettingsToggleRow } from '../shared/index.ts';
 import { PermissionNotices } from '../widgets/permissionNotices.tsx';
 import { buildDataFlowRows, type DataFlowKind } from './dataFlow.ts';
 import { HistorySection } from './HistorySection.tsx';
@@ -59,7 +47,7 @@ function DataFlowSection() {
       {rows.map(({ label, kind, text, leaves }) => {
         const KindIcon = DATA_FLOW_ICONS[kind];
         return (
-          <SettingsPageRow key={label} title={label} className="min-h-11">
+          <CardRow key={label} title={label} className="min-h-11">
             <span
               className={classNames(
                 'flex items-center gap-2 text-end text-xs',
@@ -69,7 +57,7 @@ function DataFlowSection() {
               {KindIcon && <KindIcon size={14} className="flex-none" />}
               {text}
             </span>
-          </SettingsPageRow>
+          </CardRow>
         );
       })}
     </SettingsCardSection>
@@ -93,7 +81,7 @@ function TelemetrySection() {
       label={t('settingsPage.telemetry.title')}
       meta={<ExternalTextLink url={PRIVACY_URL}>{t('settingsView.privacy.policy')}</ExternalTextLink>}
     >
-      <SettingsCard>
+      <Card>
         {telemetry.crashReportsAvailable && (
           <SettingsToggleRow
             id="crash-reports"
@@ -111,16 +99,16 @@ function TelemetrySection() {
             checked={telemetry.usageStatistics}
             onChange={(usageStatistics) => consent({ usageStatistics })}
           >
-            <SettingsTextLink
+            <TextLink
               disabled={!telemetry.usageStatistics}
               onClick={() => requestTelemetryInstallIdReset().then(() => setReset(true))}
             >
               {wasReset ? t('settingsView.privacy.idReset') : t('settingsView.privacy.resetId')}
-            </SettingsTextLink>
+            </TextLink>
           </SettingsToggleRow>
         )}
-      </SettingsCard>
-      <SettingsFootnote>{t('settingsView.privacy.telemetryNote')}</SettingsFootnote>
+      </Card>
+      <Footnote>{t('settingsView.privacy.telemetryNote')}</Footnote>
     </SettingsPageSection>
   );
 }
@@ -145,11 +133,11 @@ function PermissionsSection() {
       label={t('settingsPage.permissions.title')}
       meta={
         isMac() && (
-          <SettingsTextLink onClick={troubleshoot}>{t('settingsView.privacy.troubleshoot')}</SettingsTextLink>
+          <TextLink onClick={troubleshoot}>{t('settingsView.privacy.troubleshoot')}</TextLink>
         )
       }
     >
-      <SettingsCard>
+      <Card>
         <PermissionRow
           id="permission-mic"
           icon={MicrophoneIcon}
@@ -175,7 +163,7 @@ function PermissionsSection() {
             title={
               <>
                 {t('settingsView.privacy.systemAudio')}
-                <SettingsBadge>{t('settingsPage.permissions.optional')}</SettingsBadge>
+                <Badge>{t('settingsPage.permissions.optional')}</Badge>
               </>
             }
             description={t('settingsView.privacy.systemAudioDescription')}
@@ -183,7 +171,7 @@ function PermissionsSection() {
             onRequest={systemAudio.request}
           />
         )}
-      </SettingsCard>
+      </Card>
       <PermissionNotices permissions={permissions} />
     </SettingsPageSection>
   );

@@ -1,6 +1,6 @@
+import { forMachine } from '../../../machine.ts';
 import type { TFunction } from 'i18next';
 import type { JobLane, JobLanes } from '../../../settings/jobs/jobLanes.ts';
-import { forMachine } from '../shared/index.ts';
 
 export type DataFlowKind = 'off' | 'local' | 'provider' | 'cloud' | 'server' | 'encrypted';
 

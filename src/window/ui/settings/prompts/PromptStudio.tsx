@@ -1,3 +1,5 @@
+import { RichTranslation } from '../../kit/RichTranslation.tsx';
+import { Badge, WarningText } from '../../kit/texts/index.ts';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { copyText } from '../../../copyText.ts';
@@ -5,7 +7,7 @@ import { getDefaultPromptText } from '../../../reasoning/prompts.ts';
 import { getSettings, useSettingsStore } from '../../../settings/index.ts';
 import { useAgentName } from '../../../settings/useAgentName.ts';
 import { getLanguageLabel } from '../../../text/index.ts';
-import { Tabs, TabsContent, TabsList, TabsTrigger } from '../../kit/controls/index.ts';
+import { Field, Tabs, TabsContent, TabsList, TabsTrigger } from '../../kit/controls/index.ts';
 import {
   CheckIcon,
   CopyIcon,
@@ -17,20 +19,7 @@ import {
 import { Spinner } from '../../kit/page/index.ts';
 import { useCopyFeedback } from '../../kit/useCopyFeedback.ts';
 import { useSettingsNavigation } from '../settingsNavigation.ts';
-import {
-  BIDI_VALUE,
-  BidiText,
-  PreformattedText,
-  SettingsBadge,
-  SettingsButton,
-  SettingsEyebrow,
-  SettingsField,
-  SettingsSheet,
-  type SettingsSheetProps,
-  SettingsTextarea,
-  SettingsWarningText,
-  SheetActions,
-} from '../shared/index.ts';
+import { PreformattedText, SettingsButton, SettingsEyebrow, SettingsSheet, type SettingsSheetProps, SettingsTextarea, SheetActions } from '../shared/index.ts';
 import { describeTestRoute, runPromptTest, type StudioKind } from './promptTest.ts';
 
 const AGENT_NAME = '{{agentName}}';
@@ -59,7 +48,7 @@ function ViewTab({
         <SettingsEyebrow>
           {override ? t('promptStudio.view.customPrompt') : t('promptStudio.view.defaultPrompt')}
         </SettingsEyebrow>
-        {override && <SettingsBadge>{t('promptStudio.view.modified')}</SettingsBadge>}
+        {override && <Badge>{t('promptStudio.view.modified')}</Badge>}
         <SettingsButton variant="ghost" className="ms-auto" onClick={copy}>
           {copied ? <CheckIcon size={14} /> : <CopyIcon size={14} />}
           {copied ? t('common.copied') : t('promptStudio.view.copy')}
@@ -104,11 +93,17 @@ function CustomizeTab({
 
   return (
     <>
-      <p className="settings-note">
+      <p className="kit-note">
         <strong className="me-1.5 font-medium text-warning">{t('promptStudio.edit.caution')}</strong>
-        <BidiText
-          text={t('promptStudio.edit.cautionText', { placeholder: BIDI_VALUE })}
-          value={<code className="text-[11px] text-foreground">{AGENT_NAME}</code>}
+        <RichTranslation
+          text="promptStudio.edit.cautionText"
+          nodes={{
+            placeholder: (
+              <code dir="ltr" className="text-[11px] text-foreground">
+                {AGENT_NAME}
+              </code>
+            ),
+          }}
         />
       </p>
       <SettingsTextarea
@@ -121,7 +116,7 @@ function CustomizeTab({
         onChange={(event) => onTextChange(event.target.value)}
       />
       <div className="flex items-center gap-2">
-        <p className="settings-note">{t('promptStudio.edit.agentName', { name: agentName })}</p>
+        <p className="kit-note">{t('promptStudio.edit.agentName', { name: agentName })}</p>
         <SheetActions>
           <SettingsButton onClick={reset}>{t('common.reset')}</SettingsButton>
           <SettingsButton variant="primary" onClick={save}>
@@ -170,31 +165,31 @@ function TestTab({ test, ...tab }: TabProps & { test: ReturnType<typeof usePromp
 
   return (
     <>
-      {isOff && <SettingsWarningText>{t('promptStudio.test.cleanupOff')}</SettingsWarningText>}
+      {isOff && <WarningText>{t('promptStudio.test.cleanupOff')}</WarningText>}
       <dl className="flex flex-wrap gap-x-2 text-xs [&>dd]:me-4 [&>dd]:font-medium [&>dt]:text-muted-foreground">
         <dt>{t('common.model')}</dt>
         <dd dir="auto">{model}</dd>
         <dt>{t('settingsView.picker.provider')}</dt>
         <dd>{provider}</dd>
       </dl>
-      <SettingsField
+      <Field
         label={t('promptStudio.test.input')}
-        aside={test.input && <SettingsBadge>{t(inputKindKey(tab, test.input))}</SettingsBadge>}
+        aside={test.input && <Badge>{t(inputKindKey(tab, test.input))}</Badge>}
       >
-        <SettingsTextarea
-          rows={3}
-          aria-label={t('promptStudio.test.input')}
-          placeholder={t('promptStudio.test.inputPlaceholder')}
-          value={test.input}
-          onChange={(event) => test.setInput(event.target.value)}
-        />
-        {kind === 'translate' && language && (
-          <p className="settings-note">{t('promptStudio.test.translateHint', { language })}</p>
+        {(id) => (
+          <SettingsTextarea
+            id={id}
+            rows={3}
+            placeholder={t('promptStudio.test.inputPlaceholder')}
+            value={test.input}
+            onChange={(event) => test.setInput(event.target.value)}
+          />
         )}
-        {kind === 'cleanup' && (
-          <p className="settings-note">{t('promptStudio.test.addressHint', { agentName })}</p>
-        )}
-      </SettingsField>
+      </Field>
+      {kind === 'translate' && language && (
+        <p className="kit-note">{t('promptStudio.test.translateHint', { language })}</p>
+      )}
+      {kind === 'cleanup' && <p className="kit-note">{t('promptStudio.test.addressHint', { agentName })}</p>}
       <SettingsButton
         variant="primary"
         disabled={!test.input.trim() || test.isRunning || isOff}
@@ -204,7 +199,7 @@ function TestTab({ test, ...tab }: TabProps & { test: ReturnType<typeof usePromp
         {test.isRunning ? t('promptStudio.test.processing') : t('promptStudio.test.run')}
       </SettingsButton>
       {test.output && (
-        <SettingsField
+        <Field
           label={t('promptStudio.test.output')}
           aside={
             <SettingsButton
@@ -218,7 +213,7 @@ function TestTab({ test, ...tab }: TabProps & { test: ReturnType<typeof usePromp
           }
         >
           <PreformattedText dir="auto" className="font-sans text-[13px]/5!" text={test.output} />
-        </SettingsField>
+        </Field>
       )}
     </>
   );

@@ -1,14 +1,15 @@
+import { forMachine } from '../../../machine.ts';
 import type { KeyboardEvent as ReactKeyboardEvent } from 'react';
-import { useCallback, useEffect, useId, useMemo, useRef, useState } from 'react';
+import { useCallback, useEffect, useMemo, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
-import { clamp } from '../../../../shared/clamp.ts';
 import { useAccountState } from '../../../account/accountStore.ts';
 import { useTelemetryState } from '../../../telemetry/index.ts';
 import { useUpdateState } from '../../../updates/index.ts';
 import { classNames } from '../../kit/classNames.ts';
 import { CloseIcon, FindIcon } from '../../kit/icons/index.ts';
+import { stepWithin, useOptionKeys } from '../../kit/menus/useOptionKeys.ts';
 import type { SettingsTarget } from '../settingsNavigation.ts';
-import { forMachine, SettingsButton, SettingsInput } from '../shared/index.ts';
+import { SettingsButton, SettingsInput } from '../shared/index.ts';
 import { SETTINGS_SEARCH_INDEX, type SettingsSearchEntry } from './searchIndex.ts';
 import { hitKey, type SettingsSearchHit, searchSettings } from './searchSettings.ts';
 
@@ -33,7 +34,6 @@ export function useSettingsSearch(
   onPick: (target: SettingsTarget) => void,
 ) {
   const { t } = useTranslation();
-  const listId = useId();
   const box = useRef<HTMLInputElement>(null);
   const [highlight, setHighlight] = useState(0);
   const offered = useOfferedSettings();
@@ -65,42 +65,36 @@ export function useSettingsSearch(
 
   const pick = ({ entry: { page, anchor } }: SettingsSearchHit) => onPick({ page, anchor });
 
-  function moveTo(index: number): void {
-    const next = clamp(index, 0, Math.max(hits.length - 1, 0));
-    setHighlight(next);
-    document.getElementById(`${listId}-${next}`)?.scrollIntoView({ block: 'nearest' });
-  }
+  const keys = useOptionKeys({
+    count: hits.length,
+    active: highlight,
+    next: (key) => stepWithin(key, highlight, hits.length),
+    onMove: setHighlight,
+    onChoose(index) {
+      const hit = hits[index];
+      if (hit) pick(hit);
+    },
+  });
 
   function steer(event: ReactKeyboardEvent): void {
-    const highlighted = hits[highlight];
-    const actions: Record<string, () => void> = {
-      ArrowDown: () => moveTo(highlight + 1),
-      ArrowUp: () => moveTo(highlight - 1),
-      Enter: () => highlighted && pick(highlighted),
-      Escape: () => change(''),
-    };
-    const action = actions[event.key];
-    if (!action || !isActive || event.nativeEvent.isComposing) return;
+    if (!isActive) return;
+    if (event.key !== 'Escape' || event.nativeEvent.isComposing) return keys.field.onKeyDown(event);
     event.preventDefault();
-    action();
+    change('');
   }
 
-  return { query, isActive, hits, highlight, listId, box, focus, change, pick, steer };
+  return { query, isActive, hits, highlight, keys, box, focus, change, pick, steer };
 }
 
 export function SettingsSearchBox({ search }: { search: SettingsSearch }) {
   const { t } = useTranslation();
-  const hasHits = search.hits.length > 0;
   return (
     <div className="relative flex items-center text-muted-foreground">
       <FindIcon size={14} className="pointer-events-none absolute start-2.5" />
       <SettingsInput
         ref={search.box}
         dir={search.query ? 'auto' : undefined}
-        role="combobox"
-        aria-expanded={hasHits}
-        aria-controls={hasHits ? search.listId : undefined}
-        aria-activedescendant={hasHits ? `${search.listId}-${search.highlight}` : undefined}
+        {...search.keys.field}
         aria-label={t('settingsView.search.placeholder')}
         placeholder={t('settingsView.search.placeholder')}
         data-keeps-escape={search.isActive || undefined}
@@ -132,21 +126,21 @@ export function SettingsSearchBox({ search }: { search: SettingsSearch }) {
 }
 
 export function SettingsSearchResults({
-  search: { hits, highlight, listId, pick },
+  search: { hits, highlight, keys, pick },
 }: {
   search: SettingsSearch;
 }) {
   const { t } = useTranslation();
   if (hits.length === 0) {
     return (
-      <p role="status" className="settings-note px-2.5 py-2">
+      <p role="status" className="kit-note px-2.5 py-2">
         {t('settingsView.search.empty')}
       </p>
     );
   }
   return (
     <div
-      id={listId}
+      id={keys.listId}
       role="listbox"
       aria-label={t('settingsView.search.results')}
       className="flex flex-col gap-px"
@@ -154,15 +148,15 @@ export function SettingsSearchResults({
       {hits.map((hit, index) => (
         <button
           key={hitKey(hit)}
-          id={`${listId}-${index}`}
+          id={keys.optionId(index)}
           type="button"
           role="option"
           aria-selected={index === highlight}
-          className="settings-choice settings-focus-inside rounded-lg px-2.5 py-1.5 text-start hover:not-aria-selected:bg-foreground/5"
+          className="settings-choice kit-focusable rounded-lg px-2.5 py-1.5 text-start hover:not-aria-selected:bg-foreground/5"
           onClick={() => pick(hit)}
         >
           <span className="block font-medium text-foreground leading-[18px]">{hit.title}</span>
-          <span className="settings-note block text-[11px]">{t(`settingsView.pages.${hit.entry.page}`)}</span>
+          <span className="kit-note block text-[11px]">{t(`settingsView.pages.${hit.entry.page}`)}</span>
         </button>
       ))}
     </div>

@@ -1,10 +1,10 @@
+import { SuccessNote } from '../../kit/texts/index.ts';
+import { IconTile, CardRow, type CardRowProps } from '../../kit/cards/index.ts';
 import { useTranslation } from 'react-i18next';
 import type { Icon } from '../../kit/icons/index.ts';
 import { SettingsButton } from './controls.tsx';
-import { SettingsIconTile, SettingsPageRow, type SettingsPageRowProps } from './layout.tsx';
-import { SettingsSuccessNote } from './notes.tsx';
 
-interface PermissionRowProps extends Pick<SettingsPageRowProps, 'id' | 'title' | 'description'> {
+interface PermissionRowProps extends Pick<CardRowProps, 'id' | 'title' | 'description'> {
   icon: Icon;
   granted: boolean;
   onRequest(): void;
@@ -13,12 +13,12 @@ interface PermissionRowProps extends Pick<SettingsPageRowProps, 'id' | 'title' |
 export function PermissionRow({ icon, granted, onRequest, ...row }: PermissionRowProps) {
   const { t } = useTranslation();
   return (
-    <SettingsPageRow {...row} lead={<SettingsIconTile icon={icon} />}>
+    <CardRow {...row} lead={<IconTile icon={icon} />}>
       {granted ? (
-        <SettingsSuccessNote>{t('settingsView.privacy.allowed')}</SettingsSuccessNote>
+        <SuccessNote>{t('settingsView.privacy.allowed')}</SuccessNote>
       ) : (
         <SettingsButton onClick={onRequest}>{t('settingsView.privacy.allow')}</SettingsButton>
       )}
-    </SettingsPageRow>
+    </CardRow>
   );
 }

@@ -1,3 +1,7 @@
+import { WarningText } from '../../kit/texts/index.ts';
+import { ProviderLogo } from '../../kit/providers/ProviderLogo.tsx';
+import { HotkeyCaps } from '../../kit/HotkeyCaps.tsx';
+import { Card } from '../../kit/cards/index.ts';
 import type { TFunction } from 'i18next';
 import type { ReactNode } from 'react';
 import {
@@ -8,9 +12,7 @@ import {
 } from '../../../settings/jobs/jobLanes.ts';
 import { ArrowRightIcon, type Icon } from '../../kit/icons/index.ts';
 import { ChangeLink, whereLabel } from './lanes.tsx';
-import { SettingsCard, SettingsEyebrow } from './layout.tsx';
-import { HotkeyCaps, ProviderLogo } from './marks.tsx';
-import { SettingsWarningText } from './notes.tsx';
+import { SettingsEyebrow } from './layout.tsx';
 
 /** One cell of the strip that shows how a feature runs. */
 export interface RunStep {
@@ -82,12 +84,12 @@ const Step = ({ label, title, detail, warning, isMissing, onChange }: RunStep) =
     <SettingsEyebrow>{label}</SettingsEyebrow>
     <div className="flex h-7 max-w-full items-center gap-2 font-medium text-sm">{title}</div>
     {detail && (
-      <p className="settings-note wrap-anywhere flex gap-1.5">
+      <p className="kit-note wrap-anywhere flex gap-1.5">
         {detail.icon && <detail.icon size={13} className="mt-0.5 flex-none" />}
         {detail.text}
       </p>
     )}
-    {warning && <SettingsWarningText>{warning}</SettingsWarningText>}
+    {warning && <WarningText>{warning}</WarningText>}
     <ChangeLink step={label} isMissing={isMissing} onClick={onChange} className="mt-auto pt-1.5" />
     <ArrowRightIcon
       size={14}
@@ -97,11 +99,11 @@ const Step = ({ label, title, detail, warning, isMissing, onChange }: RunStep) =
 );
 
 export const RunSteps = ({ steps }: { steps: readonly RunStep[] }) => (
-  <SettingsCard>
+  <Card>
     <ol className="grid grid-cols-3">
       {steps.map((step) => (
         <Step key={step.label} {...step} />
       ))}
     </ol>
-  </SettingsCard>
+  </Card>
 );

@@ -104,6 +104,9 @@ export const SheetActions = ({ children }: { children: ReactNode }) => (
   <div className="ms-auto flex min-w-0 gap-2">{children}</div>
 );
 
+/** Says which page and step a sheet belongs to. */
+export const sheetCaption = (page: string, step: string): string => `${page} · ${step}`;
+
 interface SettingsConfirmDialogProps
   extends Pick<SettingsSheetProps, 'open' | 'onOpenChange' | 'title' | 'description'> {
   confirmText: string;

@@ -1,12 +1,11 @@
-import type { ComponentProps, ReactNode } from 'react';
+import { CardRow, type CardRowProps } from '../../kit/cards/index.ts';
+import type { ComponentProps } from 'react';
 import { useTranslation } from 'react-i18next';
 import { classNames } from '../../kit/classNames.ts';
-import { Button, Input, Textarea, Toggle } from '../../kit/controls/index.ts';
+import { Button, CodeInput, Input, SegmentedControl, type SegmentedControlProps, Textarea, Toggle, type ToggleProps } from '../../kit/controls/index.ts';
 import { DownloadTrayIcon, type Icon } from '../../kit/icons/index.ts';
 import { Select, SelectContent, SelectItem, SelectTrigger } from '../../kit/menus/index.ts';
 import { Spinner } from '../../kit/page/index.ts';
-import { SettingsPageRow, type SettingsPageRowProps } from './layout.tsx';
-import { SettingsBadge } from './notes.tsx';
 
 const BUTTON_VARIANTS = {
   outline: 'outline',
@@ -50,20 +49,9 @@ export const SettingsButton = ({
   </Button>
 );
 
-interface SettingsToggleProps {
-  checked: boolean;
-  onChange(checked: boolean): void;
-  label: string;
-  disabled?: boolean;
-}
-
-export const SettingsToggle = ({ label, ...props }: SettingsToggleProps) => (
-  <Toggle aria-label={label} {...props} />
-);
-
 interface SettingsToggleRowProps
-  extends SettingsPageRowProps,
-    Pick<SettingsToggleProps, 'checked' | 'onChange'> {
+  extends CardRowProps,
+    Pick<ToggleProps, 'checked' | 'onChange'> {
   title: string;
   /** The switch rests, though the row is not dimmed. */
   locked?: boolean;
@@ -77,45 +65,29 @@ export const SettingsToggleRow = ({
   children,
   ...row
 }: SettingsToggleRowProps) => (
-  <SettingsPageRow {...row}>
+  <CardRow {...row}>
     {children}
-    <SettingsToggle
-      label={row.title}
+    <Toggle
+      aria-label={row.title}
       checked={checked}
       onChange={onChange}
       disabled={row.disabled || locked}
     />
-  </SettingsPageRow>
+  </CardRow>
 );
+
+/** As high as the small buttons beside it. */
+const SMALL_FIELD = 'h-[30px] rounded-lg';
 
 export const SettingsInput = ({ className, ...props }: ComponentProps<'input'>) => (
-  <Input className={classNames('h-[30px] rounded-lg', className)} {...props} />
+  <Input className={classNames(SMALL_FIELD, className)} {...props} />
 );
 
-/** For addresses, keys and model names, which read from the left in every language. */
-export const SettingsCodeInput = (props: ComponentProps<'input'>) => (
-  <SettingsInput dir="ltr" spellCheck={false} autoComplete="off" {...props} />
+export const SettingsCodeInput = ({ className, ...props }: ComponentProps<'input'>) => (
+  <CodeInput className={classNames(SMALL_FIELD, className)} {...props} />
 );
 
 export const SettingsTextarea = (props: ComponentProps<'textarea'>) => <Textarea dir="auto" {...props} />;
-
-interface SettingsFieldProps {
-  label: string;
-  /** At the end of the label's line. */
-  aside?: ReactNode;
-  children: ReactNode;
-}
-
-/** A control under its label, in a sheet. The control carries the label as its own name too. */
-export const SettingsField = ({ label, aside, children }: SettingsFieldProps) => (
-  <div className="flex flex-col gap-1.5">
-    <div className="flex items-center justify-between gap-3">
-      <span className="font-medium text-xs">{label}</span>
-      {aside}
-    </div>
-    {children}
-  </div>
-);
 
 export interface SettingsOption<Value> {
   value: Value;
@@ -165,7 +137,7 @@ export function SettingsSelect<Value extends string | number>({
 }
 
 /** Of a row with one control, which is named by the row's title. */
-type ControlRowProps<Props> = Omit<SettingsPageRowProps, 'children'> &
+type ControlRowProps<Props> = Omit<CardRowProps, 'children'> &
   Omit<Props, 'label' | 'icon'> & { title: string };
 
 export const SettingsSelectRow = <Value extends string | number>({
@@ -174,7 +146,7 @@ export const SettingsSelectRow = <Value extends string | number>({
   onValueChange,
   ...row
 }: ControlRowProps<SettingsSelectProps<Value>>) => (
-  <SettingsPageRow {...row}>
+  <CardRow {...row}>
     <SettingsSelect
       label={row.title}
       disabled={row.disabled}
@@ -182,7 +154,7 @@ export const SettingsSelectRow = <Value extends string | number>({
       value={value}
       onValueChange={onValueChange}
     />
-  </SettingsPageRow>
+  </CardRow>
 );
 
 /** One choice of a `radiogroup`, drawn by its children. */
@@ -201,62 +173,22 @@ export const RadioButton = ({
   />
 );
 
-interface SettingsSegmentedProps<Value> {
-  value: Value;
-  options: ReadonlyArray<SettingsOption<Value> & { icon?: Icon; badge?: string }>;
-  onChange(value: NoInfer<Value>): void;
-  label: string;
-  disabled?: boolean;
-  className?: string;
-}
-
-export const SettingsSegmented = <Value extends string>({
-  value,
-  options,
-  onChange,
-  label,
-  disabled,
-  className,
-}: SettingsSegmentedProps<Value>) => (
-  <div
-    role="radiogroup"
-    aria-label={label}
-    className={classNames(
-      'flex max-w-full gap-0.5 overflow-x-auto rounded-[9px] bg-surface-3 p-0.5 [scrollbar-width:none] dark:bg-black/25',
-      className,
-    )}
-  >
-    {options.map(({ icon: OptionIcon, badge, ...option }) => (
-      <RadioButton
-        key={option.value}
-        checked={option.value === value}
-        disabled={disabled || option.disabled}
-        onClick={() => onChange(option.value)}
-        className="settings-choice flex h-[26px] grow items-center justify-center gap-1.5 whitespace-nowrap rounded-[7px] px-3 font-medium text-xs -outline-offset-2!"
-      >
-        {OptionIcon && <OptionIcon size={14} />}
-        {option.label}
-        {badge && <SettingsBadge>{badge}</SettingsBadge>}
-      </RadioButton>
-    ))}
-  </div>
-);
-
 export const SettingsSegmentedRow = <Value extends string>({
   options,
   value,
   onChange,
   ...row
-}: ControlRowProps<SettingsSegmentedProps<Value>>) => (
-  <SettingsPageRow {...row}>
-    <SettingsSegmented
+}: ControlRowProps<SegmentedControlProps<Value>>) => (
+  <CardRow {...row}>
+    <SegmentedControl
+      size="sm"
       label={row.title}
       disabled={row.disabled}
       options={options}
       value={value}
       onChange={onChange}
     />
-  </SettingsPageRow>
+  </CardRow>
 );
 
 export function DownloadButton({ onClick }: { onClick(): void }) {

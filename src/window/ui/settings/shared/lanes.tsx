@@ -1,14 +1,13 @@
+import { ProviderLogo } from '../../kit/providers/ProviderLogo.tsx';
+import { forMachine } from '../../../machine.ts';
+import { TextLink, WarningText } from '../../kit/texts/index.ts';
+import { CardRow, Tile } from '../../kit/cards/index.ts';
 import type { TFunction } from 'i18next';
 import type { ComponentProps } from 'react';
 import { useTranslation } from 'react-i18next';
 import { type JobLane, lacksModel, laneWarningText } from '../../../settings/jobs/jobLanes.ts';
 import type { PickerMode } from '../../../settings/jobs/pickerModes.ts';
 import { CloudIcon, type Icon, KeyIcon, LaptopIcon, ServerIcon } from '../../kit/icons/index.ts';
-import { SettingsPageRow, SettingsTile } from './layout.tsx';
-import { SettingsTextLink } from './links.tsx';
-import { forMachine } from './machine.ts';
-import { ProviderLogo } from './marks.tsx';
-import { SettingsWarningText } from './notes.tsx';
 
 export const PICKER_MODE_ICONS: Readonly<Record<PickerMode, Icon>> = {
   local: LaptopIcon,
@@ -49,9 +48,9 @@ function LaneTile({ lane }: { lane: JobLane }) {
   const { t } = useTranslation();
   const { icon: WhereIcon } = whereLabel(lane, t);
   return (
-    <SettingsTile>
+    <Tile>
       {lane.logo ? <ProviderLogo id={lane.logo} /> : WhereIcon && <WhereIcon size={16} />}
-    </SettingsTile>
+    </Tile>
   );
 }
 
@@ -66,9 +65,9 @@ export function ChangeLink({ step, isMissing, ...props }: ChangeLinkProps) {
   const { t } = useTranslation();
   const key = isMissing ? 'settingsView.runs.choose' : 'settingsView.runs.change';
   return (
-    <SettingsTextLink aria-label={t(`${key}Step`, { step })} {...props}>
+    <TextLink aria-label={t(`${key}Step`, { step })} {...props}>
       {t(key)}
-    </SettingsTextLink>
+    </TextLink>
   );
 }
 
@@ -86,16 +85,16 @@ interface LaneRowProps {
 export function LaneRow({ id, lane, title, description, step, onChange }: LaneRowProps) {
   const { t } = useTranslation();
   const warning = lane.warning && (
-    <SettingsWarningText>{laneWarningText(lane.warning, t)}</SettingsWarningText>
+    <WarningText>{laneWarningText(lane.warning, t)}</WarningText>
   );
   return (
-    <SettingsPageRow
+    <CardRow
       id={id}
       lead={<LaneTile lane={lane} />}
       title={lane.model ? title : <span className="text-warning">{title}</span>}
       description={lane.model ? (warning ?? description) : undefined}
     >
       <ChangeLink step={step} isMissing={lacksModel(lane.warning)} onClick={onChange} />
-    </SettingsPageRow>
+    </CardRow>
   );
 }

@@ -1,15 +1,12 @@
+import { RichTranslation } from '../../kit/RichTranslation.tsx';
+import { TextLink } from '../../kit/texts/index.ts';
+import { KEY_CAP } from '../../kit/HotkeyCaps.tsx';
+import { forMachine } from '../../../machine.ts';
 import { Fragment, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { hotkeyKeyParts } from '../../../hotkeys/hotkeyParts.ts';
 import { formatHotkeyLabel } from '../../../hotkeys/index.ts';
-import {
-  BIDI_VALUE,
-  BidiText,
-  forMachine,
-  KEY_CAP,
-  SettingsTextLink,
-  SettingsWarningStrip,
-} from '../shared/index.ts';
+import { SettingsWarningStrip } from '../shared/index.ts';
 import { HotkeyInput } from '../widgets/HotkeyInput.tsx';
 import type { ShortcutSlot } from './useShortcutSlots.ts';
 
@@ -53,7 +50,7 @@ export function ShortcutCapturePanel({ slot, index, onClose }: ShortcutCapturePa
   return (
     <div
       data-keeps-escape
-      className="settings-divided bg-foreground/2"
+      className="kit-card-block bg-foreground/2"
       onKeyDownCapture={(event) => {
         if (event.key !== 'Escape') return;
         event.stopPropagation();
@@ -65,9 +62,9 @@ export function ShortcutCapturePanel({ slot, index, onClose }: ShortcutCapturePa
           <span className="size-1.5 animate-pulse rounded-full bg-accent" />
           <span>
             {replaced ? (
-              <BidiText
-                text={t('settingsView.shortcuts.listeningFor', { key: BIDI_VALUE })}
-                value={formatHotkeyLabel(replaced)}
+              <RichTranslation
+                text="settingsView.shortcuts.listeningFor"
+                nodes={{ key: <bdi dir="ltr">{formatHotkeyLabel(replaced)}</bdi> }}
               />
             ) : (
               t('settingsView.shortcuts.listening')
@@ -75,7 +72,7 @@ export function ShortcutCapturePanel({ slot, index, onClose }: ShortcutCapturePa
           </span>
         </p>
         <HeldKeys held={held} />
-        <p className="settings-note">
+        <p className="kit-note">
           {t(forMachine('settingsView.shortcuts.hintMac', 'settingsView.shortcuts.hint'))}
           {t('common.sentenceGap')}
           {t('settingsView.shortcuts.escToCancel')}
@@ -92,17 +89,17 @@ export function ShortcutCapturePanel({ slot, index, onClose }: ShortcutCapturePa
       {replaced && (canRemove || resetTo) && (
         <div className="flex justify-center gap-5 pb-4">
           {canRemove && (
-            <SettingsTextLink disabled={slot.busy} onClick={() => commit(slot.keys.toSpliced(index, 1))}>
+            <TextLink disabled={slot.busy} onClick={() => commit(slot.keys.toSpliced(index, 1))}>
               {t('settingsView.shortcuts.remove')}
-            </SettingsTextLink>
+            </TextLink>
           )}
           {resetTo && (
-            <SettingsTextLink disabled={slot.busy} onClick={() => slot.commit([resetTo]).then(onClose)}>
-              <BidiText
-                text={t('settingsView.shortcuts.resetTo', { key: BIDI_VALUE })}
-                value={formatHotkeyLabel(resetTo)}
+            <TextLink disabled={slot.busy} onClick={() => slot.commit([resetTo]).then(onClose)}>
+              <RichTranslation
+                text="settingsView.shortcuts.resetTo"
+                nodes={{ key: <bdi dir="ltr">{formatHotkeyLabel(resetTo)}</bdi> }}
               />
-            </SettingsTextLink>
+            </TextLink>
           )}
         </div>
       )}

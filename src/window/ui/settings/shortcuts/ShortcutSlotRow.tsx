@@ -1,20 +1,17 @@
+import { TextLink } from '../../kit/texts/index.ts';
+import { CardRow, type CardRowProps } from '../../kit/cards/index.ts';
+import { HotkeyCaps } from '../../kit/HotkeyCaps.tsx';
 import { useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { formatHotkeyLabel } from '../../../hotkeys/index.ts';
 import { PlusIcon } from '../../kit/icons/index.ts';
-import {
-  HotkeyCaps,
-  SettingsButton,
-  SettingsPageRow,
-  type SettingsPageRowProps,
-  SettingsTextLink,
-} from '../shared/index.ts';
+import { SettingsButton } from '../shared/index.ts';
 import { ShortcutCapturePanel } from './ShortcutCapturePanel.tsx';
 import type { ShortcutSlot } from './useShortcutSlots.ts';
 
 const ADDING = -1;
 
-interface ShortcutSlotRowProps extends Pick<SettingsPageRowProps, 'id' | 'title' | 'description' | 'lead'> {
+interface ShortcutSlotRowProps extends Pick<CardRowProps, 'id' | 'title' | 'description' | 'lead'> {
   slot: ShortcutSlot;
   addAs?: 'square' | 'link';
 }
@@ -35,7 +32,7 @@ export function ShortcutSlotRow({ slot, addAs = 'square', ...row }: ShortcutSlot
 
   return (
     <>
-      <SettingsPageRow {...row}>
+      <CardRow {...row}>
         <div ref={controls} className="flex flex-wrap items-center justify-end gap-2">
           {slot.keys.length === 0 && (
             <SettingsButton {...add}>{t('settingsView.shortcuts.set')}</SettingsButton>
@@ -53,9 +50,9 @@ export function ShortcutSlotRow({ slot, addAs = 'square', ...row }: ShortcutSlot
             </button>
           ))}
           {canAddAnother && addAs === 'link' && (
-            <SettingsTextLink className="ms-1" {...add}>
+            <TextLink className="ms-1" {...add}>
               {t('settingsView.shortcuts.addAnother')}
-            </SettingsTextLink>
+            </TextLink>
           )}
           {canAddAnother && addAs === 'square' && (
             <SettingsButton
@@ -69,7 +66,7 @@ export function ShortcutSlotRow({ slot, addAs = 'square', ...row }: ShortcutSlot
             </SettingsButton>
           )}
         </div>
-      </SettingsPageRow>
+      </CardRow>
       {index !== null && <ShortcutCapturePanel key={index} slot={slot} index={index} onClose={close} />}
     </>
   );

@@ -1,18 +1,11 @@
+import { RichTranslation } from '../../kit/RichTranslation.tsx';
+import { Footnote } from '../../kit/texts/index.ts';
+import { Card, IconTile } from '../../kit/cards/index.ts';
 import { useTranslation } from 'react-i18next';
 import { useSettingsStore } from '../../../settings/index.ts';
 import { LanguagesIcon, MicrophoneIcon, SparklesIcon, VideoIcon } from '../../kit/icons/index.ts';
 import { useSettingsNavigation } from '../settingsNavigation.ts';
-import {
-  BIDI_VALUE,
-  BidiText,
-  LinkText,
-  SettingsCard,
-  SettingsFootnote,
-  SettingsIconTile,
-  SettingsPageHeader,
-  SettingsPageSection,
-  SettingsWarningStrip,
-} from '../shared/index.ts';
+import { LinkText, SettingsPageHeader, SettingsPageSection, SettingsWarningStrip } from '../shared/index.ts';
 import { ShortcutSlotRow } from './ShortcutSlotRow.tsx';
 import { useShortcutSlots } from './useShortcutSlots.ts';
 
@@ -31,22 +24,20 @@ export function ShortcutsPage() {
       />
       <SettingsPageSection id="slots">
         {hyprland && !hyprland.canWrite && (
-          <SettingsCard>
+          <Card>
             <SettingsWarningStrip>
-              <BidiText
-                text={t('settingsPage.general.hotkey.hyprlandConfigWriteWarningDescription', {
-                  path: BIDI_VALUE,
-                })}
-                value={hyprland.path}
+              <RichTranslation
+                text="settingsPage.general.hotkey.hyprlandConfigWriteWarningDescription"
+                nodes={{ path: <bdi dir="ltr">{hyprland.path}</bdi> }}
               />
             </SettingsWarningStrip>
-          </SettingsCard>
+          </Card>
         )}
-        <SettingsCard>
+        <Card>
           <ShortcutSlotRow
             id="dictation-shortcut"
             slot={slots.dictation}
-            lead={<SettingsIconTile icon={MicrophoneIcon} />}
+            lead={<IconTile icon={MicrophoneIcon} />}
             title={t('settingsView.shortcuts.dictate')}
             description={
               <LinkText
@@ -60,31 +51,31 @@ export function ShortcutsPage() {
           <ShortcutSlotRow
             id="assistant-shortcut"
             slot={slots.voiceAgent}
-            lead={<SettingsIconTile icon={SparklesIcon} />}
+            lead={<IconTile icon={SparklesIcon} />}
             title={t('settingsView.shortcuts.assistant')}
             description={t('settingsView.shortcuts.assistantDescription')}
           />
           <ShortcutSlotRow
             id="translation-shortcut"
             slot={slots.translation}
-            lead={<SettingsIconTile icon={LanguagesIcon} />}
+            lead={<IconTile icon={LanguagesIcon} />}
             title={t('settingsView.shortcuts.translate')}
             description={t('settingsView.shortcuts.translateDescription')}
           />
           <ShortcutSlotRow
             id="meeting-shortcut"
             slot={slots.meeting}
-            lead={<SettingsIconTile icon={VideoIcon} />}
+            lead={<IconTile icon={VideoIcon} />}
             title={t('settingsView.shortcuts.meeting')}
             description={t('settingsView.shortcuts.meetingDescription')}
           />
-        </SettingsCard>
+        </Card>
         {modeInfo.isUsingNativeShortcut && (
-          <SettingsFootnote>{t('settingsView.shortcuts.nativeNote')}</SettingsFootnote>
+          <Footnote>{t('settingsView.shortcuts.nativeNote')}</Footnote>
         )}
-        {modeInfo.consent === 'given' && <SettingsFootnote>{t('hotkeyConsent.changes')}</SettingsFootnote>}
+        {modeInfo.consent === 'given' && <Footnote>{t('hotkeyConsent.changes')}</Footnote>}
         {modeInfo.isUsingHyprland && (
-          <SettingsFootnote>{t('settingsPage.general.hotkey.hyprlandUnbindDescription')}</SettingsFootnote>
+          <Footnote>{t('settingsPage.general.hotkey.hyprlandUnbindDescription')}</Footnote>
         )}
       </SettingsPageSection>
     </>

@@ -1,3 +1,4 @@
+import { useServiceAnswer } from '../../../useServiceAnswer.ts';
 import type { TFunction } from 'i18next';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
@@ -9,7 +10,6 @@ import { bridge } from '../../../bridge/index.ts';
 import { useHotkeyModeInfo, useHotkeyRegistration, validateHotkeyForSlot } from '../../../hotkeys/index.ts';
 import { getSettings, useSettingsStore } from '../../../settings/index.ts';
 import { useSettingsNavigation } from '../settingsNavigation.ts';
-import { useServiceAnswer } from '../shared/index.ts';
 
 const SLOT_SETTINGS = {
   dictation: 'dictationKey',

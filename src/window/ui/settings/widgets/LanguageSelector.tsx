@@ -1,10 +1,10 @@
-import type { KeyboardEvent } from 'react';
-import { useId, useRef, useState } from 'react';
+import { useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { LIST_SEARCH_THRESHOLD } from '../../../../shared/config/apiEndpoints.ts';
 import { classNames } from '../../kit/classNames.ts';
 import { CheckIcon, ChevronDownIcon, CloseIcon, FindIcon, type Icon } from '../../kit/icons/index.ts';
 import { Popover, PopoverContent, PopoverTrigger } from '../../kit/menus/index.ts';
+import { nextOptionIndex, useOptionKeys } from '../../kit/menus/useOptionKeys.ts';
 import { foldSearchText } from '../search/searchSettings.ts';
 import { SELECT_TRIGGER, SettingsButton } from '../shared/index.ts';
 import { type LanguageOption, useLanguageOptions } from './languageOptions.ts';
@@ -35,7 +35,6 @@ function LanguageList({
   ariaLabel,
 }: Pick<LanguageSelectorProps, 'value' | 'onChange' | 'ariaLabel'> & { options: readonly LanguageOption[] }) {
   const { t } = useTranslation();
-  const listId = useId();
   const searchBox = useRef<HTMLInputElement>(null);
   const [search, setSearch] = useState('');
   const [highlight, setHighlight] = useState(0);
@@ -44,7 +43,6 @@ function LanguageList({
   const shown = options.filter((option) =>
     [option.label, option.value].some((text) => foldSearchText(text).includes(wanted)),
   );
-  const optionId = (index: number) => `${listId}-${index}`;
 
   function searchFor(text: string): void {
     setSearch(text);
@@ -52,22 +50,18 @@ function LanguageList({
     searchBox.current?.focus();
   }
 
-  function steer(event: KeyboardEvent): void {
-    // An input method has its own use for these keys
-    if (event.nativeEvent.isComposing || !['ArrowDown', 'ArrowUp', 'Enter'].includes(event.key)) return;
-    event.preventDefault();
-    const highlighted = shown[highlight];
-    if (!highlighted) return;
-    if (event.key === 'Enter') {
-      onChange(highlighted.value);
-      return;
-    }
-    const next = (highlight + (event.key === 'ArrowDown' ? 1 : shown.length - 1)) % shown.length;
-    setHighlight(next);
-    document.getElementById(optionId(next))?.scrollIntoView({ block: 'nearest' });
-  }
+  const { listId, optionId, field } = useOptionKeys({
+    count: shown.length,
+    active: highlight,
+    next: (key) =>
+      key === 'ArrowDown' || key === 'ArrowUp' ? nextOptionIndex(highlight, shown.length, key) : undefined,
+    onMove: setHighlight,
+    onChoose(index) {
+      const option = shown[index];
+      if (option) onChange(option.value);
+    },
+  });
 
-  const steering = { onKeyDown: steer, 'aria-activedescendant': shown[highlight] && optionId(highlight) };
   return (
     <>
       {isSearchable && (
@@ -76,15 +70,12 @@ function LanguageList({
           <input
             ref={searchBox}
             dir="auto"
-            role="combobox"
-            aria-expanded
-            aria-controls={listId}
+            {...field}
             aria-label={t('languageSelector.searchPlaceholder')}
             placeholder={t('languageSelector.searchPlaceholder')}
             className="min-w-0 flex-1 outline-none placeholder:text-faint"
             value={search}
             onChange={(event) => searchFor(event.target.value)}
-            {...steering}
           />
           {search && (
             <SettingsButton
@@ -99,7 +90,7 @@ function LanguageList({
         </div>
       )}
       {shown.length === 0 && (
-        <p className="settings-note px-3.5 py-3">{t('languageSelector.noLanguagesFound')}</p>
+        <p className="kit-note px-3.5 py-3">{t('languageSelector.noLanguagesFound')}</p>
       )}
       <div
         id={listId}
@@ -107,7 +98,8 @@ function LanguageList({
         aria-label={ariaLabel}
         tabIndex={0}
         className="kit-menu min-h-0 outline-none empty:hidden"
-        {...steering}
+        aria-activedescendant={field['aria-activedescendant']}
+        onKeyDown={field.onKeyDown}
       >
         {shown.map((option, index) => (
           <button

@@ -1,3 +1,4 @@
+import { RichTranslation } from '../../kit/RichTranslation.tsx';
 import { useTranslation } from 'react-i18next';
 import { bridge } from '../../../bridge/index.ts';
 import {
@@ -8,7 +9,7 @@ import type { usePermissions } from '../../../permissions/usePermissions.ts';
 import { classNames } from '../../kit/classNames.ts';
 import { InfoIcon, WarningIcon } from '../../kit/icons/index.ts';
 import { Callout, CopyableCommand } from '../../kit/page/index.ts';
-import { BIDI_VALUE, BidiText, PreformattedText, SettingsButton } from '../shared/index.ts';
+import { PreformattedText, SettingsButton } from '../shared/index.ts';
 
 interface PermissionNoticesProps {
   permissions: ReturnType<typeof usePermissions>;
@@ -65,9 +66,15 @@ function PasteToolsInfo({ permissions, tone = 'warning' }: PermissionNoticesProp
           <p>{t('pasteToolsInfo.wtypeFallbackDescription')}</p>
         ) : (
           <p>
-            <BidiText
-              text={t('pasteToolsInfo.install', { tool: BIDI_VALUE })}
-              value={<code className="text-foreground">{tool}</code>}
+            <RichTranslation
+              text="pasteToolsInfo.install"
+              nodes={{
+                tool: (
+                  <code dir="ltr" className="text-foreground">
+                    {tool}
+                  </code>
+                ),
+              }}
             />
           </p>
         )}

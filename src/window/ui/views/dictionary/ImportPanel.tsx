@@ -1,3 +1,4 @@
+import { Card } from '../../kit/cards/index.ts';
 import { useRef } from 'react';
 import { useTranslation } from 'react-i18next';
 import { formatCount } from '../../../../shared/home/index.ts';
@@ -10,7 +11,6 @@ import type { DictionaryPage } from '../../../dictionary/useDictionaryPage.ts';
 import { useUiLocale } from '../../../settings/index.ts';
 import { classNames } from '../../kit/classNames.ts';
 import { Button, Textarea } from '../../kit/controls/index.ts';
-import { SettingsCard } from '../../settings/shared/layout.tsx';
 
 const IMPORT_INVALID_PREVIEW_LINES = 5;
 
@@ -23,7 +23,7 @@ function ImportPreview({ plan: { terms, duplicates, invalid, overLimit } }: { pl
       t('dictionary.importInvalidLine', { line, reason: t(IMPORT_REASON_KEYS[reason]) }),
     );
   return (
-    <div role="status" className="settings-note grid gap-0.5 px-1">
+    <div role="status" className="kit-note grid gap-0.5 px-1">
       <p className={classNames(terms.length > 0 && 'font-medium text-success')}>
         {t('dictionary.wordsReady', { count: terms.length })}
       </p>
@@ -52,7 +52,7 @@ export function ImportPanel({ importing, onClosed }: ImportPanelProps) {
     onClosed();
   };
   return (
-    <SettingsCard className="flex flex-col gap-2.5 p-3">
+    <Card className="flex flex-col gap-2.5 p-3">
       <Textarea
         autoFocus
         dir="auto"
@@ -65,7 +65,7 @@ export function ImportPanel({ importing, onClosed }: ImportPanelProps) {
       />
       {importing.text.trim() && <ImportPreview plan={importing.plan} />}
       <div className="flex flex-wrap items-center justify-end gap-2">
-        <p className="settings-note me-auto px-1">{t('dictionary.separateWithCommas')}</p>
+        <p className="kit-note me-auto px-1">{t('dictionary.separateWithCommas')}</p>
         <input
           ref={chooser}
           hidden
@@ -88,6 +88,6 @@ export function ImportPanel({ importing, onClosed }: ImportPanelProps) {
           {t('dictionary.import')}
         </Button>
       </div>
-    </SettingsCard>
+    </Card>
   );
 }

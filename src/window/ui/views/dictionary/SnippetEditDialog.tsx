@@ -1,3 +1,4 @@
+import { ErrorText } from '../../kit/texts/index.ts';
 import { useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { Snippet } from '../../../../shared/bridge/dictionary.ts';
@@ -11,7 +12,6 @@ import {
   DialogHeader,
   DialogTitle,
 } from '../../kit/dialogs/index.ts';
-import { SettingsErrorText } from '../../settings/shared/notes.tsx';
 
 const [TRIGGER_ID, REPLACEMENT_ID] = ['snippet-trigger', 'snippet-replacement'];
 
@@ -58,7 +58,7 @@ export function SnippetEditDialog({ snippet, snippets, onSave, onClose }: Snippe
             value={draft.trigger}
             onChange={({ target }) => setDraft({ ...draft, trigger: target.value })}
           />
-          {isTaken && <SettingsErrorText>{t('dictionary.snippets.duplicate')}</SettingsErrorText>}
+          {isTaken && <ErrorText>{t('dictionary.snippets.duplicate')}</ErrorText>}
           <Label htmlFor={REPLACEMENT_ID} className="mt-2">
             {t('dictionary.snippets.replacementLabel')}
           </Label>

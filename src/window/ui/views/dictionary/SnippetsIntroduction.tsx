@@ -1,9 +1,9 @@
+import { Card } from '../../kit/cards/index.ts';
 import { useTranslation } from 'react-i18next';
 import type { Snippet } from '../../../../shared/bridge/dictionary.ts';
 import { Button } from '../../kit/controls/index.ts';
 import { PlusIcon } from '../../kit/icons/index.ts';
 import { RichTranslation } from '../../kit/RichTranslation.tsx';
-import { SettingsCard } from '../../settings/shared/layout.tsx';
 
 const SNIPPET_EXAMPLE_IDS = ['linkedin', 'rewrite', 'intro', 'signoff'];
 
@@ -23,7 +23,7 @@ export const SnippetLine = ({ trigger, replacement }: Snippet) => (
 export function SnippetsIntroduction({ onBegin }: { onBegin(): void }) {
   const { t } = useTranslation();
   return (
-    <SettingsCard className="grid @2xl:grid-cols-2 grid-cols-1 items-center gap-8 p-7">
+    <Card className="grid @2xl:grid-cols-2 grid-cols-1 items-center gap-8 p-7">
       <div>
         <h2 className="text-balance font-display text-[26px]/8 tracking-tight">
           <RichTranslation
@@ -51,6 +51,6 @@ export function SnippetsIntroduction({ onBegin }: { onBegin(): void }) {
           </li>
         ))}
       </ul>
-    </SettingsCard>
+    </Card>
   );
 }

@@ -1,3 +1,5 @@
+import { ErrorText } from '../../kit/texts/index.ts';
+import { Card } from '../../kit/cards/index.ts';
 import { useMemo, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { Snippet } from '../../../../shared/bridge/dictionary.ts';
@@ -16,8 +18,6 @@ import { EnterIcon } from '../../kit/icons/index.ts';
 import { isEnter } from '../../kit/isEnter.ts';
 import { KbdChip } from '../../kit/page/index.ts';
 import { VirtualRows } from '../../kit/VirtualRows.tsx';
-import { SettingsCard } from '../../settings/shared/layout.tsx';
-import { SettingsErrorText } from '../../settings/shared/notes.tsx';
 import {
   EntryButtons,
   EntryField,
@@ -40,7 +40,7 @@ function Composer({ canCreate, onCreate, onCancel }: ComposerProps) {
   const [replacement, setReplacement] = useState('');
   const isAllowed = canCreate(replacement);
   return (
-    <SettingsCard className="flex flex-col gap-2.5 p-3">
+    <Card className="flex flex-col gap-2.5 p-3">
       <Textarea
         autoFocus
         dir="auto"
@@ -66,7 +66,7 @@ function Composer({ canCreate, onCreate, onCancel }: ComposerProps) {
           {t('dictionary.snippets.create')}
         </Button>
       </div>
-    </SettingsCard>
+    </Card>
   );
 }
 
@@ -84,7 +84,7 @@ function SnippetList({ snippets, filter, onEdit, onRemove }: SnippetListProps) {
     [snippets, filter],
   );
   return (
-    <SettingsCard>
+    <Card>
       <EntryListHeading title={t('dictionary.snippets.title')} />
       {rows.length === 0 ? (
         <NoMatches typed={filter} />
@@ -108,7 +108,7 @@ function SnippetList({ snippets, filter, onEdit, onRemove }: SnippetListProps) {
           )}
         </VirtualRows>
       )}
-    </SettingsCard>
+    </Card>
   );
 }
 
@@ -159,7 +159,7 @@ export function SnippetsPanel() {
         </Button>
       </EntryField>
       {isTaken && (
-        <SettingsErrorText className="px-1">{t('dictionary.snippets.duplicate')}</SettingsErrorText>
+        <ErrorText className="px-1">{t('dictionary.snippets.duplicate')}</ErrorText>
       )}
       {isComposing && (
         <Composer

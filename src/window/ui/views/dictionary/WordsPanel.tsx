@@ -1,3 +1,5 @@
+import { Footnote } from '../../kit/texts/index.ts';
+import { Card } from '../../kit/cards/index.ts';
 import { useMemo, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { wordsMatching } from '../../../dictionary/dictionaryWords.ts';
@@ -8,8 +10,6 @@ import { ConfirmDialog } from '../../kit/dialogs/index.ts';
 import { BookIcon, SparklesIcon, UploadIcon } from '../../kit/icons/index.ts';
 import { EmptyStateCard } from '../../kit/page/index.ts';
 import { VirtualRows } from '../../kit/VirtualRows.tsx';
-import { SettingsCard } from '../../settings/shared/layout.tsx';
-import { SettingsFootnote } from '../../settings/shared/notes.tsx';
 import {
   EntryButtons,
   EntryField,
@@ -77,7 +77,7 @@ function WordList({ page, onRowLeft }: WordListProps) {
   const { t } = useTranslation();
   const [isClearing, setClearing] = useState(false);
   return (
-    <SettingsCard>
+    <Card>
       <EntryListHeading title={t('dictionary.yourDictionary')}>
         <Button size="sm" variant="ghost" onClick={() => setClearing(true)}>
           {t('dictionary.clearAll')}
@@ -108,7 +108,7 @@ function WordList({ page, onRowLeft }: WordListProps) {
         description={t('dictionary.clearDescription')}
         onConfirm={() => page.remove(page.words)}
       />
-    </SettingsCard>
+    </Card>
   );
 }
 
@@ -140,14 +140,14 @@ export function WordsPanel({ page }: { page: DictionaryPage }) {
         </Button>
       </EntryField>
       {importing.isOpen && <ImportPanel importing={importing} onClosed={focusField} />}
-      <SettingsCard className="flex h-11 items-center gap-2 px-4">
+      <Card className="flex h-11 items-center gap-2 px-4">
         <SparklesIcon size={14} className="flex-none text-accent" />
         <bdi className="truncate font-medium">{agentName}</bdi>
-        <span className="settings-note ms-auto flex-none">{t('dictionary.agentDefault')}</span>
-      </SettingsCard>
+        <span className="kit-note ms-auto flex-none">{t('dictionary.agentDefault')}</span>
+      </Card>
       {/* Above the list, since nobody would find it below thousands of words */}
       {hintLength > WHISPER_DECODER_PROMPT_CHARS && (
-        <SettingsFootnote>{t('dictionary.promptLimitNotice', { chars: hintLength })}</SettingsFootnote>
+        <Footnote>{t('dictionary.promptLimitNotice', { chars: hintLength })}</Footnote>
       )}
       {page.words.length > 0 ? (
         <WordList page={page} onRowLeft={focusField} />

@@ -9,7 +9,7 @@ import { Button, Toggle } from '../../kit/controls/index.ts';
 import { AlertDialog, ConfirmDialog } from '../../kit/dialogs/index.ts';
 import { DisconnectIcon, MailIcon, PlusIcon } from '../../kit/icons/index.ts';
 import { Spinner } from '../../kit/page/index.ts';
-import { SettingsRow } from '../../settings/shared/layout.tsx';
+import { CardRow } from '../../kit/cards/index.ts';
 import { ConnectButton, IntegrationRow } from './IntegrationRow.tsx';
 
 /** Keeps an address left to right inside a sentence of any direction. */
@@ -48,8 +48,9 @@ function CalendarAccountsPanel({ calendar, onUnlink, onAddAnother }: CalendarAcc
           );
         })}
       </ul>
-      <SettingsRow
-        label={t('integrations.accounts.primaryOnly')}
+      <CardRow
+        className="min-h-0 px-0 py-0"
+        title={t('integrations.accounts.primaryOnly')}
         description={t('integrations.accounts.primaryOnlyDescription')}
       >
         <Toggle
@@ -57,7 +58,7 @@ function CalendarAccountsPanel({ calendar, onUnlink, onAddAnother }: CalendarAcc
           checked={calendar.primaryOnly}
           onChange={calendar.setPrimaryOnly}
         />
-      </SettingsRow>
+      </CardRow>
       <Button
         size="sm"
         variant="outline"

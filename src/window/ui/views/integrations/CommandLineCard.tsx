@@ -1,3 +1,4 @@
+import { IconTile } from '../../kit/cards/index.ts';
 import { useTranslation } from 'react-i18next';
 import { PRODUCT_NAME } from '../../../../shared/brand.ts';
 import { openSettings } from '../../../panel/panelNavigation.ts';
@@ -5,7 +6,6 @@ import { AppLogoGlyph } from '../../kit/brand/AppLogoGlyph.tsx';
 import { Button } from '../../kit/controls/index.ts';
 import { TerminalIcon } from '../../kit/icons/index.ts';
 import { CopyableCommand } from '../../kit/page/index.ts';
-import { SettingsIconTile } from '../../settings/shared/layout.tsx';
 
 export function CommandLineCard() {
   const { t } = useTranslation();
@@ -16,17 +16,17 @@ export function CommandLineCard() {
           <span className="grid size-8 place-items-center rounded-lg bg-foreground text-background">
             <AppLogoGlyph title={PRODUCT_NAME} className="size-4" />
           </span>
-          <SettingsIconTile icon={TerminalIcon} />
+          <IconTile icon={TerminalIcon} />
         </div>
         <h3 className="font-medium">{t('integrations.cli.title')}</h3>
-        <p className="settings-note">{t('integrations.cli.description')}</p>
+        <p className="kit-note">{t('integrations.cli.description')}</p>
         <Button size="sm" variant="outline" className="mt-3" onClick={() => openSettings('cli')}>
           {t('integrations.cli.setUp')}
         </Button>
       </div>
       <div className="flex flex-col gap-2">
         <CopyableCommand label={t('integrations.cli.bridge.label')} command="cat ~/.orvane/cli-bridge.json" />
-        <p className="settings-note">{t('integrations.cli.bridge.description')}</p>
+        <p className="kit-note">{t('integrations.cli.bridge.description')}</p>
       </div>
     </div>
   );

@@ -1,9 +1,9 @@
+import { SuccessNote } from '../../kit/texts/index.ts';
+import { Tile } from '../../kit/cards/index.ts';
 import { type ReactNode, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { Button } from '../../kit/controls/index.ts';
 import { Spinner } from '../../kit/page/index.ts';
-import { SettingsTile } from '../../settings/shared/layout.tsx';
-import { SettingsSuccessNote } from '../../settings/shared/notes.tsx';
 
 interface IntegrationRowProps {
   icon: ReactNode;
@@ -34,15 +34,15 @@ export function IntegrationRow({
   return (
     <section aria-label={title}>
       <div className="flex flex-wrap items-center gap-3 px-4 py-3.5">
-        <SettingsTile>{icon}</SettingsTile>
+        <Tile>{icon}</Tile>
         <div className="min-w-0 flex-1 basis-44">
           <h3 className="font-medium">{title}</h3>
-          <p className="settings-note">{description}</p>
-          {meta && <p className="settings-note mt-1 truncate text-nowrap font-medium">{meta}</p>}
+          <p className="kit-note">{description}</p>
+          {meta && <p className="kit-note mt-1 truncate text-nowrap font-medium">{meta}</p>}
         </div>
         {connected ? (
           <div className="flex items-center gap-3">
-            <SettingsSuccessNote>{t('integrations.connected')}</SettingsSuccessNote>
+            <SuccessNote>{t('integrations.connected')}</SuccessNote>
             <Button
               size="sm"
               variant="outline"

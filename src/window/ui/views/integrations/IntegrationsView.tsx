@@ -1,3 +1,5 @@
+import { isMac } from '../../../machine.ts';
+import { Card } from '../../kit/cards/index.ts';
 import { type ReactNode, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { CALENDAR_PROVIDERS } from '../../../calendar/useCalendarAccounts.ts';
@@ -6,8 +8,6 @@ import { useSettingsStore } from '../../../settings/index.ts';
 import { ConfirmDialog } from '../../kit/dialogs/index.ts';
 import { InfoIcon } from '../../kit/icons/index.ts';
 import { Callout, PageHeader, SectionHeading } from '../../kit/page/index.ts';
-import { SettingsPanel } from '../../settings/shared/layout.tsx';
-import { isMac } from '../../settings/shared/machine.ts';
 import { ViewColumn } from '../ViewColumn.tsx';
 import { AccountCalendarRow } from './AccountCalendarRow.tsx';
 import { AppleCalendarRow } from './AppleCalendarRow.tsx';
@@ -20,7 +20,7 @@ const Section = ({ title, meta, children }: { title: string; meta?: string; chil
     <SectionHeading meta={meta && <span className="text-muted-foreground">{meta}</span>} className="px-0.5">
       {title}
     </SectionHeading>
-    <SettingsPanel className="empty:hidden">{children}</SettingsPanel>
+    <Card divided className="empty:hidden">{children}</Card>
   </section>
 );
 

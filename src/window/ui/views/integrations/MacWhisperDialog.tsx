@@ -1,3 +1,4 @@
+import { WarningText } from '../../kit/texts/index.ts';
 import type {
   MacWhisperImportProgress,
   MacWhisperImportResult,
@@ -15,7 +16,6 @@ import {
 } from '../../kit/dialogs/index.ts';
 import { onFirstClick } from '../../kit/onFirstClick.ts';
 import { Spinner } from '../../kit/page/index.ts';
-import { SettingsWarningText } from '../../settings/shared/notes.tsx';
 import { ImportItemList, QueueProgress, StepProgress, useImportTexts } from './importParts.tsx';
 
 function Running({ progress }: { progress: MacWhisperImportProgress }) {
@@ -52,7 +52,7 @@ function Result({ result, queue }: { result: MacWhisperImportResult; queue: MacW
       <ImportItemList title={t('integrations.macWhisper.result.failedList')} items={failed} />
       <ImportItemList title={t('integrations.macWhisper.result.skippedList')} items={skipped} />
       {queue && <QueueProgress queue={queue} />}
-      {imported > 0 && <p className="settings-note">{t('integrations.macWhisper.result.background')}</p>}
+      {imported > 0 && <p className="kit-note">{t('integrations.macWhisper.result.background')}</p>}
     </>
   );
 }
@@ -67,7 +67,7 @@ function Preview({ preview }: { preview: MacWhisperScanResult | null }) {
       </p>
     );
   }
-  if (trouble(preview)) return <SettingsWarningText>{trouble(preview)}</SettingsWarningText>;
+  if (trouble(preview)) return <WarningText>{trouble(preview)}</WarningText>;
   return (
     <>
       <dl className="divide-y divide-border-subtle rounded-lg border border-border">
@@ -79,7 +79,7 @@ function Preview({ preview }: { preview: MacWhisperScanResult | null }) {
         ))}
       </dl>
       <ImportItemList title={t('integrations.macWhisper.preview.leftOut')} items={preview.skipped} />
-      <p className="settings-note">
+      <p className="kit-note">
         {t('integrations.macWhisper.preview.pipeline')}
         {t('common.sentenceGap')}
         {t('integrations.macWhisper.preview.calendar')}

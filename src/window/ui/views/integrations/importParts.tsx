@@ -15,7 +15,7 @@ export function useImportTexts() {
 export const StepProgress = ({ text, percent }: Step) => (
   <div className="grid grid-cols-1 gap-2">
     <Progress aria-label={text} value={percent} />
-    <p className="settings-note truncate text-nowrap tabular-nums">{text}</p>
+    <p className="kit-note truncate text-nowrap tabular-nums">{text}</p>
   </div>
 );
 

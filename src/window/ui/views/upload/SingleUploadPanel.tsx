@@ -1,3 +1,4 @@
+import { Card, IconTile } from '../../kit/cards/index.ts';
 import { useTranslation } from 'react-i18next';
 import type { SelectedUploadFile } from '../../../upload/singleUpload.ts';
 import { isUnreadable } from '../../../upload/uploadErrors.ts';
@@ -13,7 +14,6 @@ import type { UploadPage } from '../../../upload/useUploadPage.ts';
 import { Button, IconButton } from '../../kit/controls/index.ts';
 import { CloseIcon, ErrorIcon, FileAudioIcon, WarningIcon } from '../../kit/icons/index.ts';
 import { Callout } from '../../kit/page/index.ts';
-import { SettingsCard, SettingsIconTile } from '../../settings/shared/layout.tsx';
 import { ModelLink } from './ModelLink.tsx';
 import { UploadComplete } from './UploadComplete.tsx';
 import { useWaitingText } from './useWaitingText.ts';
@@ -28,14 +28,14 @@ function SelectedFile({ page, file }: { page: UploadPage; file: SelectedUploadFi
   const isRefused = isTooLarge(page.config, file.sizeBytes);
   const size = sizeLimitInMebibytes(page.config);
   return (
-    <SettingsCard className="flex flex-col gap-4 p-4">
+    <Card className="flex flex-col gap-4 p-4">
       <div className="flex items-center gap-3">
-        <SettingsIconTile icon={FileAudioIcon} />
+        <IconTile icon={FileAudioIcon} />
         <div className="me-auto grid min-w-0 justify-items-start">
           <bdi dir="ltr" title={file.name} className="max-w-full truncate font-medium text-sm">
             {file.name}
           </bdi>
-          <p className="settings-note flex flex-wrap gap-x-3">
+          <p className="kit-note flex flex-wrap gap-x-3">
             {file.sizeBytes > 0 && <bdi dir="ltr">{formatUploadSize(file.sizeBytes)}</bdi>}
             <ModelLink config={page.config} />
           </p>
@@ -59,7 +59,7 @@ function SelectedFile({ page, file }: { page: UploadPage; file: SelectedUploadFi
           {t('common.cancel')}
         </Button>
       </div>
-    </SettingsCard>
+    </Card>
   );
 }
 
@@ -73,7 +73,7 @@ interface WorkPanelProps {
 }
 
 const WorkPanel = ({ label, isWaiting, name, percent, cancelText, onCancel }: WorkPanelProps) => (
-  <SettingsCard className="flex flex-col items-center gap-1 px-6 py-10 text-center">
+  <Card className="flex flex-col items-center gap-1 px-6 py-10 text-center">
     <div aria-hidden="true" className="upload-bars" data-waiting={isWaiting || undefined}>
       {BAR_HEIGHTS.map((height, place) => (
         <span key={height} style={{ height, animationDelay: `${place * -140}ms` }} />
@@ -83,11 +83,11 @@ const WorkPanel = ({ label, isWaiting, name, percent, cancelText, onCancel }: Wo
     <p role="status" className="font-medium text-sm">
       {label}
     </p>
-    <bdi className="settings-note h-4.5 max-w-full truncate text-nowrap">{name}</bdi>
+    <bdi className="kit-note h-4.5 max-w-full truncate text-nowrap">{name}</bdi>
     <Button size="sm" variant="outline" className="mt-4" onClick={onCancel}>
       {cancelText}
     </Button>
-  </SettingsCard>
+  </Card>
 );
 
 function UploadFailure({ page, error, name }: { page: UploadPage; error: string; name: string }) {

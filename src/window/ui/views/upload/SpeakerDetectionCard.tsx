@@ -1,3 +1,4 @@
+import { Card, CardRow } from '../../kit/cards/index.ts';
 import { useId } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { UploadTranscriptionConfig } from '../../../../shared/bridge/audioFiles.ts';
@@ -6,7 +7,6 @@ import { cloudProviderOf, PROVIDERS_WITHOUT_SPEAKERS } from '../../../upload/upl
 import { SPEAKER_COUNTS, type SpeakerDetection } from '../../../upload/useSpeakerDetection.ts';
 import { classNames } from '../../kit/classNames.ts';
 import { Input, Toggle } from '../../kit/controls/index.ts';
-import { SettingsPanel, SettingsPanelRow, SettingsRow } from '../../settings/shared/layout.tsx';
 
 interface Note {
   text: string;
@@ -39,35 +39,36 @@ export function SpeakerDetectionCard({ config, speakers }: SpeakerDetectionCardP
   const providerNote = PROVIDERS_WITHOUT_SPEAKERS.has(provider) ? NO_SPEAKERS : PROVIDER_NOTES[provider];
   const notes = [enabled && providerNote, MODEL_NOTES[models]];
   return (
-    <SettingsPanel>
-      <SettingsPanelRow>
-        <SettingsRow
-          label={t('notes.upload.speakerDetection')}
-          description={t('notes.upload.speakerDetectionDescription')}
-        >
-          <Toggle
-            aria-label={t('notes.upload.speakerDetection')}
-            className={classNames(isFetching && 'motion-safe:animate-pulse')}
-            checked={enabled}
-            disabled={isFetching}
-            onChange={speakers.switchTo}
-          />
-        </SettingsRow>
-        <div role="status">
-          {notes.map(
-            (note) =>
-              note && (
-                <p key={note.text} className={classNames('settings-note mt-2', note.warns && 'text-warning')}>
-                  {t(note.text, { provider: getTranscriptionProvider(provider)?.name })}
-                </p>
-              ),
-          )}
-        </div>
-      </SettingsPanelRow>
+    <Card>
+      <CardRow
+        title={t('notes.upload.speakerDetection')}
+        description={
+          <>
+            {t('notes.upload.speakerDetectionDescription')}
+            <div role="status">
+              {notes.map(
+                (note) =>
+                  note && (
+                    <p key={note.text} className={classNames('mt-2', note.warns && 'text-warning')}>
+                      {t(note.text, { provider: getTranscriptionProvider(provider)?.name })}
+                    </p>
+                  ),
+              )}
+            </div>
+          </>
+        }
+      >
+        <Toggle
+          aria-label={t('notes.upload.speakerDetection')}
+          className={classNames(isFetching && 'motion-safe:animate-pulse')}
+          checked={enabled}
+          disabled={isFetching}
+          onChange={speakers.switchTo}
+        />
+      </CardRow>
       {enabled && models === 'ready' && (
-        <SettingsPanelRow>
-          <SettingsRow
-            label={<label htmlFor={countId}>{t('notes.upload.numSpeakersLabel')}</label>}
+        <CardRow
+            title={<label htmlFor={countId}>{t('notes.upload.numSpeakersLabel')}</label>}
             description={t('notes.upload.numSpeakersHint')}
           >
             <Input
@@ -79,9 +80,8 @@ export function SpeakerDetectionCard({ config, speakers }: SpeakerDetectionCardP
               value={speakers.count ?? ''}
               onChange={({ target }) => speakers.typeCount(target.value)}
             />
-          </SettingsRow>
-        </SettingsPanelRow>
+        </CardRow>
       )}
-    </SettingsPanel>
+    </Card>
   );
 }

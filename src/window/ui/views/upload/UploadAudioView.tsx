@@ -1,10 +1,10 @@
+import { WarningText } from '../../kit/texts/index.ts';
 import { type DragEvent, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useUploadPage } from '../../../upload/useUploadPage.ts';
 import { Button } from '../../kit/controls/index.ts';
 import { ApiKeyIcon } from '../../kit/icons/index.ts';
 import { EmptyStateCard, PageHeader } from '../../kit/page/index.ts';
-import { SettingsWarningText } from '../../settings/shared/notes.tsx';
 import { ViewColumn } from '../ViewColumn.tsx';
 import { ModelLink, openUploadSettings } from './ModelLink.tsx';
 import { SingleUploadPanel } from './SingleUploadPanel.tsx';
@@ -45,7 +45,7 @@ export function UploadAudioView() {
       />
       {isIdle && (page.isProviderReady ? <UploadIntake page={page} isOver={isOver} /> : <NoProvider />)}
       <div role="status" className="empty:hidden">
-        {page.notice && <SettingsWarningText className="wrap-anywhere">{page.notice}</SettingsWarningText>}
+        {page.notice && <WarningText className="wrap-anywhere">{page.notice}</WarningText>}
       </div>
       <UploadQueueList page={page} />
       <SingleUploadPanel page={page} />

@@ -1,3 +1,5 @@
+import { WarningText } from '../../kit/texts/index.ts';
+import { Card } from '../../kit/cards/index.ts';
 import { useId, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { FolderItem } from '../../../../shared/bridge/noteRecords.ts';
@@ -8,8 +10,6 @@ import type { UploadedNote } from '../../../upload/uploadRequests.ts';
 import type { UploadPage } from '../../../upload/useUploadPage.ts';
 import { Button, Input, Label } from '../../kit/controls/index.ts';
 import { Dialog, DialogContent, DialogFooter, DialogHeader, DialogTitle } from '../../kit/dialogs/index.ts';
-import { SettingsCard } from '../../settings/shared/layout.tsx';
-import { SettingsWarningText } from '../../settings/shared/notes.tsx';
 import { UploadFolderSelect } from './UploadFolderSelect.tsx';
 
 const EXCERPT_LENGTH = 150;
@@ -75,7 +75,7 @@ export function UploadComplete({ page, uploaded }: { page: UploadPage; uploaded:
       setFolderId(folder_id);
   }
   return (
-    <SettingsCard className="flex flex-col items-center gap-2 px-6 py-10 text-center">
+    <Card className="flex flex-col items-center gap-2 px-6 py-10 text-center">
       <svg aria-hidden="true" viewBox="0 0 40 40" className="upload-done">
         <circle cx="20" cy="20" r="18" pathLength="1" />
         <path d="m13 20.5 5 5 9-10.5" pathLength="1" />
@@ -86,7 +86,7 @@ export function UploadComplete({ page, uploaded }: { page: UploadPage; uploaded:
       </p>
       {diarizationWarning && (
         <div role="status">
-          <SettingsWarningText>{t('notes.upload.diarizationWarning')}</SettingsWarningText>
+          <WarningText>{t('notes.upload.diarizationWarning')}</WarningText>
         </div>
       )}
       <div className="mt-4 flex flex-wrap justify-center gap-2">
@@ -110,6 +110,6 @@ export function UploadComplete({ page, uploaded }: { page: UploadPage; uploaded:
           }}
         />
       )}
-    </SettingsCard>
+    </Card>
   );
 }

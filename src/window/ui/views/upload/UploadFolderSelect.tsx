@@ -1,3 +1,4 @@
+import { Badge } from '../../kit/texts/index.ts';
 import { useTranslation } from 'react-i18next';
 import type { FolderItem } from '../../../../shared/bridge/noteRecords.ts';
 import { folderDisplayName, MEETINGS_FOLDER_NAME } from '../../../notes/folderNames.ts';
@@ -10,7 +11,6 @@ import {
   SelectTrigger,
   SelectValue,
 } from '../../kit/menus/index.ts';
-import { SettingsBadge } from '../../settings/shared/notes.tsx';
 
 const CREATE_NEW = '__create_new__';
 
@@ -42,7 +42,7 @@ export function UploadFolderSelect({ folders, folderId, onChoose, onCreate }: Up
           return (
             <SelectItem key={folder.id} value={String(folder.id)} disabled={isForMeetings}>
               {folderDisplayName(folder, t)}{' '}
-              {isForMeetings && <SettingsBadge>{t('notes.folders.soon')}</SettingsBadge>}
+              {isForMeetings && <Badge>{t('notes.folders.soon')}</Badge>}
             </SelectItem>
           );
         })}

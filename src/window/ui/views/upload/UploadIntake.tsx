@@ -1,3 +1,4 @@
+import { IconTile } from '../../kit/cards/index.ts';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { uploadFileUrlPattern } from '../../../../shared/speech/uploadFormats.ts';
@@ -9,7 +10,6 @@ import { Button, IconButton, Input, Textarea } from '../../kit/controls/index.ts
 import { ArrowRightIcon, FileAudioIcon, LinkIcon, UploadIcon } from '../../kit/icons/index.ts';
 import { isEnter } from '../../kit/isEnter.ts';
 import { onFirstClick } from '../../kit/onFirstClick.ts';
-import { SettingsIconTile } from '../../settings/shared/layout.tsx';
 
 interface UploadIntakeProps {
   page: UploadPage;
@@ -31,7 +31,7 @@ function DropZone({ page, isOver }: UploadIntakeProps) {
       )}
       onClick={onFirstClick(page.browse)}
     >
-      <SettingsIconTile icon={UploadIcon} />
+      <IconTile icon={UploadIcon} />
       <span className="mt-2 font-medium text-sm">
         {t(isOver ? 'notes.upload.dropToUpload' : 'notes.upload.dropOrBrowse')}
       </span>

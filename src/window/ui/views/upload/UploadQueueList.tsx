@@ -1,3 +1,4 @@
+import { Card } from '../../kit/cards/index.ts';
 import { useTranslation } from 'react-i18next';
 import { openNote } from '../../../panel/panelNavigation.ts';
 import { isUnderWay } from '../../../upload/singleUpload.ts';
@@ -24,7 +25,6 @@ import {
 } from '../../kit/icons/index.ts';
 import { onFirstClick } from '../../kit/onFirstClick.ts';
 import { Spinner } from '../../kit/page/index.ts';
-import { SettingsPanel } from '../../settings/shared/layout.tsx';
 import { UploadFolderSelect } from './UploadFolderSelect.tsx';
 import { useWaitingText } from './useWaitingText.ts';
 import { WorkProgress } from './WorkProgress.tsx';
@@ -117,7 +117,7 @@ export function UploadQueueList({ page }: { page: UploadPage }) {
     ...(failed > 0 ? [t('notes.upload.queueFailed', { count: failed })] : []),
   ].join(' · ');
   return (
-    <SettingsPanel>
+    <Card divided>
       <div className="flex min-h-12 items-center gap-4 ps-4 pe-2">
         <p role="status" className="flex-none font-medium tabular-nums">
           {summary}
@@ -145,6 +145,6 @@ export function UploadQueueList({ page }: { page: UploadPage }) {
         ))}
       </ul>
       {!run && !isOver && <QueueStart page={page} />}
-    </SettingsPanel>
+    </Card>
   );
 }

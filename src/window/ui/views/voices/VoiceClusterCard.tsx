@@ -1,3 +1,4 @@
+import { WarningText } from '../../kit/texts/index.ts';
 import { memo, useId, useState } from 'react';
 import { useStore } from 'zustand';
 import { useShallow } from 'zustand/shallow';
@@ -13,7 +14,6 @@ import { Popover, PopoverTrigger } from '../../kit/menus/index.ts';
 import { onFirstClick } from '../../kit/onFirstClick.ts';
 import { KbdChip, Spinner } from '../../kit/page/index.ts';
 import { SpeakerNamePicker, SpeakerPickerContent } from '../../meeting/speakers/SpeakerNamePicker.tsx';
-import { SettingsWarningText } from '../../settings/shared/notes.tsx';
 import { SamplePlayButton } from './SamplePlayButton.tsx';
 import { useVoiceWords } from './useVoiceWords.ts';
 import { VoiceMembers } from './VoiceMembers.tsx';
@@ -49,7 +49,7 @@ function Samples({ review, card, isActive }: CardProps & { isActive: boolean }) 
             >
               <span className="grid min-w-0 flex-1 justify-items-start">
                 <bdi className="max-w-full truncate">{values.title}</bdi>
-                <span className="settings-note font-normal">{dates(sample.date)}</span>
+                <span className="kit-note font-normal">{dates(sample.date)}</span>
               </span>
               {isActive && <KbdChip className="@max-xl:hidden">{values.n}</KbdChip>}
             </SamplePlayButton>
@@ -57,7 +57,7 @@ function Samples({ review, card, isActive }: CardProps & { isActive: boolean }) 
         })}
       </div>
       {isUnavailable && (
-        <p role="status" className="settings-note">
+        <p role="status" className="kit-note">
           {t('voices.sample.unavailable')}
         </p>
       )}
@@ -128,7 +128,7 @@ function NameFields({ review, card, draft }: CardProps & { draft: VoiceDraft }) 
         />
       </div>
       <PersonPicker review={review} card={card} />
-      <p id={`${id}-evidence`} className="settings-note w-full">
+      <p id={`${id}-evidence`} className="kit-note w-full">
         {evidenceLine(card, t, list, number)}
       </p>
     </div>
@@ -162,7 +162,7 @@ export const VoiceClusterCard = memo(({ review, card, position }: CardProps & { 
       tabIndex={-1}
       aria-labelledby={headingId}
       className={classNames(
-        'settings-card flex scroll-my-6 flex-col gap-3.5 p-5 outline-none',
+        'kit-card flex scroll-my-6 flex-col gap-3.5 p-5 outline-none',
         isActive && 'border-(--kit-focus) shadow-(--kit-shadow-low)',
       )}
       onFocus={activate}
@@ -172,9 +172,9 @@ export const VoiceClusterCard = memo(({ review, card, position }: CardProps & { 
         <h2 id={headingId} className="font-display text-[21px]/7">
           {t('voices.card.heading', { n: number(position) })}
         </h2>
-        <p className="settings-note">{facts.filter(Boolean).join(' · ')}</p>
+        <p className="kit-note">{facts.filter(Boolean).join(' · ')}</p>
       </div>
-      {card.lowCohesion && <SettingsWarningText>{t('voices.warning')}</SettingsWarningText>}
+      {card.lowCohesion && <WarningText>{t('voices.warning')}</WarningText>}
       <Samples review={review} card={card} isActive={isActive} />
       <NameFields review={review} card={card} draft={draft} />
       <div className="flex flex-wrap gap-2">

@@ -20,7 +20,7 @@ export function VoiceMembers({ review, card, excluded, isBusy }: VoiceMembersPro
   const canSplit = !isBusy && excluded.length > 0 && excluded.length < card.members.length;
   return (
     <div className="flex flex-col gap-2 border-border-subtle border-t pt-3">
-      <p className="settings-note">{t('voices.members.hint')}</p>
+      <p className="kit-note">{t('voices.members.hint')}</p>
       <ul className="kit-scroll max-h-64">
         {card.members.map((member) => {
           const [key, playKey, title] = [
@@ -48,7 +48,7 @@ export function VoiceMembers({ review, card, excluded, isBusy }: VoiceMembersPro
                   >
                     {title}
                   </bdi>
-                  <span className="settings-note">
+                  <span className="kit-note">
                     {[dates(member.date), duration(member.talkSeconds)].filter(Boolean).join(' · ')}
                   </span>
                 </span>

@@ -1,3 +1,4 @@
+import { Card } from '../../kit/cards/index.ts';
 import { useEffect, useState } from 'react';
 import { useStore } from 'zustand';
 import { useLastDecision } from '../../../voices/lastDecision.ts';
@@ -7,7 +8,6 @@ import { Button, Progress } from '../../kit/controls/index.ts';
 import { AllDoneIcon, InfoIcon, RefreshArrowsIcon, UsersIcon, WarningIcon } from '../../kit/icons/index.ts';
 import { Callout, EmptyStateCard, KbdChip, PageHeader, Spinner } from '../../kit/page/index.ts';
 import { useToast, useUndoToast } from '../../kit/toasts/index.ts';
-import { SettingsCard } from '../../settings/shared/layout.tsx';
 import { ViewColumn } from '../ViewColumn.tsx';
 import { useVoiceWords } from './useVoiceWords.ts';
 import { VoiceList } from './VoiceList.tsx';
@@ -30,7 +30,7 @@ function Building({ review }: { review: VoiceReview }) {
   const progress = useStore(review.store, (state) => state.progress);
   const text = t(PHASE_TEXTS[progress?.phase ?? 'reading']);
   return (
-    <SettingsCard className="flex flex-col items-center gap-4 px-6 py-12">
+    <Card className="flex flex-col items-center gap-4 px-6 py-12">
       <p role="status" className="flex items-center gap-2 font-medium">
         <Spinner />
         {text}
@@ -39,7 +39,7 @@ function Building({ review }: { review: VoiceReview }) {
       <Button size="sm" variant="outline" onClick={() => review.cancelBuild()}>
         {t('voices.cancel')}
       </Button>
-    </SettingsCard>
+    </Card>
   );
 }
 
@@ -53,7 +53,7 @@ function ReviewProgress({ named, total }: { named: number; total: number }) {
           {text}
         </p>
         {KEY_LEGEND.map(({ keys, text: legend }) => (
-          <span key={legend} className="settings-note flex items-center gap-1">
+          <span key={legend} className="kit-note flex items-center gap-1">
             {keys.map((key) => (
               <KbdChip key={key}>{key}</KbdChip>
             ))}
@@ -73,7 +73,7 @@ function LastDecision({ review }: { review: VoiceReview }) {
   const { kind, name, noteIds = [] } = decision;
   return (
     <div className="-my-2 flex items-center gap-3">
-      <p className="settings-note wrap-anywhere min-w-0">
+      <p className="kit-note wrap-anywhere min-w-0">
         {t(`voices.last.${kind}`, { name, ...counted(noteIds.length) })}
       </p>
       <Button size="sm" variant="outline" aria-label={t('voices.last.undo')} onClick={() => review.undo()}>

@@ -1,9 +1,6 @@
-import { bridge } from '../../../bridge/index.ts';
+import { bridge } from './bridge/index.ts';
 
 export const isMac = (): boolean => bridge.getPlatform() === 'darwin';
 
 /** Texts that name the user's machine come in pairs. */
 export const forMachine = <Text>(onMac: Text, elsewhere: Text): Text => (isMac() ? onMac : elsewhere);
-
-/** Says which page and step a sheet belongs to. */
-export const sheetCaption = (page: string, step: string): string => `${page} · ${step}`;

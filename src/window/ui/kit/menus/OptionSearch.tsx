@@ -1,7 +1,7 @@
-import { type KeyboardEvent, type ReactNode, useEffect, useId, useRef, useState } from 'react';
-import { nextOptionIndex } from '../../labels/labelPickerOptions.ts';
-import { Input } from '../kit/controls/index.ts';
-import '../kit/menus/menu.css';
+import { type ReactNode, useEffect, useRef, useState } from 'react';
+import { Input } from '../controls/index.ts';
+import { nextOptionIndex, useOptionKeys } from './useOptionKeys.ts';
+import './menu.css';
 
 export interface SearchOption {
   key: string | number;
@@ -32,48 +32,37 @@ export function OptionSearch({
   emptyText,
   maxLength,
 }: OptionSearchProps) {
-  const listId = useId();
   const field = useRef<HTMLInputElement>(null);
   const [wanted, setWanted] = useState(0);
   const active = nextOptionIndex(wanted, options.length);
   useEffect(() => field.current?.focus(), []);
 
-  function moveBy(key: string): void {
-    const next = nextOptionIndex(active, options.length, key);
-    setWanted(next);
-    document.getElementById(`${listId}-${next}`)?.scrollIntoView({ block: 'nearest' });
-  }
-
-  function pressKey(event: KeyboardEvent): void {
-    if (event.nativeEvent.isComposing || !(event.key === 'Enter' || MOVES.includes(event.key))) return;
-    event.preventDefault();
-    if (event.key === 'Enter') options[active]?.choose();
-    else moveBy(event.key);
-  }
+  const keys = useOptionKeys({
+    count: options.length,
+    active,
+    next: (key) => (MOVES.includes(key) ? nextOptionIndex(active, options.length, key) : undefined),
+    onMove: setWanted,
+    onChoose: (index) => options[index]?.choose(),
+  });
 
   return (
     <>
       <Input
         ref={field}
-        role="combobox"
+        {...keys.field}
         dir="auto"
         aria-label={fieldLabel}
-        aria-expanded={options.length > 0}
-        aria-controls={listId}
-        aria-autocomplete="list"
-        aria-activedescendant={active < 0 ? undefined : `${listId}-${active}`}
         placeholder={fieldLabel}
         maxLength={maxLength}
         value={query}
         className="h-8"
-        onKeyDown={pressKey}
         onChange={({ target }) => {
           onQueryChange(target.value);
           setWanted(0);
         }}
       />
       <div
-        id={listId}
+        id={keys.listId}
         role="listbox"
         tabIndex={-1}
         aria-label={listLabel}
@@ -84,7 +73,7 @@ export function OptionSearch({
           // biome-ignore lint/a11y: the field has the focus and handles the keys
           <div
             key={key}
-            id={`${listId}-${index}`}
+            id={keys.optionId(index)}
             role="option"
             aria-selected={index === active}
             aria-checked={checked}

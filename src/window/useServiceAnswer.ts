@@ -1,6 +1,6 @@
 import { useCallback, useEffect, useState } from 'react';
-import { messageOf } from '../../../../shared/messageOf.ts';
-import { logger } from '../../../logger.ts';
+import { messageOf } from '../shared/messageOf.ts';
+import { logger } from './logger.ts';
 
 /**
  * What the service answers to one request, asked when the view appears and again on `reload`. Null until it has

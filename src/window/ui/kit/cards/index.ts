@@ -1,0 +1,3 @@
+export { Card, CardBlock } from './Card.tsx';
+export { CardRow, type CardRowProps } from './CardRow.tsx';
+export { IconTile, Tile } from './Tile.tsx';
