@@ -1,11 +1,10 @@
 import { useLayoutEffect, useMemo, useRef, useState } from 'react';
 import { useStoodInModels } from '../../settings/models/smallRecogniser.ts';
 import { ErrorBoundary } from '../ErrorBoundary.tsx';
-import { AlertDialog } from '../kit/dialogs/index.ts';
+import { AlertDialog, ConfirmDialog, useDialogs } from '../kit/dialogs/index.ts';
 import { ModelPickerDialog, type SettingsPickerRequest } from './pickers/ModelPickerDialog.tsx';
 import {
   type SettingsAlertRequest,
-  type SettingsConfirmRequest,
   type SettingsNavigation,
   SettingsNavigationContext,
   type SettingsPageId,
@@ -13,7 +12,6 @@ import {
 } from './settingsNavigation.ts';
 import { SETTINGS_PAGES } from './settingsPages.ts';
 import { SETTINGS_PAGE_IDS } from './settingsTargets.ts';
-import { SettingsConfirmDialog } from './shared/index.ts';
 import { useSettingsShellEffects } from './useSettingsShellEffects.ts';
 
 const USER_TAKES_OVER = ['wheel', 'pointerdown', 'focusin'];
@@ -69,7 +67,7 @@ export function SettingsPageHost({ target, onNavigate, compact }: SettingsPageHo
   const box = useScrollToTarget(target);
   const [visited, setVisited] = useState<readonly SettingsPageId[]>([target.page]);
   const [picker, setPicker] = useState<SettingsPickerRequest | null>(null);
-  const [confirmation, confirm] = useState<SettingsConfirmRequest | null>(null);
+  const { confirmDialog, showConfirmDialog, hideConfirmDialog } = useDialogs();
   const [message, alert] = useState<SettingsAlertRequest | null>(null);
   useSettingsShellEffects();
   // Known before the first page names a model.
@@ -80,10 +78,10 @@ export function SettingsPageHost({ target, onNavigate, compact }: SettingsPageHo
     () => ({
       navigate: onNavigate,
       openPicker: (job, eyebrow, tag) => setPicker({ job, eyebrow, tag }),
-      confirm,
+      confirm: showConfirmDialog,
       alert,
     }),
-    [onNavigate],
+    [onNavigate, showConfirmDialog],
   );
 
   return (
@@ -115,14 +113,7 @@ export function SettingsPageHost({ target, onNavigate, compact }: SettingsPageHo
           onNavigate({ page: 'models' });
         }}
       />
-      <SettingsConfirmDialog
-        title=""
-        confirmText=""
-        onConfirm={() => undefined}
-        {...confirmation}
-        open={confirmation !== null}
-        onOpenChange={() => confirm(null)}
-      />
+      <ConfirmDialog {...confirmDialog} onOpenChange={hideConfirmDialog} />
       <AlertDialog
         title=""
         {...message}

@@ -1,4 +1,5 @@
 import { createContext, useContext } from 'react';
+import type { ShowConfirmDialog } from '../kit/dialogs/index.ts';
 import type { JobTag, ModelJob } from '../../settings/jobs/jobs.ts';
 
 export type SettingsPageId =
@@ -19,20 +20,11 @@ export interface SettingsTarget {
   anchor?: string;
 }
 
-interface SettingsMessage {
+export interface SettingsAlertRequest {
   title: string;
   description?: string;
-}
-
-export interface SettingsAlertRequest extends SettingsMessage {
   /** Once it has been read. */
   onClose?(): void;
-}
-
-export interface SettingsConfirmRequest extends SettingsMessage {
-  confirmText: string;
-  destructive?: boolean;
-  onConfirm(): void;
 }
 
 /** What a settings page asks of the dialog that it is shown in. */
@@ -40,7 +32,7 @@ export interface SettingsNavigation {
   navigate(target: SettingsTarget): void;
   /** The eyebrow stands above the picker's title; the tag names the step that it was opened from. */
   openPicker(job: ModelJob, eyebrow: string, tag?: JobTag): void;
-  confirm(confirmation: SettingsConfirmRequest): void;
+  confirm: ShowConfirmDialog;
   alert(alert: SettingsAlertRequest): void;
 }
 

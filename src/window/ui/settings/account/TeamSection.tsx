@@ -114,7 +114,7 @@ function TeamRows({ team: { name, role, policy }, isBusy, onManage, onLeave }: T
       title: t('settingsPage.team.leave.confirmTitle', { name }),
       description: t('settingsPage.team.leave.confirmDescription'),
       confirmText: t('settingsPage.team.leave.action'),
-      destructive: true,
+      variant: 'destructive',
       onConfirm: onLeave,
     });
   const title = (

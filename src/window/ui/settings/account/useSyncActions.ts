@@ -51,7 +51,7 @@ export function useSyncActions() {
       title: t('settingsPage.sync.delete.confirmTitle'),
       description: t('settingsPage.sync.delete.confirmDescription'),
       confirmText: t('settingsPage.sync.delete.title'),
-      destructive: true,
+      variant: 'destructive',
       onConfirm: () => run(bridge.syncDeleteSyncedData),
     });
 

@@ -174,7 +174,7 @@ function ResetRow() {
         .filter(Boolean)
         .join(' '),
       confirmText: t('settingsView.advanced.resetConfirm'),
-      destructive: true,
+      variant: 'destructive',
       onConfirm: reset,
     });
 

@@ -1,3 +1,4 @@
+import { Button } from '../../kit/controls/index.ts';
 import { CardRow } from '../../kit/cards/index.ts';
 import { forMachine } from '../../../machine.ts';
 import type { TFunction } from 'i18next';
@@ -7,7 +8,7 @@ import { useSettingsStore } from '../../../settings/index.ts';
 import type { JobLane } from '../../../settings/jobs/jobLanes.ts';
 import { PromptStudioDialog } from '../prompts/PromptStudio.tsx';
 import { useSettingsNavigation } from '../settingsNavigation.ts';
-import { LaneRow, SettingsButton, SettingsCardSection, SettingsSheet, type SettingsSheetProps, SettingsTextarea, sheetCaption } from '../shared/index.ts';
+import { LaneRow, SettingsButton, SettingsCardSection, SettingsSheet, type SettingsSheetProps, SettingsTextarea, sheetCaption, SheetActions } from '../shared/index.ts';
 
 function chatLaneDescription({ where, logo }: JobLane, t: TFunction): string {
   if (logo === 'orvane') return t('settingsView.assistant.chat.cloud');
@@ -36,9 +37,9 @@ function ChatInstructionsSheet(sheet: Pick<SettingsSheetProps, 'open' | 'onOpenC
       footer={
         <>
           <p className="kit-note">{t('settingsView.instructions.savesAsYouType')}</p>
-          <SettingsButton variant="primary" onClick={() => sheet.onOpenChange(false)}>
-            {t('settingsView.picker.done')}
-          </SettingsButton>
+          <SheetActions>
+            <Button onClick={() => sheet.onOpenChange(false)}>{t('settingsView.picker.done')}</Button>
+          </SheetActions>
         </>
       }
     >

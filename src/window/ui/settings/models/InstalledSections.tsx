@@ -92,7 +92,7 @@ function StorageSection({
         size: formatDecimalSize(totalBytes(unused)),
       }),
       confirmText: t('settingsView.models.clearUnusedConfirm'),
-      destructive: true,
+      variant: 'destructive',
       async onConfirm() {
         for (const { entry } of unused) if (entry) await models.remove(entry);
       },
@@ -162,7 +162,7 @@ function InstalledRow({
                 : 'settingsView.models.deleteUnpublished',
             ),
       confirmText: t('settingsView.models.deleteConfirm'),
-      destructive: true,
+      variant: 'destructive',
       onConfirm: () => models.remove(deleted),
     });
 

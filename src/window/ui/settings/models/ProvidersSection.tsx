@@ -1,3 +1,4 @@
+import { Button } from '../../kit/controls/index.ts';
 import { SuccessNote, TextLink } from '../../kit/texts/index.ts';
 import { forMachine } from '../../../machine.ts';
 import type { TFunction } from 'i18next';
@@ -14,7 +15,7 @@ import {
   PROVIDER_KEY_CATALOGUE,
   setCredential,
 } from '../pickers/providerCatalogue.ts';
-import { SettingsButton, SettingsPageSection, SettingsSheet } from '../shared/index.ts';
+import { SettingsButton, SettingsPageSection, SettingsSheet, SheetActions } from '../shared/index.ts';
 import { ModelListRow, ShortenedCard } from './ModelListRow.tsx';
 
 const providerLine = ({ id }: KeyedProvider, t: TFunction): string =>
@@ -44,9 +45,9 @@ function ProviderKeySheet({ provider, onClose }: { provider: KeyedProvider | nul
               {t('settingsView.models.removeKey')}
             </TextLink>
           )}
-          <SettingsButton variant="primary" className="ms-auto" onClick={onClose}>
-            {t('settingsView.picker.done')}
-          </SettingsButton>
+          <SheetActions>
+            <Button onClick={onClose}>{t('settingsView.picker.done')}</Button>
+          </SheetActions>
         </>
       }
     >

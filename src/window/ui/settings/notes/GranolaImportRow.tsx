@@ -1,3 +1,5 @@
+import { Spinner } from '../../kit/page/index.ts';
+import { Button } from '../../kit/controls/index.ts';
 import { WarningText } from '../../kit/texts/index.ts';
 import { IconTile, CardRow } from '../../kit/cards/index.ts';
 import type { TFunction } from 'i18next';
@@ -88,12 +90,13 @@ function PreviewSheet({
       }
       footer={
         <SheetActions>
-          <SettingsButton variant="ghost" disabled={isImporting} onClick={onClose}>
+          <Button variant="outline" disabled={isImporting} onClick={onClose}>
             {t('common.cancel')}
-          </SettingsButton>
-          <SettingsButton variant="primary" disabled={newCount === 0} busy={isImporting} onClick={onImport}>
+          </Button>
+          <Button disabled={newCount === 0 || isImporting} onClick={onImport}>
+            {isImporting && <Spinner />}
             {t('settings.granolaImport.preview.confirm', { count: newCount })}
-          </SettingsButton>
+          </Button>
         </SheetActions>
       }
     >
@@ -145,9 +148,7 @@ export function GranolaImportRow() {
         description={state.phase === 'done' ? outcomeText(state, t) : undefined}
         footer={
           <SheetActions>
-            <SettingsButton variant="primary" onClick={close}>
-              {t('common.close')}
-            </SettingsButton>
+            <Button onClick={close}>{t('common.close')}</Button>
           </SheetActions>
         }
       />

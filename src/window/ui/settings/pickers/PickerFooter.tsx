@@ -1,7 +1,8 @@
+import { Button } from '../../kit/controls/index.ts';
 import type { TFunction } from 'i18next';
 import type { ReactNode } from 'react';
 import { useTranslation } from 'react-i18next';
-import { SettingsButton, SettingsSheetFooter, SheetActions } from '../shared/index.ts';
+import { SettingsSheetFooter, SheetActions } from '../shared/index.ts';
 
 /** What the picker's main button would do. Without `apply` it cannot be pressed. */
 export interface PickerAction {
@@ -50,18 +51,17 @@ export function PickerFooter({ left, primary, onClose }: PickerFooterProps) {
     <SettingsSheetFooter>
       {left}
       <SheetActions>
-        <SettingsButton variant="ghost" onClick={onClose}>
+        <Button variant="outline" onClick={onClose}>
           {t('common.cancel')}
-        </SettingsButton>
+        </Button>
         {primary && (
-          <SettingsButton
-            variant="primary"
+          <Button
             className="min-w-0 shrink"
             disabled={!primary.apply}
             onClick={() => confirm(primary)}
           >
             <span className="truncate">{primary.label}</span>
-          </SettingsButton>
+          </Button>
         )}
       </SheetActions>
     </SettingsSheetFooter>

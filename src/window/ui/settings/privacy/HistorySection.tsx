@@ -34,7 +34,7 @@ function AudioStorageRow() {
       title: t('settingsView.privacy.deleteAudioTitle'),
       description: t('settingsView.privacy.deleteAudioDescription', usage),
       confirmText: t('settingsView.privacy.deleteAudioConfirm'),
-      destructive: true,
+      variant: 'destructive',
       // Read again, since a file may have refused to go.
       onConfirm: () => bridge.deleteAllAudio().then(reload, reload),
     });

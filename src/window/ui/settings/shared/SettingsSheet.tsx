@@ -1,4 +1,4 @@
-import { createContext, type ReactNode, use, useRef, useState } from 'react';
+import { createContext, type ReactNode, use, useState } from 'react';
 import { createPortal } from 'react-dom';
 import { useTranslation } from 'react-i18next';
 import { classNames } from '../../kit/classNames.ts';
@@ -106,47 +106,3 @@ export const SheetActions = ({ children }: { children: ReactNode }) => (
 
 /** Says which page and step a sheet belongs to. */
 export const sheetCaption = (page: string, step: string): string => `${page} · ${step}`;
-
-interface SettingsConfirmDialogProps
-  extends Pick<SettingsSheetProps, 'open' | 'onOpenChange' | 'title' | 'description'> {
-  confirmText: string;
-  cancelText?: string;
-  destructive?: boolean;
-  onConfirm(): void;
-}
-
-export function SettingsConfirmDialog({
-  confirmText,
-  cancelText,
-  destructive,
-  onConfirm,
-  ...sheet
-}: SettingsConfirmDialogProps) {
-  const { t } = useTranslation();
-  // The button is still there while the dialog fades, for the second press of a double click.
-  const isOpen = useRef(sheet.open);
-  isOpen.current = sheet.open;
-
-  function confirm(): void {
-    if (!isOpen.current) return;
-    sheet.onOpenChange(false);
-    onConfirm();
-  }
-
-  return (
-    <SettingsSheet
-      {...sheet}
-      width={440}
-      footer={
-        <SheetActions>
-          <SettingsButton variant="ghost" onClick={() => sheet.onOpenChange(false)}>
-            {cancelText ?? t('common.cancel')}
-          </SettingsButton>
-          <SettingsButton variant={destructive ? 'destructive' : 'primary'} onClick={confirm}>
-            {confirmText}
-          </SettingsButton>
-        </SheetActions>
-      }
-    />
-  );
-}
