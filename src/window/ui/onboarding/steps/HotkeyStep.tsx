@@ -20,7 +20,7 @@ function HoldOrTap({ hotkey }: { hotkey: string }) {
     hotkey,
   );
   const [isAsking, setAsking] = useState(false);
-  const title = t('onboarding.rehaul.dictationHotkey.activation');
+  const title = t('settingsView.dictation.tapOrHold');
 
   // Holding is the default of a new user only.
   useEffect(() => {
@@ -62,8 +62,8 @@ function HoldOrTap({ hotkey }: { hotkey: string }) {
               value={mode}
               onChange={getSettings().setActivationMode}
               options={[
-                { value: 'push', label: t('common.hold'), disabled: !supportsPushToTalk },
                 { value: 'tap', label: t('common.tap') },
+                { value: 'push', label: t('common.hold'), disabled: !supportsPushToTalk },
               ]}
             />
           </div>
