@@ -17,22 +17,31 @@ interface LocalEngines {
 
 const useEngines = create<LocalEngines>(() => ({ engines: null, diarizers: [], loadFailed: false }));
 
-export async function readLocalEngines(): Promise<void> {
+async function askService(): Promise<Partial<LocalEngines>> {
   try {
     const [engines, diarizers] = await Promise.all([
       bridge.listReprocessEngines(),
       bridge.listDiarizationEngines(),
     ]);
     if (!Array.isArray(engines)) throw new Error('The service lists no engines');
-    useEngines.setState({
-      engines,
-      diarizers: Array.isArray(diarizers) ? diarizers : [],
-      loadFailed: false,
-    });
+    return { engines, diarizers: Array.isArray(diarizers) ? diarizers : [], loadFailed: false };
   } catch (error) {
     void logger.warn('The local engines could not be listed', { error: messageOf(error) }, 'settings');
-    useEngines.setState({ loadFailed: true });
+    return { loadFailed: true };
   }
+}
+
+/** The newest question to the service, until it is answered. */
+let reading: Promise<void> | null = null;
+
+export function readLocalEngines(): Promise<void> {
+  const read = askService().then((answer) => {
+    if (reading !== read) return;
+    reading = null;
+    useEngines.setState(answer);
+  });
+  reading = read;
+  return read;
 }
 
 /** A download may end while no view of the models is open to tell this window of it. */
@@ -51,8 +60,9 @@ function listen(): () => void {
 let followers = 0;
 let stopListening: () => void = () => undefined;
 
+/** Views that appear together ask once. */
 function follow(): () => void {
-  void readLocalEngines();
+  if (!reading) void readLocalEngines();
   if (followers++ === 0) stopListening = listen();
   return () => {
     if (--followers === 0) stopListening();
