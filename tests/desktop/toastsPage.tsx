@@ -6,7 +6,7 @@ import { I18nextProvider } from 'react-i18next';
 import { fakeService } from '../../src/window/bridge/testing/fakeService.ts';
 import { i18n } from '../../src/window/settings/index.ts';
 import { ToastProvider, useToast } from '../../src/window/ui/kit/toasts/index.ts';
-import { PillCommandMenu } from '../../src/window/ui/pill/PillCommandMenu.tsx';
+import { PillCommandMenu } from '../../src/window/ui/pill/parts/PillCommandMenu.tsx';
 import { DictationErrorToast } from '../../src/window/ui/pill/toasts/DictationErrorToast.tsx';
 import '../../src/window/ui/page.css';
 

@@ -5,7 +5,7 @@ import type { AgentSelectionContext } from '../../shared/reasoning/agentSelectio
 import type { FailureText } from '../../shared/reasoning/replyErrors.ts';
 import type { EarlyTranscript, PcmTap } from './audio/pcmTap.ts';
 import type { SegmentRecorder } from './audio/segmentRecorder.ts';
-import type { LivePreview } from './batch/livePreview.ts';
+import type { LivePreview } from './capture/livePreview.ts';
 import type { LocalSpeechGateState } from './rules/speechGate.ts';
 
 /** What the engine does. It may record one dictation while it still works on those before it. */

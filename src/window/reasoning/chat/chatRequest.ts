@@ -8,7 +8,7 @@ import { isCloudChatProvider, supportsWebSearch } from '../../../shared/reasonin
 import type { ResolvedLLMConfig, SettingsState } from '../../settings/index.ts';
 import { getDictionaryHintWords } from '../../text/index.ts';
 import { appendDictionarySuffix, appendScreenContextSuffix, resolvePrompt } from '../prompts.ts';
-import { endpointOf } from '../scopeInference.ts';
+import { endpointOf } from '../scopes/scopeInference.ts';
 import type { AgentTool } from '../tools/agentTool.ts';
 import { buildAgentToolRegistry, type ToolBridge } from '../tools/agentTools.ts';
 import type { ChatImageAttachment, ChatRequest, ChatTurn, Message } from './chatRecords.ts';

@@ -9,9 +9,9 @@ import type { RecordingSettings } from '../recordingSettings.ts';
 import type { PreparedCapture } from '../types.ts';
 import { ActiveRecording } from './activeRecording.ts';
 import { InputMeter } from './inputMeter.ts';
-import { livePreviewOptions } from './localEngineAudio.ts';
+import { livePreviewOptions } from '../capture/localEngineAudio.ts';
 import type { RecordingHandover } from './recordingHandover.ts';
-import { SafeCopy } from './safeCopy.ts';
+import { SafeCopy } from '../capture/safeCopy.ts';
 
 /** Longer than any gap between key-down and start: what is older was never meant to be dictated. */
 const PRE_ROLL_MAX_AGE_MS = 2000;

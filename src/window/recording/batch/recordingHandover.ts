@@ -6,7 +6,7 @@ import type { RecordingSettings } from '../recordingSettings.ts';
 import { evaluateFinishedRecording, getLargestRecordedSegment } from '../rules/finishedRecording.ts';
 import type { BatchRecording } from '../types.ts';
 import type { ActiveRecording } from './activeRecording.ts';
-import { mergeRecordedSegments } from './mergeRecordedSegments.ts';
+import { mergeRecordedSegments } from '../capture/mergeRecordedSegments.ts';
 
 interface RecordingHandoverNeeds {
   core: Pick<EngineCore, 'state' | 'work'>;

@@ -1,7 +1,7 @@
 import type { Logger } from '../../../shared/logger.ts';
 import type { AudioPlatform } from '../audio/audioPlatform.ts';
 import { SegmentRecorder } from '../audio/segmentRecorder.ts';
-import type { LocalEngineAudio } from '../batch/localEngineAudio.ts';
+import type { LocalEngineAudio } from '../capture/localEngineAudio.ts';
 import type { RecordingBridge } from '../recordingBridge.ts';
 import type { RecordingSettings, SettingsSource } from '../recordingSettings.ts';
 import type { PreparedCapture } from '../types.ts';

@@ -10,8 +10,8 @@ import { detectAgentName, stripAgentAddress } from '../../reasoning/agentAddress
 import {
   resolveDictationAgentInference,
   resolveScreenTarget,
-} from '../../reasoning/dictationAgentInference.ts';
-import { resolveDictationTranslationInference } from '../../reasoning/dictationTranslationInference.ts';
+} from '../../reasoning/scopes/dictationAgentInference.ts';
+import { resolveDictationTranslationInference } from '../../reasoning/scopes/dictationTranslationInference.ts';
 import { dictationPrompt, resolvePrompt } from '../../reasoning/prompts.ts';
 import { type SettingsFields, selectResolvedLLMConfig } from '../../settings/index.ts';
 import { getDictionaryHintWords, getLanguageLabel } from '../../text/index.ts';

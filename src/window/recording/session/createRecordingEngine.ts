@@ -6,7 +6,7 @@ import * as textRules from '../../text/index.ts';
 import { type AudioPlatform, browserAudio } from '../audio/audioPlatform.ts';
 import { AudioManager } from '../engine/audioManager.ts';
 import type { EngineCore } from '../engine/parts.ts';
-import { DictationHistory } from '../history/dictationHistory.ts';
+import { FinishedDictations } from '../history/finishedDictations.ts';
 import { followsSystemDefaultMic } from '../microphone/microphoneSelection.ts';
 import { createMicrophoneResolver } from '../microphone/preferredMicrophone.ts';
 import { createLazyReasoning } from '../reasoning/lazyReasoning.ts';
@@ -46,7 +46,7 @@ export const createRecordingEngine = (platform: AudioPlatform = browserAudio): A
       getSystemDefault: (options) => bridge.getSystemDefaultMicrophone(options),
     }),
     followsSystemDefaultMic,
-    createHistory: ({ state }) => new DictationHistory({ ...outside, trackTelemetry, state }),
+    createHistory: ({ state }) => new FinishedDictations({ ...outside, trackTelemetry, state }),
     createTranscription: (core, history) =>
       new Transcription({ ...outside, core, history, cloud: cloudOf(core) }),
     createStreaming: (surroundings) =>

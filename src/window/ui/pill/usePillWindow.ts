@@ -16,7 +16,7 @@ import { useMainProcessNotifications } from './toasts/useMainProcessNotification
 import { useSpokenToasts } from './toasts/useSpokenToasts.ts';
 import { useAutoHide } from './useAutoHide.ts';
 import { useDictationWithPanels } from './useDictationWithPanels.ts';
-import { useHorizontalDirection } from './useHorizontalDirection.ts';
+import { useHorizontalDirection } from './presentation/useHorizontalDirection.ts';
 
 export type PillWindow = ReturnType<typeof usePillWindow>;
 

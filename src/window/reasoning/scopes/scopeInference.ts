@@ -1,12 +1,12 @@
 // From the settings of a scope to the provider, address and key of its requests. A prompt test resolves the same way.
-import type { ReasoningConfig } from '../../shared/bridge/reasoningRecords.ts';
+import type { ReasoningConfig } from '../../../shared/bridge/reasoningRecords.ts';
 import {
   resolveDisplayProvider,
   resolveModeProvider,
   resolveModeReachability,
-} from '../../shared/reasoning/dictationRouting.ts';
-import type { ResolvedLLMConfig } from '../settings/index.ts';
-import { isProviderValidForMode } from '../speech/modelRegistry.ts';
+} from '../../../shared/reasoning/dictationRouting.ts';
+import type { ResolvedLLMConfig } from '../../settings/index.ts';
+import { isProviderValidForMode } from '../../speech/modelRegistry.ts';
 
 export interface ScopeInference {
   /** It can serve a request. */

@@ -1,7 +1,7 @@
 import { useEffect, useRef, useState } from 'react';
-import type { HorizontalDirection, PanelStartPosition } from '../../../shared/windows/pillPosition.ts';
-import { bridge } from '../../bridge/index.ts';
-import { resolveVoiceHorizontalDirection } from './presentation/pillDock.ts';
+import type { HorizontalDirection, PanelStartPosition } from '../../../../shared/windows/pillPosition.ts';
+import { bridge } from '../../../bridge/index.ts';
+import { resolveVoiceHorizontalDirection } from './pillDock.ts';
 
 /** The side towards which the pill unfolds. It stays while the pill is busy, so that nothing changes sides midway. */
 export function useHorizontalDirection(position: PanelStartPosition, isBusy: boolean): HorizontalDirection {

@@ -1,4 +1,4 @@
-import type { ReasoningConfig } from '../../shared/bridge/reasoningRecords.ts';
+import type { ReasoningConfig } from '../../../shared/bridge/reasoningRecords.ts';
 import { type Endpoint, endpointOf } from './scopeInference.ts';
 
 /** What every request about a note adds to its options; takes `selectResolvedNoteFormatting`'s answer. */

@@ -1,4 +1,4 @@
-import { type SettingsFields, selectResolvedLLMConfig } from '../settings/index.ts';
+import { type SettingsFields, selectResolvedLLMConfig } from '../../settings/index.ts';
 import { inferScope, type ScopeInference } from './scopeInference.ts';
 
 export const resolveDictationTranslationInference = (settings: SettingsFields): ScopeInference =>

@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest';
-import { getSettings, type SettingsFields } from '../settings/index.ts';
+import { getSettings, type SettingsFields } from '../../settings/index.ts';
 import { resolveChatStreamingInference, resolveDictationAgentInference } from './dictationAgentInference.ts';
 
 const settingsWith = (chosen: Partial<SettingsFields>): SettingsFields => ({

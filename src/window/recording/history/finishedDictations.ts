@@ -11,7 +11,7 @@ import type { RecordingSettings } from '../recordingSettings.ts';
 import { shouldSaveDiscardedRecording } from '../rules/finishedRecording.ts';
 import type { DictationRecording, DictationTranscriptionResult } from '../types.ts';
 
-interface DictationHistoryNeeds {
+interface FinishedDictationsNeeds {
   state: Pick<EngineState, 'callbacks'>;
   bridge: Pick<
     Bridge,
@@ -33,10 +33,10 @@ const durationMsOf = (recording?: DictationRecording) =>
   Math.round((recording?.durationSeconds ?? 0) * 1000) || undefined;
 
 /** Where finished dictations go. A save never disturbs the dictation: its failures are for the log alone. */
-export class DictationHistory implements HistoryPart {
-  readonly #needs: DictationHistoryNeeds;
+export class FinishedDictations implements HistoryPart {
+  readonly #needs: FinishedDictationsNeeds;
 
-  constructor(needs: DictationHistoryNeeds) {
+  constructor(needs: FinishedDictationsNeeds) {
     this.#needs = needs;
   }
 

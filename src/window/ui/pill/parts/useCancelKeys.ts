@@ -1,7 +1,7 @@
 import { useEffect, useRef } from 'react';
-import { bridge } from '../../bridge/index.ts';
-import type { AudioRecording } from '../../recording/session/useAudioRecording.ts';
-import type { AssistantPanel } from './assistant/useAssistantPanel.ts';
+import { bridge } from '../../../bridge/index.ts';
+import type { AudioRecording } from '../../../recording/session/useAudioRecording.ts';
+import type { AssistantPanel } from '../assistant/useAssistantPanel.ts';
 
 interface CancelKeyOptions {
   session: Pick<

@@ -1,6 +1,6 @@
 import { renderHook } from '@testing-library/react';
 import { expect, it, onTestFinished, vi } from 'vitest';
-import { fakeService } from '../../bridge/testing/fakeService.ts';
+import { fakeService } from '../../../bridge/testing/fakeService.ts';
 import { useCancelKeys } from './useCancelKeys.ts';
 
 type Options = Parameters<typeof useCancelKeys>[0];

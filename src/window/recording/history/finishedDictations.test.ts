@@ -3,7 +3,7 @@ import { silentLogger } from '../../../shared/logger.ts';
 import type { RecordingSettings } from '../recordingSettings.ts';
 import { aDictation } from '../testing/aDictation.ts';
 import type { DictationRecording, DictationTranscriptionResult, RecordingError } from '../types.ts';
-import { DictationHistory } from './dictationHistory.ts';
+import { FinishedDictations } from './finishedDictations.ts';
 
 const STARTED_AT = '2026-03-05T14:07:09.123Z';
 const recordingOf = (words: string): DictationRecording => ({
@@ -44,7 +44,7 @@ function openHistory(changes: Partial<RecordingSettings> = {}) {
     useLocalWhisper: true,
     ...changes,
   };
-  const history = new DictationHistory({
+  const history = new FinishedDictations({
     state: { callbacks: { onError: (error) => errors.push(error) } },
     bridge,
     getSettings: () => settings as RecordingSettings,

@@ -1,6 +1,6 @@
 import { useTranslation } from 'react-i18next';
-import { formatHotkeyListLabel, useHotkey } from '../../hotkeys/index.ts';
-import type { VoicePillState } from './pillView.ts';
+import { formatHotkeyListLabel, useHotkey } from '../../../hotkeys/index.ts';
+import type { VoicePillState } from '../pillView.ts';
 
 const ACTIVITY_TEXTS: { readonly [State in VoicePillState]?: string } = {
   recording: 'app.mic.recording',

@@ -1,5 +1,5 @@
 import { useEffect, useRef } from 'react';
-import { bridge } from '../../bridge/index.ts';
+import { bridge } from '../../../bridge/index.ts';
 import { resolveTrayAssistantAction } from './trayActionPolicy.ts';
 
 interface TrayQuickActions {
