@@ -14,7 +14,7 @@ import { classNames } from '../../kit/classNames.ts';
 import { Popover, PopoverContent, PopoverTrigger } from '../../kit/menus/index.ts';
 import { LiveDot } from '../../kit/page/index.ts';
 import { JoinButton } from './JoinButton.tsx';
-import { CARD, dotted, SMALL_PRINT } from './parts.tsx';
+import { dotted } from './dotted.ts';
 
 const BAND_LOOKS = {
   recorded: 'border-foreground border-t-2 bg-foreground/10',
@@ -60,7 +60,7 @@ function RibbonBand({ band, onOpenNote }: { band: TimelineBand; onOpenNote(id: n
         <p dir="auto" className="wrap-anywhere font-medium text-[13px]">
           {label}
         </p>
-        <p className={SMALL_PRINT}>{times}</p>
+        <p className="kit-note">{times}</p>
         <JoinButton event={event} variant="default" className="mt-3 w-full" />
       </PopoverContent>
     </Popover>
@@ -106,7 +106,7 @@ function Ticks({ ticks, onSelect }: { ticks: TimelineTick[]; onSelect(id: number
       {shown && (
         <div
           role="tooltip"
-          className={`pointer-events-none bottom-full z-10 mb-1.5 w-max max-w-64 px-3 py-2 text-xs ${CARD} ${CENTRED}`}
+          className={`pointer-events-none bottom-full z-10 mb-1.5 w-max max-w-64 px-3 py-2 text-xs panel-card ${CENTRED}`}
           style={{ insetInlineStart: `clamp(130px, ${shown.x}%, 100% - 130px)` }}
         >
           <p className="font-medium">{labelOf(shown)}</p>
@@ -137,7 +137,7 @@ export function DayRibbon({
   const labels = hourLabels(hours, locale);
   return (
     <section aria-label={t('home.ribbon.label')}>
-      <div className={`mb-3 flex @max-xl:hidden items-center gap-4 ${SMALL_PRINT}`}>
+      <div className="mb-3 flex @max-xl:hidden items-center gap-4 kit-note">
         <h2 className="kit-eyebrow me-auto">{t('home.ribbon.label')}</h2>
         {LEGEND.map(([text, look]) => (
           <span key={text} className="flex items-center gap-1.5">
@@ -163,7 +163,7 @@ export function DayRibbon({
           <LiveDot className="bg-accent" />
         </span>
       </div>
-      <div className={`relative mt-2.5 h-5 whitespace-nowrap ${SMALL_PRINT}`}>
+      <div className="relative mt-2.5 h-5 whitespace-nowrap kit-note">
         {hours.map((hour, index) => (
           <span key={hour.at} className={`@max-xl:even:hidden ${CENTRED}`} style={at(hour.x)}>
             {labels[index]}

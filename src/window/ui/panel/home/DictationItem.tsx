@@ -21,7 +21,7 @@ import {
 import { Spinner } from '../../kit/page/index.ts';
 import { RichTranslation } from '../../kit/RichTranslation.tsx';
 import { FEED_ROW, FeedTimeColumn } from './FeedTimeColumn.tsx';
-import { dotted, SMALL_PRINT } from './parts.tsx';
+import { dotted } from './dotted.ts';
 import type { HistoryActions } from './useHistoryActions.ts';
 
 interface Dictation {
@@ -55,7 +55,7 @@ function SpokenText({ item, actions, id }: Dictation & { id: string }) {
       >
         <q>{text}</q>
       </p>
-      <div className={`mt-1 flex items-center justify-between gap-3 ${SMALL_PRINT}`}>
+      <div className="mt-1 flex items-center justify-between gap-3 kit-note">
         <p className="truncate">
           {dotted(
             words > 0 && formatUnits('words', words, t, locale),
@@ -107,7 +107,7 @@ function SpokenText({ item, actions, id }: Dictation & { id: string }) {
                 {raw}
               </p>
               {raw === text && (
-                <p className={`mt-1 ${SMALL_PRINT}`}>{t('controlPanel.history.noAiProcessing')}</p>
+                <p className="mt-1 kit-note">{t('controlPanel.history.noAiProcessing')}</p>
               )}
             </div>
           </div>
@@ -139,7 +139,7 @@ function Failure({ item, id }: { item: TranscriptionItem; id: string }) {
   const { t } = useTranslation();
   const { error_message, error_code, has_audio } = item;
   return (
-    <div className={`wrap-anywhere space-y-1 ${SMALL_PRINT}`}>
+    <div className="wrap-anywhere space-y-1 kit-note">
       <p id={id} className="flex items-center gap-1.5 font-medium text-[13px] text-destructive">
         <ErrorIcon size={14} />
         {t('controlPanel.history.transcriptionFailed')}
@@ -156,7 +156,7 @@ function Failure({ item, id }: { item: TranscriptionItem; id: string }) {
 function Discarded({ ms, id }: { ms: number; id: string }) {
   const { t } = useTranslation();
   return (
-    <p id={id} className={SMALL_PRINT}>
+    <p id={id} className="kit-note">
       <span className="me-2 rounded-full border border-border px-2 py-0.5">
         {t('controlPanel.history.discarded.badge')}
       </span>

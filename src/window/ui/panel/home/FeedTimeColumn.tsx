@@ -1,5 +1,4 @@
 import type { Icon } from '../../kit/icons/index.ts';
-import { SMALL_PRINT } from './parts.tsx';
 
 export const FEED_ROW =
   'relative flex gap-4 border-border-subtle border-t px-4 py-3.5 transition-colors duration-700';
@@ -15,7 +14,7 @@ export const FeedTimeColumn = ({
   icon: Icon;
   isNew?: boolean;
 }) => (
-  <div className={`w-[76px] flex-none ${SMALL_PRINT}`}>
+  <div className="w-[76px] flex-none kit-note">
     <p className={`flex items-center gap-1.5 tabular-nums ${isNew ? 'font-semibold text-foreground' : ''}`}>
       {isNew && <span className="size-1.5 flex-none rounded-full bg-accent" />}
       {time}

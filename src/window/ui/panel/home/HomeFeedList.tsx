@@ -24,7 +24,7 @@ import { formatDateGroup } from '../../kit/dates/dateFormatting.ts';
 import { VirtualRows } from '../../kit/VirtualRows.tsx';
 import { DictationItem } from './DictationItem.tsx';
 import { HomeNoteItem } from './HomeNoteItem.tsx';
-import { CARD, dotted, SMALL_PRINT } from './parts.tsx';
+import { dotted } from './dotted.ts';
 import type { FeedChoices } from './useFeedChoices.ts';
 import type { HistoryActions } from './useHistoryActions.ts';
 
@@ -98,9 +98,9 @@ export function HomeFeedList({
   }
 
   return (
-    <div className={`${CARD} divide-y divide-border-subtle overflow-clip`}>
+    <div className="panel-card divide-y divide-border-subtle overflow-clip">
       {rows.length === 0 ? (
-        <p className={`p-8 text-center ${SMALL_PRINT}`}>
+        <p className="p-8 text-center kit-note">
           {t(filter === 'meetings' ? 'home.list.noMeetings' : 'home.list.noDictations')}
         </p>
       ) : (
@@ -112,7 +112,7 @@ export function HomeFeedList({
                   <h3 className="font-medium text-[13px]">
                     {formatDateGroup(parseDayKey(day.date), t, locale)}
                   </h3>
-                  <p className={SMALL_PRINT}>
+                  <p className="kit-note">
                     {dotted(
                       ...COUNTED.map((unit) => day[unit] > 0 && formatUnits(unit, day[unit], t, locale)),
                     )}

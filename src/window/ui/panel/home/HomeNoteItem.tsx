@@ -18,7 +18,7 @@ import { ArrowRightIcon, FileTextIcon, UsersIcon } from '../../kit/icons/index.t
 import { PersonAvatar } from '../../kit/PersonAvatar.tsx';
 import { LabelChipRow } from '../../labels/LabelChip.tsx';
 import { FEED_ROW, FeedTimeColumn } from './FeedTimeColumn.tsx';
-import { dotted, SMALL_PRINT } from './parts.tsx';
+import { dotted } from './dotted.ts';
 
 const MOST_LABELS = 3;
 const MOST_INITIALS = 2;
@@ -60,7 +60,7 @@ export const HomeNoteItem = memo(function HomeNoteItem({
           >
             {note.title.trim() || t(isMeeting ? 'home.meeting.untitledMeeting' : 'home.meeting.untitledNote')}
           </button>
-          <span aria-hidden="true" className={`flex flex-none items-center gap-0.5 ${SMALL_PRINT}`}>
+          <span aria-hidden="true" className="flex flex-none items-center gap-0.5 kit-note">
             {faces.map(({ name, email }) => (
               <PersonAvatar key={`${name}|${email}`} email={email} displayName={name} size={20} />
             ))}
@@ -69,7 +69,7 @@ export const HomeNoteItem = memo(function HomeNoteItem({
             )}
           </span>
         </div>
-        <p className={SMALL_PRINT}>
+        <p className="kit-note">
           {dotted(
             durationMs > 0 && formatDurationShort(durationMs, t, locale),
             people > 1 && formatUnits('people', people, t, locale),
@@ -83,7 +83,7 @@ export const HomeNoteItem = memo(function HomeNoteItem({
         <div className="flex flex-wrap items-center gap-x-2 gap-y-1 pt-1">
           <LabelChipRow {...noteChipSummary(links, MOST_LABELS)} />
           {meetingChips(note).map(({ kind, count }) => (
-            <span key={kind} className={`rounded-full border border-border px-2 ${SMALL_PRINT}`}>
+            <span key={kind} className="rounded-full border border-border px-2 kit-note">
               {t(CHIP_TEXTS[kind], counted(count, locale))}
             </span>
           ))}

@@ -22,7 +22,7 @@ import { Callout, PAGE_COLUMN, PAGE_PADDING, PageHeader } from '../../kit/page/i
 import { useDelayedFlag } from '../../kit/useDelayedFlag.ts';
 import { VoicesPrompt } from '../../views/voices/VoicesPrompt.tsx';
 import { DayRibbon } from './DayRibbon.tsx';
-import { DigestSentences } from './DigestSentences.tsx';
+import { DigestSentences } from '../DigestSentences.tsx';
 import { HistorySection } from './HistorySection.tsx';
 import { UpcomingSection } from './UpcomingSection.tsx';
 import { useFeedChoices } from './useFeedChoices.ts';

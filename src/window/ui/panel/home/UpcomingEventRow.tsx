@@ -14,7 +14,6 @@ import { Popover, PopoverContent, PopoverTrigger } from '../../kit/menus/index.t
 import { PersonAvatar } from '../../kit/PersonAvatar.tsx';
 import { LiveDot } from '../../kit/page/index.ts';
 import { JoinButton } from './JoinButton.tsx';
-import { SMALL_PRINT } from './parts.tsx';
 
 const MOST_AVATARS = 2;
 const ANSWER_LOOKS: Readonly<Record<string, string>> = {
@@ -28,10 +27,10 @@ function People({ event, title, times }: { event: CalendarEvent; title: string; 
   const attendees = parseAttendees(event);
   const link = getMeetingJoinUrl(event);
   if (attendees.length < 2)
-    return event.attendees_count > 1 && <bdi className={SMALL_PRINT}>+{event.attendees_count - 1}</bdi>;
+    return event.attendees_count > 1 && <bdi className="kit-note">+{event.attendees_count - 1}</bdi>;
   return (
     <Popover>
-      <PopoverTrigger className={`kit-focusable flex flex-none items-center ${SMALL_PRINT}`}>
+      <PopoverTrigger className="kit-focusable flex flex-none items-center kit-note">
         <span className="sr-only">{t('notes.participants.attendees', { count: attendees.length })}</span>
         {attendees.slice(0, MOST_AVATARS).map(({ email, displayName }) => (
           <PersonAvatar
@@ -52,7 +51,7 @@ function People({ event, title, times }: { event: CalendarEvent; title: string; 
         <p className="wrap-anywhere font-medium text-[13px]">
           <bdi>{title}</bdi>
         </p>
-        <p className={SMALL_PRINT}>{times}</p>
+        <p className="kit-note">{times}</p>
         <ul className="kit-scroll mt-2 max-h-60 space-y-2">
           {attendees.map(({ email, displayName, self, responseStatus }) => (
             <li key={`${displayName}|${email}`} className="flex items-center gap-2.5">
@@ -61,7 +60,7 @@ function People({ event, title, times }: { event: CalendarEvent; title: string; 
                 <p className="truncate text-[13px]">
                   {displayName || mailboxOf(email ?? '')} {self && t('notes.participants.me')}
                 </p>
-                <p className={`truncate ${SMALL_PRINT}`}>{email}</p>
+                <p className="truncate kit-note">{email}</p>
               </div>
               <span
                 className={`size-1.5 rounded-full ${ANSWER_LOOKS[responseStatus ?? ''] ?? 'bg-border-hover'}`}
@@ -105,7 +104,7 @@ export function UpcomingEventRow({
     >
       <span
         title={times}
-        className={`flex items-center gap-1.5 whitespace-nowrap tabular-nums ${SMALL_PRINT}`}
+        className="flex items-center gap-1.5 whitespace-nowrap tabular-nums kit-note"
       >
         {isNow && <LiveDot className="bg-accent" />}
         {isNow ? t('upcoming.now') : formatClockTime(span.start, locale)}

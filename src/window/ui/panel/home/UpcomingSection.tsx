@@ -11,7 +11,6 @@ import { useUiLocale } from '../../../settings/index.ts';
 import { Button } from '../../kit/controls/index.ts';
 import { CalendarPageIcon } from '../../kit/icons/index.ts';
 import { EmptyStateCard, Spinner } from '../../kit/page/index.ts';
-import { CARD, SMALL_PRINT } from './parts.tsx';
 import { UpcomingEventRow } from './UpcomingEventRow.tsx';
 
 const showCalendars = () => showView('integrations');
@@ -72,20 +71,20 @@ export function UpcomingSection({ now, notes }: { now: Date; notes: readonly Hom
         </EmptyStateCard>
       )}
       {isLoading && (
-        <div className={`${CARD} grid h-24 place-items-center`}>
+        <div className="panel-card grid h-24 place-items-center">
           <Spinner />
         </div>
       )}
       {isConnected && !isLoading && days.length === 0 && <NoEvents />}
       {days.length > 0 && (
-        <div className={`${CARD} divide-y divide-border-subtle overflow-clip`}>
+        <div className="panel-card divide-y divide-border-subtle overflow-clip">
           {days.map(({ key, title, detail, items }) => (
             <div key={key} className="py-2">
               <h3 className="px-4 py-1 font-medium text-[13px]">
-                {title} <span className={`ms-1 font-normal ${SMALL_PRINT}`}>{detail}</span>
+                {title} <span className="ms-1 font-normal kit-note">{detail}</span>
               </h3>
               {items.length === 0 && (
-                <p className={`px-4 py-1 ${SMALL_PRINT}`}>{t('upcoming.noEventsToday')}</p>
+                <p className="px-4 py-1 kit-note">{t('upcoming.noEventsToday')}</p>
               )}
               <ul>
                 {items.map((event) => (

@@ -27,7 +27,6 @@ import {
 import { openSettings, showView } from '../../../panel/panelNavigation.ts';
 import { useUiLocale } from '../../../settings/index.ts';
 import { formatDate } from '../../kit/dates/dateFormatting.ts';
-import { CARD, SMALL_PRINT } from './parts.tsx';
 
 const { width, height, strokeBottom, dotY, dotR, labelY } = WEEK_CHART_GEOMETRY;
 const CHART_NAMES = {
@@ -112,7 +111,7 @@ export function WeekCard({ digest: { days, today }, typingWpm }: { digest: HomeD
       }),
   ];
   return (
-    <section className={`${CARD} space-y-3 p-5`}>
+    <section className="panel-card space-y-3 p-5">
       <div className="flex items-baseline justify-between">
         <h2 className="kit-eyebrow">{t('home.week.title')}</h2>
         <TextLink onClick={() => showView('insights')}>{t('home.week.insights')}</TextLink>
@@ -138,7 +137,7 @@ export function WeekCard({ digest: { days, today }, typingWpm }: { digest: HomeD
         ))}
       </svg>
       {mode === 'combined' && (
-        <p className={`flex items-center gap-1.5 pt-1 ${SMALL_PRINT}`}>
+        <p className="flex items-center gap-1.5 pt-1 kit-note">
           <span className="size-2 rounded-full bg-foreground" />
           {t('home.week.legendMeetings')}
           <span className="ms-3 size-2 rounded-full bg-accent" />
@@ -146,7 +145,7 @@ export function WeekCard({ digest: { days, today }, typingWpm }: { digest: HomeD
         </p>
       )}
       {mode !== 'meetings' && (
-        <p className={`border-border-subtle border-t pt-3 ${SMALL_PRINT}`}>
+        <p className="border-border-subtle border-t pt-3 kit-note">
           {t('home.week.comparedWith', { wpm: formatCount(typingSpeed(typingWpm), locale) })}
           {t('common.sentenceGap')}
           <TextLink onClick={() => openSettings('general')}>{t('home.week.changeInSettings')}</TextLink>

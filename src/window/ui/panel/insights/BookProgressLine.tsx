@@ -11,7 +11,6 @@ import { localDateKey } from '../../../../shared/insights/analytics.ts';
 import { useUiLocale } from '../../../settings/index.ts';
 import { LiveDot } from '../../kit/page/index.ts';
 import { RichTranslation } from '../../kit/RichTranslation.tsx';
-import { SMALL_PRINT } from '../home/parts.tsx';
 
 type Progress = NonNullable<ReturnType<typeof bookProgress>>;
 
@@ -54,7 +53,7 @@ export function BookProgressLine({ days }: Pick<InsightsDigest, 'days'>) {
         <RichTranslation text={sentenceOf(progress)} nodes={nodes} />
       </p>
       <p className="sr-only">{formatUnits('words', total, t, locale)}</p>
-      <div aria-hidden="true" className={`relative mt-10 h-12 whitespace-nowrap ${SMALL_PRINT}`}>
+      <div aria-hidden="true" className="relative mt-10 h-12 whitespace-nowrap kit-note">
         <span className="absolute start-0 border-foreground border-t" style={{ width: percent(position) }} />
         <span className="absolute end-0 border-border-hover border-t border-dashed" style={here} />
         {/* Two books can be nearly of one length, so neighbours take turns between two lines */}

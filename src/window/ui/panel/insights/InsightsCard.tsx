@@ -1,6 +1,5 @@
 import { Fragment, type ReactNode } from 'react';
 import { useTranslation } from 'react-i18next';
-import { CARD } from '../home/parts.tsx';
 
 interface InsightsCardProps {
   label: string;
@@ -13,7 +12,7 @@ interface InsightsCardProps {
 export function InsightsCard({ label, headline, detail, children }: InsightsCardProps) {
   const { t } = useTranslation();
   return (
-    <section className={`${CARD} min-w-0 space-y-4 p-6`}>
+    <section className="panel-card min-w-0 space-y-4 p-6">
       <h2 className="kit-eyebrow">{label}</h2>
       {headline && (
         <p className="wrap-anywhere text-pretty font-display text-xl">

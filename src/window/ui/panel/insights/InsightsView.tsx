@@ -11,9 +11,8 @@ import { useLocalStorage, useSettingsStore, useUiLocale } from '../../../setting
 import { Button, Tabs, TabsContent, TabsList, TabsTrigger } from '../../kit/controls/index.ts';
 import { ErrorIcon, LockIcon } from '../../kit/icons/index.ts';
 import { Callout, EmptyStateCard, PAGE_COLUMN, PAGE_PADDING, PageHeader } from '../../kit/page/index.ts';
-import { DigestSentences } from '../home/DigestSentences.tsx';
-import { Loading } from '../home/HistorySection.tsx';
-import { SMALL_PRINT } from '../home/parts.tsx';
+import { DigestSentences } from '../DigestSentences.tsx';
+import { Loading } from '../Loading.tsx';
 import { BookProgressLine } from './BookProgressLine.tsx';
 import { MeetingsCard } from './MeetingsCard.tsx';
 import { PeopleCard } from './PeopleCard.tsx';
@@ -70,7 +69,7 @@ function RangeTabs() {
           </TabsTrigger>
         ))}
       </TabsList>
-      <p className={`flex items-center gap-1.5 ${SMALL_PRINT}`}>
+      <p className="flex items-center gap-1.5 kit-note">
         <LockIcon size={12} />
         {t(bridge.getPlatform() === 'darwin' ? 'insights.localMac' : 'insights.local')}
       </p>
@@ -117,7 +116,7 @@ export function InsightsView() {
             </Button>
           </EmptyStateCard>
         )}
-        <p className={SMALL_PRINT}>{t('insights.onDevicePrivacy')}</p>
+        <p className="kit-note">{t('insights.onDevicePrivacy')}</p>
       </TabsContent>
     </Tabs>
   );

@@ -9,7 +9,6 @@ import {
 } from '../../../../shared/home/index.ts';
 import { useUiLocale } from '../../../settings/index.ts';
 import { PersonAvatar } from '../../kit/PersonAvatar.tsx';
-import { SMALL_PRINT } from '../home/parts.tsx';
 import { InsightsCard } from './InsightsCard.tsx';
 
 /** With a gap after every fifth. */
@@ -68,14 +67,14 @@ export function PeopleCard({ people }: Pick<InsightsDigest, 'people'>) {
             <TallyMarks marks={person.seconds / unit} most={most} />
             <span className="text-end tabular-nums">
               {formatDurationShort(person.seconds * 1000, t, locale)}
-              <span className={`block ${SMALL_PRINT}`}>
+              <span className="block kit-note">
                 {formatUnits('meetings', person.meetings, t, locale)}
               </span>
             </span>
           </li>
         ))}
       </ul>
-      <p className={`flex items-center gap-1.5 ${SMALL_PRINT}`}>
+      <p className="flex items-center gap-1.5 kit-note">
         <TallyMarks marks={1} most={1} />
         {t('insights.people.mark', { duration: formatDurationLong(unit * 1000, t, locale) })}
       </p>

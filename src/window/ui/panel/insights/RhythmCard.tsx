@@ -9,7 +9,6 @@ import {
 } from '../../../../shared/home/index.ts';
 import { useUiLocale } from '../../../settings/index.ts';
 import { pageDirection } from '../../kit/pageDirection.ts';
-import { SMALL_PRINT } from '../home/parts.tsx';
 import { InsightsCard } from './InsightsCard.tsx';
 
 const CHART = {
@@ -112,7 +111,7 @@ export function RhythmCard({ rhythm }: { rhythm: number[][] }) {
             </text>
           ))}
       </svg>
-      <p className={`flex items-center gap-1.5 ${SMALL_PRINT}`}>
+      <p className="flex items-center gap-1.5 kit-note">
         <span className="size-2 rounded-full bg-accent" />
         {t('insights.rhythm.peak')}
       </p>

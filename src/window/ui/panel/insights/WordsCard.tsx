@@ -5,7 +5,6 @@ import { counted, formatCount } from '../../../../shared/home/index.ts';
 import { getSettings, useUiLocale } from '../../../settings/index.ts';
 import { Button } from '../../kit/controls/index.ts';
 import { ArrowRightIcon, PlusIcon } from '../../kit/icons/index.ts';
-import { SMALL_PRINT } from '../home/parts.tsx';
 import { InsightsCard } from './InsightsCard.tsx';
 
 export function WordsCard({ newWords, corrections }: Pick<InsightsDigest, 'newWords' | 'corrections'>) {
@@ -40,7 +39,7 @@ export function WordsCard({ newWords, corrections }: Pick<InsightsDigest, 'newWo
             <PlusIcon size={12} />
           </Button>
         ))}
-        {all.count > 0 && open.length === 0 && <p className={SMALL_PRINT}>{t('insights.words.allAdded')}</p>}
+        {all.count > 0 && open.length === 0 && <p className="kit-note">{t('insights.words.allAdded')}</p>}
       </div>
       {corrections
         .filter(({ name }) => isOpen(name))
@@ -55,7 +54,7 @@ export function WordsCard({ newWords, corrections }: Pick<InsightsDigest, 'newWo
                 <ArrowRightIcon size={12} className="rtl:-scale-x-100" />
                 {name}
               </p>
-              <p className={SMALL_PRINT}>{t('insights.words.heard', counted(count, locale))}</p>
+              <p className="kit-note">{t('insights.words.heard', counted(count, locale))}</p>
             </div>
             <Button size="sm" onClick={() => teach(name)}>
               {t('insights.words.teach')}

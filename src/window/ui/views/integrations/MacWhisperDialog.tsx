@@ -4,7 +4,7 @@ import type {
   MacWhisperImportResult,
   MacWhisperScanResult,
 } from '../../../../shared/bridge/importRecords.ts';
-import type { MacWhisperImport } from '../../../libraryImport/useMacWhisperImport.ts';
+import type { MacWhisperImport } from '../../../macWhisper/useMacWhisperImport.ts';
 import { Button } from '../../kit/controls/index.ts';
 import {
   Dialog,
@@ -16,7 +16,7 @@ import {
 } from '../../kit/dialogs/index.ts';
 import { onFirstClick } from '../../kit/onFirstClick.ts';
 import { Spinner } from '../../kit/page/index.ts';
-import { ImportItemList, QueueProgress, StepProgress, useImportTexts } from './importParts.tsx';
+import { ImportItemList, QueueProgress, StepProgress, useImportTexts } from './macWhisperParts.tsx';
 
 function Running({ progress }: { progress: MacWhisperImportProgress }) {
   const { t, importStep } = useImportTexts();

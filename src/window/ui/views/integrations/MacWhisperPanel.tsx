@@ -1,12 +1,12 @@
 import { useState } from 'react';
-import { useMacWhisperImport } from '../../../libraryImport/useMacWhisperImport.ts';
+import { useMacWhisperImport } from '../../../macWhisper/useMacWhisperImport.ts';
 import { useVoiceDirectorySummary } from '../../../voices/useVoiceDirectorySummary.ts';
 import { Button } from '../../kit/controls/index.ts';
 import { DownloadTrayIcon } from '../../kit/icons/index.ts';
 import { Spinner } from '../../kit/page/index.ts';
 import { VoicesSummaryRow } from '../voices/VoicesPrompt.tsx';
 import { IntegrationRow } from './IntegrationRow.tsx';
-import { QueueProgress, useImportTexts } from './importParts.tsx';
+import { QueueProgress, useImportTexts } from './macWhisperParts.tsx';
 import { MacWhisperDialog } from './MacWhisperDialog.tsx';
 import { MacWhisperMark } from './marks.tsx';
 

@@ -83,7 +83,7 @@ const WorkPanel = ({ label, isWaiting, name, percent, cancelText, onCancel }: Wo
     <p role="status" className="font-medium text-sm">
       {label}
     </p>
-    <bdi className="kit-note h-4.5 max-w-full truncate text-nowrap">{name}</bdi>
+    <bdi className="kit-note h-4.5 max-w-full truncate">{name}</bdi>
     <Button size="sm" variant="outline" className="mt-4" onClick={onCancel}>
       {cancelText}
     </Button>

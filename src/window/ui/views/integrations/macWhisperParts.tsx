@@ -1,7 +1,7 @@
 import { useTranslation } from 'react-i18next';
 import type { MacWhisperItemSummary } from '../../../../shared/bridge/importRecords.ts';
 import type { ReprocessQueueStatus } from '../../../../shared/bridge/postMeetingRecords.ts';
-import { importTexts, type Step } from '../../../libraryImport/importTexts.ts';
+import { importTexts, type Step } from '../../../macWhisper/importTexts.ts';
 import { useUiLocale } from '../../../settings/index.ts';
 import { Progress } from '../../kit/controls/index.ts';
 import { formatShortDate } from '../../kit/dates/dateFormatting.ts';
@@ -15,7 +15,7 @@ export function useImportTexts() {
 export const StepProgress = ({ text, percent }: Step) => (
   <div className="grid grid-cols-1 gap-2">
     <Progress aria-label={text} value={percent} />
-    <p className="kit-note truncate text-nowrap tabular-nums">{text}</p>
+    <p className="kit-note truncate tabular-nums">{text}</p>
   </div>
 );
 
