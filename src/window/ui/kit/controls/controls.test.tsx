@@ -1,6 +1,6 @@
 import { fireEvent, render, screen } from '@testing-library/react';
 import { expect, test, vi } from 'vitest';
-import { Button, Progress, Toggle } from './index.ts';
+import { Button, CodeInput, Field, Progress, SegmentedControl, Toggle } from './index.ts';
 
 test('a link can look and act like a button without a button around it', () => {
   const { container } = render(
@@ -37,4 +37,30 @@ test.each([
 ])('a bar that is told %s shows %s per cent', (value, shown) => {
   render(<Progress value={value} />);
   expect(screen.getByRole('progressbar').getAttribute('aria-valuenow')).toBe(shown);
+});
+
+test("a field's label leads to its control", () => {
+  render(<Field label="Address">{(id) => <CodeInput id={id} defaultValue="localhost" />}</Field>);
+  expect(screen.getByLabelText<HTMLInputElement>('Address').value).toBe('localhost');
+});
+
+test('a segmented control tells of a new choice, and one that is disabled of none', () => {
+  const onChange = vi.fn();
+  const options = [
+    { value: 'tap', label: 'Tap' },
+    { value: 'hold', label: 'Hold' },
+    { value: 'shout', label: 'Shout', disabled: true },
+  ] as const;
+  const control = (disabled: boolean) => (
+    <SegmentedControl label="Habit" value="tap" {...{ options, onChange, disabled }} />
+  );
+  const pressAll = () => {
+    for (const segment of screen.getAllByRole('radio')) fireEvent.click(segment);
+  };
+  const { rerender } = render(control(false));
+  pressAll();
+  expect(onChange.mock.calls).toEqual([['hold']]);
+  rerender(control(true));
+  pressAll();
+  expect(onChange).toHaveBeenCalledTimes(1);
 });

@@ -9,13 +9,17 @@ import { fakeService } from '../../../bridge/testing/fakeService.ts';
 import { i18n } from '../../../settings/index.ts';
 import { AppLogoGlyphIcon } from '../brand/AppLogoGlyph.tsx';
 import { AppLogoMark } from '../brand/AppLogoMark.tsx';
+import { Card, CardBlock, CardRow, IconTile } from '../cards/index.ts';
 import {
   Button,
   Checkbox,
+  CodeInput,
+  Field,
   IconButton,
   Input,
   Label,
   Progress,
+  SegmentedControl,
   Tabs,
   TabsContent,
   TabsList,
@@ -68,6 +72,7 @@ import {
   PageHeader,
   SectionHeading,
 } from '../page/index.ts';
+import { Badge, ErrorText, Footnote, SuccessNote, TextLink, WarningText } from '../texts/index.ts';
 
 const VARIANTS = ['default', 'secondary', 'outline', 'ghost', 'destructive'] as const;
 const ICON_SIZES = [12, 14, 16, 20, 24];
@@ -140,10 +145,9 @@ function Fields() {
           <Label htmlFor="name">Name of the assistant</Label>
           <Input id="name" placeholder="Say its name to ask for something" />
         </div>
-        <div className="gallery-field">
-          <Label htmlFor="address">Address of the server</Label>
-          <Input id="address" defaultValue="htp://localhost" aria-invalid="true" />
-        </div>
+        <Field label="Address of the server" aside={<TextLink>Add a key</TextLink>}>
+          {(id) => <CodeInput id={id} defaultValue="htp://localhost" aria-invalid="true" />}
+        </Field>
         <Input defaultValue="Disabled" disabled />
         <Models />
         <Textarea placeholder="What the model should know" />
@@ -165,6 +169,48 @@ function Fields() {
         <TabsContent value="words">Words that speech recognition should know.</TabsContent>
         <TabsContent value="snippets">Texts that a short phrase stands for.</TabsContent>
       </Tabs>
+    </Section>
+  );
+}
+
+const HABITS = [
+  { value: 'tap', label: 'Tap' },
+  { value: 'hold', label: 'Hold' },
+  { value: 'shout', label: 'Shout', disabled: true },
+] as const;
+
+function Cards() {
+  const [habit, setHabit] = useState<(typeof HABITS)[number]['value']>('tap');
+  const choice = { label: 'Habit', value: habit, options: HABITS, onChange: setHabit };
+  return (
+    <Section title="Cards">
+      <Card>
+        <CardRow
+          lead={<IconTile icon={icons.MicrophoneIcon} />}
+          title={
+            <>
+              Microphone
+              <Badge>Recommended</Badge>
+            </>
+          }
+          description="What Orvane listens to."
+        >
+          <SuccessNote>Allowed</SuccessNote>
+        </CardRow>
+        <CardRow title="Tap or hold" description={<WarningText>The key is taken.</WarningText>}>
+          <SegmentedControl size="sm" {...choice} />
+        </CardRow>
+        <CardRow nested disabled title="Only while plugged in">
+          <Toggle checked disabled aria-label="Only while plugged in" onChange={() => undefined} />
+        </CardRow>
+        <CardBlock>
+          <ErrorText>The server gave no answer.</ErrorText>
+        </CardBlock>
+      </Card>
+      <Footnote>Changes count from the next dictation on.</Footnote>
+      <Row>
+        <SegmentedControl {...choice} />
+      </Row>
     </Section>
   );
 }
@@ -367,6 +413,7 @@ function Gallery() {
       />
       <Buttons />
       <Fields />
+      <Cards />
       <Layers />
       <Notices />
       <Drawings />
