@@ -10,8 +10,8 @@ import {
 import { failureTextOf } from '../../../shared/reasoning/replyErrors.ts';
 import type { Translate } from '../../../shared/translate.ts';
 import type { ResolvedLLMConfig, SettingsState } from '../../settings/index.ts';
-import { type ChatScope, resolveChatStreamingInference } from '../scopes/dictationAgentInference.ts';
 import type { ReasoningService } from '../reasoningService.ts';
+import { type ChatScope, resolveChatStreamingInference } from '../scopes/dictationAgentInference.ts';
 import { TextThrottle } from '../textThrottle.ts';
 import type { ToolBridge } from '../tools/agentTools.ts';
 import { ToolActivity } from './agentToolPresentation.ts';

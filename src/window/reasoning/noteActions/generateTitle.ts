@@ -1,8 +1,8 @@
 import type { ReasoningConfig } from '../../../shared/bridge/reasoningRecords.ts';
 import { meetingTitleExcerpts, sanitizeGeneratedTitle } from '../../../shared/notes/generatedTitle.ts';
 import { type SettingsFields, selectResolvedNoteFormatting } from '../../settings/index.ts';
-import { buildNoteFormattingOverrides } from '../scopes/noteFormattingOverrides.ts';
 import type { ReasoningService } from '../reasoningService.ts';
+import { buildNoteFormattingOverrides } from '../scopes/noteFormattingOverrides.ts';
 
 const TITLE_INPUT_CHARACTERS = 2000;
 

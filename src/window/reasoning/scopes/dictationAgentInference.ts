@@ -1,7 +1,11 @@
 import { providerSupportsImages } from '../../../shared/reasoning/chatRouting.ts';
 import { resolveAgentImageTarget, resolveModeProvider } from '../../../shared/reasoning/dictationRouting.ts';
 import { inheritsFallbackEndpoint } from '../../../shared/reasoning/reasoningRouting.ts';
-import { type ResolvedLLMConfig, type SettingsFields, selectResolvedLLMConfig } from '../../settings/index.ts';
+import {
+  type ResolvedLLMConfig,
+  type SettingsFields,
+  selectResolvedLLMConfig,
+} from '../../settings/index.ts';
 import { getCloudModel } from '../../speech/modelRegistry.ts';
 import { inferScope, type ScopeInference } from './scopeInference.ts';
 

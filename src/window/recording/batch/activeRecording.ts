@@ -1,8 +1,8 @@
 import { SegmentRecorder } from '../audio/segmentRecorder.ts';
+import type { SafeCopy } from '../capture/safeCopy.ts';
 import type { LocalSpeechGateState } from '../rules/speechGate.ts';
 import type { PreparedCapture } from '../types.ts';
 import type { InputMeter } from './inputMeter.ts';
-import type { SafeCopy } from '../capture/safeCopy.ts';
 
 interface Segment {
   recorder: SegmentRecorder;

@@ -1,5 +1,7 @@
 import type { Logger } from '../../../shared/logger.ts';
 import type { AudioPlatform } from '../audio/audioPlatform.ts';
+import { livePreviewOptions } from '../capture/localEngineAudio.ts';
+import { SafeCopy } from '../capture/safeCopy.ts';
 import type { Dictation } from '../engine/dictation.ts';
 import type { Recorder, RunningRecording, TranscriptionPart } from '../engine/parts.ts';
 import type { MicrophoneAccess } from '../microphone/microphoneAccess.ts';
@@ -9,9 +11,7 @@ import type { RecordingSettings } from '../recordingSettings.ts';
 import type { PreparedCapture } from '../types.ts';
 import { ActiveRecording } from './activeRecording.ts';
 import { InputMeter } from './inputMeter.ts';
-import { livePreviewOptions } from '../capture/localEngineAudio.ts';
 import type { RecordingHandover } from './recordingHandover.ts';
-import { SafeCopy } from '../capture/safeCopy.ts';
 
 /** Longer than any gap between key-down and start: what is older was never meant to be dictated. */
 const PRE_ROLL_MAX_AGE_MS = 2000;

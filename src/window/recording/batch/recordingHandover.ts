@@ -1,4 +1,5 @@
 import type { Logger } from '../../../shared/logger.ts';
+import { mergeRecordedSegments } from '../capture/mergeRecordedSegments.ts';
 import type { Dictation } from '../engine/dictation.ts';
 import type { EngineCore, TranscriptionPart } from '../engine/parts.ts';
 import type { RecordingBridge } from '../recordingBridge.ts';
@@ -6,7 +7,6 @@ import type { RecordingSettings } from '../recordingSettings.ts';
 import { evaluateFinishedRecording, getLargestRecordedSegment } from '../rules/finishedRecording.ts';
 import type { BatchRecording } from '../types.ts';
 import type { ActiveRecording } from './activeRecording.ts';
-import { mergeRecordedSegments } from '../capture/mergeRecordedSegments.ts';
 
 interface RecordingHandoverNeeds {
   core: Pick<EngineCore, 'state' | 'work'>;

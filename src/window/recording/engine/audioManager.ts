@@ -4,8 +4,8 @@ import { firstPaint } from '../../firstPaint.ts';
 import { type AudioPlatform, browserAudio, wakeAudioEngine } from '../audio/audioPlatform.ts';
 import { PcmWorklet } from '../audio/pcmWorklet.ts';
 import { BatchRecorder } from '../batch/batchRecorder.ts';
-import { LocalEngineAudio } from '../capture/localEngineAudio.ts';
 import { RecordingHandover } from '../batch/recordingHandover.ts';
+import { LocalEngineAudio } from '../capture/localEngineAudio.ts';
 import { describeRecordingStartError } from '../capture/recordingStartError.ts';
 import {
   ActiveMicRecoveryController,

@@ -7,12 +7,12 @@ import {
 } from '../../../shared/reasoning/dictationRouting.ts';
 import { shouldRunTranslateStep } from '../../../shared/reasoning/translationChain.ts';
 import { detectAgentName, stripAgentAddress } from '../../reasoning/agentAddress.ts';
+import { dictationPrompt, resolvePrompt } from '../../reasoning/prompts.ts';
 import {
   resolveDictationAgentInference,
   resolveScreenTarget,
 } from '../../reasoning/scopes/dictationAgentInference.ts';
 import { resolveDictationTranslationInference } from '../../reasoning/scopes/dictationTranslationInference.ts';
-import { dictationPrompt, resolvePrompt } from '../../reasoning/prompts.ts';
 import { type SettingsFields, selectResolvedLLMConfig } from '../../settings/index.ts';
 import { getDictionaryHintWords, getLanguageLabel } from '../../text/index.ts';
 

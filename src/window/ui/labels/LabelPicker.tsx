@@ -7,7 +7,13 @@ import { buildLabelPickerOptions } from '../../labels/labelPickerOptions.ts';
 import { useLabels } from '../../labels/labelStore.ts';
 import { useLabelWrites } from '../../labels/useLabelWrites.ts';
 import { CheckIcon, PlusIcon } from '../kit/icons/index.ts';
-import { OptionSearch, Popover, PopoverContent, PopoverTrigger, type SearchOption } from '../kit/menus/index.ts';
+import {
+  OptionSearch,
+  Popover,
+  PopoverContent,
+  PopoverTrigger,
+  type SearchOption,
+} from '../kit/menus/index.ts';
 import { LabelDot } from './LabelChip.tsx';
 import { LabelColorPicker } from './LabelColorPicker.tsx';
 

@@ -2,11 +2,12 @@ import { useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { bridge } from '../../bridge/index.ts';
 import { useToast } from '../kit/toasts/index.ts';
+import { AssistantChatPanel, VoicePanels } from './panels.ts';
 import { PillButton } from './parts/PillButton.tsx';
 import { PillCancelControl } from './parts/PillCancelControl.tsx';
 import { PillCommandMenu } from './parts/PillCommandMenu.tsx';
 import { PillLayer } from './parts/PillLayer.tsx';
-import { AssistantChatPanel, VoicePanels } from './panels.ts';
+import { useCancelKeys } from './parts/useCancelKeys.ts';
 import { resolveAssistantVoiceState } from './pillView.ts';
 import { useLinuxPillInteractivity } from './pointer/useLinuxPillInteractivity.ts';
 import { useWindowDrag } from './pointer/useWindowDrag.ts';
@@ -14,9 +15,8 @@ import { setWindowInteractivity, useWindowInteractivity } from './pointer/window
 import { footerMotionOf } from './presentation/assistantFooter.ts';
 import { VOICE_PILL_FOOTPRINT } from './presentation/footprint.ts';
 import { resolveVoicePillDock, resolveVoicePillTravelMs } from './presentation/pillDock.ts';
-import { useCancelKeys } from './parts/useCancelKeys.ts';
-import { usePillWindow } from './usePillWindow.ts';
 import { useTrayQuickActions } from './tray/useTrayQuickActions.ts';
+import { usePillWindow } from './usePillWindow.ts';
 import './dictationWindow.css';
 
 /** The root of the pill's window, which owns every dictation. */

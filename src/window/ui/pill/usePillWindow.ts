@@ -8,6 +8,7 @@ import { useSettingsStore } from '../../settings/index.ts';
 import { useToast, useUndoToast } from '../kit/toasts/index.ts';
 import { resolveOwnActivity, resolvePillView } from './pillView.ts';
 import { setWindowInteractivity } from './pointer/windowInteractivity.ts';
+import { useHorizontalDirection } from './presentation/useHorizontalDirection.ts';
 import { useListeningEntrancePhase } from './presentation/useListeningEntrancePhase.ts';
 import { useMainWindowSizeOwner } from './sizing/useMainWindowSizeOwner.ts';
 import { useResizeCoordinator } from './sizing/useResizeCoordinator.ts';
@@ -16,7 +17,6 @@ import { useMainProcessNotifications } from './toasts/useMainProcessNotification
 import { useSpokenToasts } from './toasts/useSpokenToasts.ts';
 import { useAutoHide } from './useAutoHide.ts';
 import { useDictationWithPanels } from './useDictationWithPanels.ts';
-import { useHorizontalDirection } from './presentation/useHorizontalDirection.ts';
 
 export type PillWindow = ReturnType<typeof usePillWindow>;
 

@@ -1,6 +1,6 @@
 import { createContext, useContext } from 'react';
-import type { ShowConfirmDialog } from '../kit/dialogs/index.ts';
 import type { JobTag, ModelJob } from '../../settings/jobs/jobs.ts';
+import type { ShowConfirmDialog } from '../kit/dialogs/index.ts';
 
 export type SettingsPageId =
   | 'general'

@@ -38,7 +38,10 @@ export function useOptionKeys({ count, active, next, onMove, onChoose }: OptionK
     const index = event.key === 'Enter' ? active : next(event.key);
     if (index === undefined) return;
     event.preventDefault();
-    if (event.key === 'Enter') return onChoose(active);
+    if (event.key === 'Enter') {
+      onChoose(active);
+      return;
+    }
     onMove(index);
     document.getElementById(optionId(index))?.scrollIntoView({ block: 'nearest' });
   }

@@ -1,8 +1,8 @@
-import { TextLink } from '../../kit/texts/index.ts';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { cancelSignIn, signIn, useAccountState } from '../../../account/accountStore.ts';
 import { PersonAvatar } from '../../kit/PersonAvatar.tsx';
+import { TextLink } from '../../kit/texts/index.ts';
 import { signInErrorKey } from './signInErrorKey.ts';
 
 const LINE = 'flex flex-wrap items-center justify-center gap-x-1.5 text-muted-foreground text-xs';

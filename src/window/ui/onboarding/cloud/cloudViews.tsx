@@ -1,11 +1,10 @@
-import { PersonAvatar } from '../../kit/PersonAvatar.tsx';
-import { ProductMark } from '../../kit/brand/ProductMark.tsx';
-import { forMachine } from '../../../machine.ts';
 import { useTranslation } from 'react-i18next';
 import type { AccountState } from '../../../../shared/bridge/accountRecords.ts';
 import { cancelSignIn, reopenSignIn } from '../../../account/accountStore.ts';
+import { forMachine } from '../../../machine.ts';
 import type { CloudChoices } from '../../../onboarding/session.ts';
 import { AppWordmark } from '../../kit/brand/AppWordmark.tsx';
+import { ProductMark } from '../../kit/brand/ProductMark.tsx';
 import { Button, Toggle } from '../../kit/controls/index.ts';
 import {
   ChatIcon,
@@ -15,6 +14,7 @@ import {
   LockIcon,
   RefreshArrowsIcon,
 } from '../../kit/icons/index.ts';
+import { PersonAvatar } from '../../kit/PersonAvatar.tsx';
 import { Spinner } from '../../kit/page/index.ts';
 import { ErrorNotice, OnboardingCard, OnboardingRow } from '../frame/pieces.tsx';
 

@@ -1,4 +1,3 @@
-import { ProviderLogo } from '../../kit/providers/ProviderLogo.tsx';
 import { useCallback, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { SetupJob } from '../../../onboarding/steps.ts';
@@ -6,6 +5,7 @@ import type { LocalModelPicker } from '../../../onboarding/useLocalModelChoice.t
 import { listLocalLlmMakers, SPEECH_MODEL_MAKERS } from '../../../settings/models/modelCatalogs.ts';
 import { classNames } from '../../kit/classNames.ts';
 import { Dialog, DialogContent, DialogTitle } from '../../kit/dialogs/index.ts';
+import { ProviderLogo } from '../../kit/providers/ProviderLogo.tsx';
 import { ChoiceChip } from '../frame/pieces.tsx';
 import { LocalModelRow } from './LocalModelRow.tsx';
 

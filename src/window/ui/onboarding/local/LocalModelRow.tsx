@@ -1,5 +1,3 @@
-import { Badge, SuccessNote } from '../../kit/texts/index.ts';
-import { ProviderLogo } from '../../kit/providers/ProviderLogo.tsx';
 import type { TFunction } from 'i18next';
 import { useTranslation } from 'react-i18next';
 import { formatPercent } from '../../../../shared/home/index.ts';
@@ -13,6 +11,8 @@ import {
 import { roundEtaUnit } from '../../../settings/models/modelSizes.ts';
 import { Button, IconButton, Progress } from '../../kit/controls/index.ts';
 import { CloseIcon, DownloadTrayIcon } from '../../kit/icons/index.ts';
+import { ProviderLogo } from '../../kit/providers/ProviderLogo.tsx';
+import { Badge, SuccessNote } from '../../kit/texts/index.ts';
 import { MarkTile, OnboardingRow } from '../frame/pieces.tsx';
 
 interface LocalModelRowProps {
@@ -73,7 +73,7 @@ function RowEnd({ option, picker, state }: LocalModelRowProps & { state: LocalMo
     default:
       return (
         <Button
- size="sm"
+          size="sm"
           variant={picker.isRecommended(option) && !picker.canContinue ? 'default' : 'outline'}
           aria-description={option.name}
           disabled={state.disabled}

@@ -1,4 +1,3 @@
-import { TextLink } from '../../kit/texts/index.ts';
 import { useEffect, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useLocalModelStepVisible } from '../../../onboarding/localModelDownloads.ts';
@@ -7,6 +6,7 @@ import { useLocalModelChoice } from '../../../onboarding/useLocalModelChoice.ts'
 import type { OnboardingProgress } from '../../../onboarding/useOnboardingSession.ts';
 import { useSettingsStore } from '../../../settings/index.ts';
 import type { ShowAlertDialog } from '../../kit/dialogs/index.ts';
+import { TextLink } from '../../kit/texts/index.ts';
 import { LanguageSelector } from '../../settings/widgets/LanguageSelector.tsx';
 import { DETECT_LANGUAGE } from '../../settings/widgets/languageOptions.ts';
 import { SpokenLanguages } from '../../settings/widgets/SpokenLanguages.tsx';

@@ -1,5 +1,3 @@
-import { Button } from '../../kit/controls/index.ts';
-import { SuccessNote, WarningText } from '../../kit/texts/index.ts';
 import { useEffect, useEffectEvent, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { ProviderConnectionSettings } from '../../../../shared/bridge/cloudSpeech.ts';
@@ -20,7 +18,9 @@ import { type ConnectionTest, useConnectionTest } from '../../../onboarding/useC
 import type { OnboardingProgress } from '../../../onboarding/useOnboardingSession.ts';
 import { flushPendingSecretWrites, useSettingsStore } from '../../../settings/index.ts';
 import { useKeysAreKept } from '../../../settings/useKeysAreKept.ts';
+import { Button } from '../../kit/controls/index.ts';
 import { Spinner } from '../../kit/page/index.ts';
+import { SuccessNote, WarningText } from '../../kit/texts/index.ts';
 import { ContinueButton, FooterSlotPortal } from '../frame/OnboardingShell.tsx';
 import { ErrorMark, OnboardingCard } from '../frame/pieces.tsx';
 import { JobProgress, StepPage } from '../frame/StepPage.tsx';
@@ -116,7 +116,7 @@ export function ProviderStep({ job, flow }: { job: SetupJob; flow: OnboardingPro
         <div className="flex items-center gap-4 border-border-subtle border-t px-5 py-3.5">
           <TestStatus test={test} connected={t(texts.connected)} />
           <Button
- size="sm"
+            size="sm"
             variant={isReady && test.status !== 'success' ? 'default' : 'outline'}
             disabled={!isReady || test.status === 'testing'}
             onClick={run}
@@ -129,9 +129,7 @@ export function ProviderStep({ job, flow }: { job: SetupJob; flow: OnboardingPro
           </Button>
         </div>
       </OnboardingCard>
-      {willLoseKey && (
-        <WarningText className="justify-center">{t('apiKeyInput.notKept')}</WarningText>
-      )}
+      {willLoseKey && <WarningText className="justify-center">{t('apiKeyInput.notKept')}</WarningText>}
       {provider && (
         <p className="text-center text-muted-foreground text-xs">
           {t('onboarding.rehaul.provider.pricingNote', { provider })}

@@ -1,6 +1,3 @@
-import { RichTranslation } from '../../kit/RichTranslation.tsx';
-import { ProviderLogo } from '../../kit/providers/ProviderLogo.tsx';
-import { ExternalTextLink, Badge, TextLink } from '../../kit/texts/index.ts';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { ProviderConnectionSettings } from '../../../../shared/bridge/cloudSpeech.ts';
@@ -12,9 +9,12 @@ import {
   type TypedCredentials,
   usesClientCredentials,
 } from '../../../onboarding/providerForm.ts';
-import { Select, SelectContent, SelectItem, SelectTrigger } from '../../kit/menus/index.ts';
-import { keyedProvider } from '../../settings/pickers/providerCatalogue.ts';
 import { CodeInput, Field } from '../../kit/controls/index.ts';
+import { Select, SelectContent, SelectItem, SelectTrigger } from '../../kit/menus/index.ts';
+import { ProviderLogo } from '../../kit/providers/ProviderLogo.tsx';
+import { RichTranslation } from '../../kit/RichTranslation.tsx';
+import { Badge, ExternalTextLink, TextLink } from '../../kit/texts/index.ts';
+import { keyedProvider } from '../../settings/pickers/providerCatalogue.ts';
 import { MaskedKeyInput } from './MaskedKeyInput.tsx';
 
 interface ConnectionFieldsProps {
@@ -35,9 +35,7 @@ export function ServerFields({ form, connection: { apiKey = '' }, onChange }: Co
         label={t('onboarding.rehaul.provider.serverAddress')}
         aside={
           !showsKey && (
-            <TextLink onClick={() => setWantsKey(true)}>
-              {t('onboarding.rehaul.provider.addKey')}
-            </TextLink>
+            <TextLink onClick={() => setWantsKey(true)}>{t('onboarding.rehaul.provider.addKey')}</TextLink>
           )
         }
       >
@@ -85,7 +83,6 @@ export function ServerFields({ form, connection: { apiKey = '' }, onChange }: Co
 }
 
 function KeyConsoleLink({ provider }: { provider: string }) {
-  const { t } = useTranslation();
   const url = keyedProvider(provider)?.consoleUrl;
   if (!url) return null;
   const link = <ExternalTextLink url={url}>{new URL(url).hostname.replace(/^www\./, '')}</ExternalTextLink>;
@@ -109,7 +106,11 @@ function Credentials({ form, connection, onChange }: ConnectionFieldsProps) {
       <div className="grid grid-cols-2 gap-3">
         <Field label={t('onboarding.rehaul.provider.clientId')}>
           {(id) => (
-            <CodeInput id={id} value={clientId} onChange={({ target }) => typeInto('clientId')(target.value)} />
+            <CodeInput
+              id={id}
+              value={clientId}
+              onChange={({ target }) => typeInto('clientId')(target.value)}
+            />
           )}
         </Field>
         <Field label={t('onboarding.rehaul.provider.clientSecret')}>
@@ -176,9 +177,7 @@ export function ProviderFields(props: ConnectionFieldsProps) {
                   <span className="flex items-center gap-2">
                     <ProviderLogo id={id} />
                     {name}
-                    {id === 'corti' && (
-                      <Badge>{t('onboarding.rehaul.provider.clinical')}</Badge>
-                    )}
+                    {id === 'corti' && <Badge>{t('onboarding.rehaul.provider.clinical')}</Badge>}
                   </span>
                 </SelectItem>
               ))}

@@ -1,14 +1,14 @@
-import { RichTranslation } from '../../kit/RichTranslation.tsx';
-import { TextLink } from '../../kit/texts/index.ts';
-import { HotkeyCaps } from '../../kit/HotkeyCaps.tsx';
 import { useEffect, useRef } from 'react';
 import { useTranslation } from 'react-i18next';
 import { type DemoStatus, useDictationDemo } from '../../../onboarding/useDictationDemo.ts';
 import type { OnboardingFlowState } from '../../../onboarding/useOnboardingFlow.ts';
 import { useSettingsStore } from '../../../settings/index.ts';
 import { Button } from '../../kit/controls/index.ts';
+import { HotkeyCaps } from '../../kit/HotkeyCaps.tsx';
 import { MailIcon, MicrophoneIcon } from '../../kit/icons/index.ts';
 import { Spinner } from '../../kit/page/index.ts';
+import { RichTranslation } from '../../kit/RichTranslation.tsx';
+import { TextLink } from '../../kit/texts/index.ts';
 import { ContinueButton, FooterSlotPortal, SkipButton } from '../frame/OnboardingShell.tsx';
 import { DottedText, ErrorNotice, OnboardingCard } from '../frame/pieces.tsx';
 import { StepPage } from '../frame/StepPage.tsx';

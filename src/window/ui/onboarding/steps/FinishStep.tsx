@@ -1,4 +1,3 @@
-import { HotkeyCaps } from '../../kit/HotkeyCaps.tsx';
 import type { TFunction } from 'i18next';
 import { useTranslation } from 'react-i18next';
 import { parseHotkeyList } from '../../../../shared/hotkeys/hotkeyList.ts';
@@ -15,6 +14,7 @@ import { lacksModel } from '../../../settings/jobs/jobLanes.ts';
 import { useJobLanes } from '../../../settings/jobs/useJobLanes.ts';
 import { updateTelemetryConsent, useTelemetryState } from '../../../telemetry/index.ts';
 import { Button, Toggle } from '../../kit/controls/index.ts';
+import { HotkeyCaps } from '../../kit/HotkeyCaps.tsx';
 import {
   CloudIcon,
   KeyIcon,

@@ -5,7 +5,7 @@ import { useHotkeyModeInfo } from '../../../hotkeys/index.ts';
 import type { OnboardingFlowState } from '../../../onboarding/useOnboardingFlow.ts';
 import { readPreference } from '../../../preferences.ts';
 import { getSettings, useSettingsStore } from '../../../settings/index.ts';
-import { SegmentedControl, Button } from '../../kit/controls/index.ts';
+import { Button, SegmentedControl } from '../../kit/controls/index.ts';
 import { LinuxPttSetupInfo } from '../../settings/widgets/permissionNotices.tsx';
 import { ContinueButton, FooterSlotPortal } from '../frame/OnboardingShell.tsx';
 import { OnboardingCard, OnboardingRow } from '../frame/pieces.tsx';

@@ -1,8 +1,7 @@
-import { Badge, SuccessNote } from '../../kit/texts/index.ts';
-import { isMac } from '../../../machine.ts';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { bridge } from '../../../bridge/index.ts';
+import { isMac } from '../../../machine.ts';
 import type { OnboardingFlowState } from '../../../onboarding/useOnboardingFlow.ts';
 import type { ScreenContextChoice } from '../../../onboarding/useScreenContextChoice.ts';
 import {
@@ -19,6 +18,7 @@ import { Button } from '../../kit/controls/index.ts';
 import type { ShowAlertDialog } from '../../kit/dialogs/index.ts';
 import { type Icon, KeyboardIcon, MicrophoneIcon, MonitorIcon, WaveformIcon } from '../../kit/icons/index.ts';
 import { Callout } from '../../kit/page/index.ts';
+import { Badge, SuccessNote } from '../../kit/texts/index.ts';
 import { DesktopQuestion } from '../../settings/widgets/DesktopQuestion.tsx';
 import { PermissionNotices } from '../../settings/widgets/permissionNotices.tsx';
 import { CloudSignInLine } from '../cloud/CloudSignInLine.tsx';

@@ -1,6 +1,3 @@
-import { useServiceAnswer } from '../../../useServiceAnswer.ts';
-import { Badge } from '../../kit/texts/index.ts';
-import { ProductMark } from '../../kit/brand/ProductMark.tsx';
 import type { ReactNode } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useAccountState } from '../../../account/accountStore.ts';
@@ -8,9 +5,12 @@ import { bridge } from '../../../bridge/index.ts';
 import { featuredModels } from '../../../onboarding/useLocalModelChoice.ts';
 import type { Setup } from '../../../onboarding/useOnboardingFlow.ts';
 import { buildLocalSpeechCatalog } from '../../../settings/models/modelCatalogs.ts';
+import { useServiceAnswer } from '../../../useServiceAnswer.ts';
+import { ProductMark } from '../../kit/brand/ProductMark.tsx';
 import { classNames } from '../../kit/classNames.ts';
 import { Button } from '../../kit/controls/index.ts';
 import { ArrowRightIcon, CheckIcon, KeyIcon, LaptopIcon, ServerIcon } from '../../kit/icons/index.ts';
+import { Badge } from '../../kit/texts/index.ts';
 import { IconBadge, OnboardingCard, OnboardingRow } from '../frame/pieces.tsx';
 import { StepPage } from '../frame/StepPage.tsx';
 

@@ -13,8 +13,8 @@ import { useUiLocale } from '../../../settings/index.ts';
 import { classNames } from '../../kit/classNames.ts';
 import { Popover, PopoverContent, PopoverTrigger } from '../../kit/menus/index.ts';
 import { LiveDot } from '../../kit/page/index.ts';
-import { JoinButton } from './JoinButton.tsx';
 import { dotted } from './dotted.ts';
+import { JoinButton } from './JoinButton.tsx';
 
 const BAND_LOOKS = {
   recorded: 'border-foreground border-t-2 bg-foreground/10',

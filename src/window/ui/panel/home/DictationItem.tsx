@@ -1,4 +1,3 @@
-import { TextLink } from '../../kit/texts/index.ts';
 import { memo, useId, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { TranscriptionItem } from '../../../../shared/bridge/history.ts';
@@ -20,8 +19,9 @@ import {
 } from '../../kit/menus/index.ts';
 import { Spinner } from '../../kit/page/index.ts';
 import { RichTranslation } from '../../kit/RichTranslation.tsx';
-import { FEED_ROW, FeedTimeColumn } from './FeedTimeColumn.tsx';
+import { TextLink } from '../../kit/texts/index.ts';
 import { dotted } from './dotted.ts';
+import { FEED_ROW, FeedTimeColumn } from './FeedTimeColumn.tsx';
 import type { HistoryActions } from './useHistoryActions.ts';
 
 interface Dictation {
@@ -106,9 +106,7 @@ function SpokenText({ item, actions, id }: Dictation & { id: string }) {
               <p dir="auto" className="wrap-anywhere text-[13px]">
                 {raw}
               </p>
-              {raw === text && (
-                <p className="mt-1 kit-note">{t('controlPanel.history.noAiProcessing')}</p>
-              )}
+              {raw === text && <p className="mt-1 kit-note">{t('controlPanel.history.noAiProcessing')}</p>}
             </div>
           </div>
         </div>

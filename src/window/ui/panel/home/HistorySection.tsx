@@ -1,4 +1,3 @@
-import { Loading } from '../Loading.tsx';
 import { useEffect, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { HOME_FEED_FILTERS } from '../../../../shared/home/index.ts';
@@ -15,9 +14,10 @@ import { useSettingsStore } from '../../../settings/index.ts';
 import { IconButton, SegmentedControl } from '../../kit/controls/index.ts';
 import { AlertDialog, ConfirmDialog, useDialogs } from '../../kit/dialogs/index.ts';
 import { ArchiveBoxIcon, MicrophoneIcon, TrashIcon } from '../../kit/icons/index.ts';
-import { Callout, EmptyStateCard, Spinner } from '../../kit/page/index.ts';
+import { Callout, EmptyStateCard } from '../../kit/page/index.ts';
 import { RichTranslation } from '../../kit/RichTranslation.tsx';
 import { HotkeyBadge } from '../HotkeyBadge.tsx';
+import { Loading } from '../Loading.tsx';
 import { type FeedProps, HomeFeedList } from './HomeFeedList.tsx';
 import type { FeedChoices } from './useFeedChoices.ts';
 import { useHistoryActions } from './useHistoryActions.ts';

@@ -23,8 +23,8 @@ import { Button } from '../../kit/controls/index.ts';
 import { formatDateGroup } from '../../kit/dates/dateFormatting.ts';
 import { VirtualRows } from '../../kit/VirtualRows.tsx';
 import { DictationItem } from './DictationItem.tsx';
-import { HomeNoteItem } from './HomeNoteItem.tsx';
 import { dotted } from './dotted.ts';
+import { HomeNoteItem } from './HomeNoteItem.tsx';
 import type { FeedChoices } from './useFeedChoices.ts';
 import type { HistoryActions } from './useHistoryActions.ts';
 

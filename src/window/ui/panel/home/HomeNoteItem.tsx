@@ -1,4 +1,3 @@
-import { TextLink } from '../../kit/texts/index.ts';
 import { memo } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { HomeNote } from '../../../../shared/bridge/home.ts';
@@ -16,9 +15,10 @@ import { openNote } from '../../../panel/panelNavigation.ts';
 import { useUiLocale } from '../../../settings/index.ts';
 import { ArrowRightIcon, FileTextIcon, UsersIcon } from '../../kit/icons/index.ts';
 import { PersonAvatar } from '../../kit/PersonAvatar.tsx';
+import { TextLink } from '../../kit/texts/index.ts';
 import { LabelChipRow } from '../../labels/LabelChip.tsx';
-import { FEED_ROW, FeedTimeColumn } from './FeedTimeColumn.tsx';
 import { dotted } from './dotted.ts';
+import { FEED_ROW, FeedTimeColumn } from './FeedTimeColumn.tsx';
 
 const MOST_LABELS = 3;
 const MOST_INITIALS = 2;

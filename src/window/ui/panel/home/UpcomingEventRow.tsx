@@ -1,4 +1,3 @@
-import { TextLink } from '../../kit/texts/index.ts';
 import { useTranslation } from 'react-i18next';
 import type { CalendarEvent } from '../../../../shared/bridge/calendarRecords.ts';
 import { parseAttendees } from '../../../../shared/calendar/attendees.ts';
@@ -13,6 +12,7 @@ import { ArrowRightIcon, VideoIcon } from '../../kit/icons/index.ts';
 import { Popover, PopoverContent, PopoverTrigger } from '../../kit/menus/index.ts';
 import { PersonAvatar } from '../../kit/PersonAvatar.tsx';
 import { LiveDot } from '../../kit/page/index.ts';
+import { TextLink } from '../../kit/texts/index.ts';
 import { JoinButton } from './JoinButton.tsx';
 
 const MOST_AVATARS = 2;
@@ -102,10 +102,7 @@ export function UpcomingEventRow({
         isNow && 'bg-accent/5',
       )}
     >
-      <span
-        title={times}
-        className="flex items-center gap-1.5 whitespace-nowrap tabular-nums kit-note"
-      >
+      <span title={times} className="flex items-center gap-1.5 whitespace-nowrap tabular-nums kit-note">
         {isNow && <LiveDot className="bg-accent" />}
         {isNow ? t('upcoming.now') : formatClockTime(span.start, locale)}
       </span>

@@ -1,4 +1,3 @@
-import { TextLink } from '../../kit/texts/index.ts';
 import { useTranslation } from 'react-i18next';
 import type { HomeNote } from '../../../../shared/bridge/home.ts';
 import { bridge } from '../../../bridge/index.ts';
@@ -11,6 +10,7 @@ import { useUiLocale } from '../../../settings/index.ts';
 import { Button } from '../../kit/controls/index.ts';
 import { CalendarPageIcon } from '../../kit/icons/index.ts';
 import { EmptyStateCard, Spinner } from '../../kit/page/index.ts';
+import { TextLink } from '../../kit/texts/index.ts';
 import { UpcomingEventRow } from './UpcomingEventRow.tsx';
 
 const showCalendars = () => showView('integrations');
@@ -83,9 +83,7 @@ export function UpcomingSection({ now, notes }: { now: Date; notes: readonly Hom
               <h3 className="px-4 py-1 font-medium text-[13px]">
                 {title} <span className="ms-1 font-normal kit-note">{detail}</span>
               </h3>
-              {items.length === 0 && (
-                <p className="px-4 py-1 kit-note">{t('upcoming.noEventsToday')}</p>
-              )}
+              {items.length === 0 && <p className="px-4 py-1 kit-note">{t('upcoming.noEventsToday')}</p>}
               <ul>
                 {items.map((event) => (
                   <UpcomingEventRow

@@ -1,4 +1,3 @@
-import { TextLink } from '../../kit/texts/index.ts';
 import { useId } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { HomeDigest } from '../../../../shared/bridge/home.ts';
@@ -27,6 +26,7 @@ import {
 import { openSettings, showView } from '../../../panel/panelNavigation.ts';
 import { useUiLocale } from '../../../settings/index.ts';
 import { formatDate } from '../../kit/dates/dateFormatting.ts';
+import { TextLink } from '../../kit/texts/index.ts';
 
 const { width, height, strokeBottom, dotY, dotR, labelY } = WEEK_CHART_GEOMETRY;
 const CHART_NAMES = {

@@ -67,9 +67,7 @@ export function PeopleCard({ people }: Pick<InsightsDigest, 'people'>) {
             <TallyMarks marks={person.seconds / unit} most={most} />
             <span className="text-end tabular-nums">
               {formatDurationShort(person.seconds * 1000, t, locale)}
-              <span className="block kit-note">
-                {formatUnits('meetings', person.meetings, t, locale)}
-              </span>
+              <span className="block kit-note">{formatUnits('meetings', person.meetings, t, locale)}</span>
             </span>
           </li>
         ))}

@@ -1,10 +1,10 @@
 import type { RefObject } from 'react';
 import { VoicePillControl } from '../drawing/VoicePillControl.tsx';
-import { type PillAlignment, PillTooltip } from './PillTooltip.tsx';
 import type { useWindowDrag } from '../pointer/useWindowDrag.ts';
 import { isVoicePillActivationKey, shouldActivateVoicePill } from '../presentation/pillInteraction.ts';
-import { usePillLabel } from './usePillLabel.ts';
 import type { PillWindow } from '../usePillWindow.ts';
+import { type PillAlignment, PillTooltip } from './PillTooltip.tsx';
+import { usePillLabel } from './usePillLabel.ts';
 
 interface PillButtonProps {
   pill: RefObject<HTMLDivElement | null>;

@@ -1,7 +1,3 @@
-import { ErrorText } from '../../kit/texts/index.ts';
-import { Card, CardRow } from '../../kit/cards/index.ts';
-import { ProductMark } from '../../kit/brand/ProductMark.tsx';
-import { forMachine } from '../../../machine.ts';
 import { useTranslation } from 'react-i18next';
 import { PRODUCT_NAME } from '../../../../shared/brand.ts';
 import {
@@ -13,6 +9,10 @@ import {
   signOut,
   useAccountState,
 } from '../../../account/accountStore.ts';
+import { forMachine } from '../../../machine.ts';
+import { ProductMark } from '../../kit/brand/ProductMark.tsx';
+import { Card, CardRow } from '../../kit/cards/index.ts';
+import { ErrorText } from '../../kit/texts/index.ts';
 import { SettingsButton, SettingsPageSection } from '../shared/index.ts';
 import { useAccountAction } from './useAccountAction.ts';
 
@@ -113,9 +113,7 @@ export function AccountSection() {
         </Card>
       )}
       {errorCode && (
-        <ErrorText>
-          {t(ERROR_TEXTS[errorCode] ?? 'settingsPage.account.errors.generic')}
-        </ErrorText>
+        <ErrorText>{t(ERROR_TEXTS[errorCode] ?? 'settingsPage.account.errors.generic')}</ErrorText>
       )}
     </SettingsPageSection>
   );

@@ -1,11 +1,11 @@
-import { useServiceAnswer } from '../../../useServiceAnswer.ts';
-import { CardRow } from '../../kit/cards/index.ts';
-import { forMachine } from '../../../machine.ts';
 import { useEffect, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { SyncPendingDevice } from '../../../../shared/bridge/accountRecords.ts';
 import { requestSyncNow, useSyncStatus } from '../../../account/syncStatus.ts';
 import { bridge } from '../../../bridge/index.ts';
+import { forMachine } from '../../../machine.ts';
+import { useServiceAnswer } from '../../../useServiceAnswer.ts';
+import { CardRow } from '../../kit/cards/index.ts';
 import { SettingsButton, SettingsCodeInput } from '../shared/index.ts';
 import { SharedFoldersBlock } from './SharedFoldersBlock.tsx';
 import { ActionForm, BlockHeading, SYNC_TILE, SyncBlock, SyncErrorLine } from './syncParts.tsx';

@@ -1,10 +1,10 @@
-import { IconTile, CardRow } from '../../kit/cards/index.ts';
-import { ErrorText, TextLink, WarningText } from '../../kit/texts/index.ts';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { SyncSharedStatus, SyncTeamKey } from '../../../../shared/bridge/accountRecords.ts';
 import { bridge } from '../../../bridge/index.ts';
+import { CardRow, IconTile } from '../../kit/cards/index.ts';
 import { FolderIcon } from '../../kit/icons/index.ts';
+import { ErrorText, TextLink, WarningText } from '../../kit/texts/index.ts';
 import { SettingsButton } from '../shared/index.ts';
 import { BlockHeading, CodeText, SyncBlock } from './syncParts.tsx';
 import type { SyncActions } from './useSyncActions.ts';
@@ -95,9 +95,7 @@ export function SharedFoldersBlock({ shared, actions }: { shared: SyncSharedStat
       </p>
       <p>{t('settingsPage.sync.shared.hint')}</p>
       {waitingForKey > 0 && <p>{t('settingsPage.sync.shared.waitingForKey', { count: waitingForKey })}</p>}
-      {error && (
-        <ErrorText className="mt-1">{t('settingsPage.sync.shared.failed')}</ErrorText>
-      )}
+      {error && <ErrorText className="mt-1">{t('settingsPage.sync.shared.failed')}</ErrorText>}
     </>
   );
 

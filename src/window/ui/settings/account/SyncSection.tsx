@@ -1,9 +1,9 @@
-import { SuccessNote, TextLink } from '../../kit/texts/index.ts';
-import { CardRow } from '../../kit/cards/index.ts';
 import { useEffect, useId, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { syncViewState, useSyncStatus } from '../../../account/syncStatus.ts';
 import { bridge } from '../../../bridge/index.ts';
+import { CardRow } from '../../kit/cards/index.ts';
+import { SuccessNote, TextLink } from '../../kit/texts/index.ts';
 import { useCopyFeedback } from '../../kit/useCopyFeedback.ts';
 import { SettingsButton, SettingsCardSection, SettingsCodeInput } from '../shared/index.ts';
 import { ActiveSync } from './ActiveSync.tsx';

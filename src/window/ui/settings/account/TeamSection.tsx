@@ -1,12 +1,12 @@
-import { Card, IconTile, CardRow } from '../../kit/cards/index.ts';
-import { Badge, ErrorText } from '../../kit/texts/index.ts';
 import { useEffect, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { TEAM_NAME_MAX } from '../../../../shared/account/teamSummary.ts';
 import type { TeamResult, TeamSummary } from '../../../../shared/bridge/accountRecords.ts';
 import { openWeb, signIn, useAccountState } from '../../../account/accountStore.ts';
 import { bridge } from '../../../bridge/index.ts';
+import { Card, CardRow, IconTile } from '../../kit/cards/index.ts';
 import { UsersIcon } from '../../kit/icons/index.ts';
+import { Badge, ErrorText } from '../../kit/texts/index.ts';
 import { useSettingsNavigation } from '../settingsNavigation.ts';
 import { SettingsButton, SettingsInput, SettingsPageSection } from '../shared/index.ts';
 import { ActionForm } from './syncParts.tsx';
@@ -148,11 +148,7 @@ function TeamRows({ team: { name, role, policy }, isBusy, onManage, onLeave }: T
           </SettingsButton>
         )}
       </CardRow>
-      <CardRow
-        id="team-policy"
-        title={t('settingsPage.team.policy.title')}
-        description={policyLines}
-      />
+      <CardRow id="team-policy" title={t('settingsPage.team.policy.title')} description={policyLines} />
       <CardRow
         id="team-leave"
         title={t('settingsPage.team.leave.action')}

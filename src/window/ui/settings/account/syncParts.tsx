@@ -1,9 +1,9 @@
-import { ErrorText } from '../../kit/texts/index.ts';
-import { CardBlock, IconTile } from '../../kit/cards/index.ts';
 import type { ReactNode } from 'react';
 import { useTranslation } from 'react-i18next';
+import { CardBlock, IconTile } from '../../kit/cards/index.ts';
 import { classNames } from '../../kit/classNames.ts';
 import { RefreshArrowsIcon } from '../../kit/icons/index.ts';
+import { ErrorText } from '../../kit/texts/index.ts';
 import type { SyncFailure } from './useSyncActions.ts';
 
 export const SYNC_TILE = <IconTile icon={RefreshArrowsIcon} />;
@@ -22,9 +22,7 @@ export function SyncErrorLine({ error }: { error: SyncFailure | null }) {
 
 /** A free part of the card, in line with the texts of its rows. It is not there while it has nothing to show. */
 export const SyncBlock = ({ children }: { children: ReactNode }) => (
-  <CardBlock className="flex flex-col items-start gap-3 ps-16 empty:hidden">
-    {children}
-  </CardBlock>
+  <CardBlock className="flex flex-col items-start gap-3 ps-16 empty:hidden">{children}</CardBlock>
 );
 
 export const BlockHeading = ({ title, description }: { title: string; description: string }) => (

@@ -1,9 +1,9 @@
-import { forMachine } from '../../../machine.ts';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { SyncResult } from '../../../../shared/bridge/accountRecords.ts';
 import { adoptSyncStatus } from '../../../account/syncStatus.ts';
 import { bridge } from '../../../bridge/index.ts';
+import { forMachine } from '../../../machine.ts';
 import { useSettingsNavigation } from '../settingsNavigation.ts';
 
 export interface SyncFailure {

@@ -1,6 +1,3 @@
-import { useServiceAnswer } from '../../../useServiceAnswer.ts';
-import { Card } from '../../kit/cards/index.ts';
-import { ExternalTextLink } from '../../kit/texts/index.ts';
 import { type ReactNode, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type {
@@ -9,8 +6,18 @@ import type {
 } from '../../../../shared/bridge/applicationRecords.ts';
 import { parseUrl } from '../../../../shared/config/urlUtils.ts';
 import { bridge } from '../../../bridge/index.ts';
+import { useServiceAnswer } from '../../../useServiceAnswer.ts';
+import { Card } from '../../kit/cards/index.ts';
 import { ChevronRightIcon } from '../../kit/icons/index.ts';
-import { PreformattedText, SettingsButton, SettingsInput, SettingsSheet, type SettingsSheetProps, TitledSection } from '../shared/index.ts';
+import { ExternalTextLink } from '../../kit/texts/index.ts';
+import {
+  PreformattedText,
+  SettingsButton,
+  SettingsInput,
+  SettingsSheet,
+  type SettingsSheetProps,
+  TitledSection,
+} from '../shared/index.ts';
 
 type LicenseTexts = AcknowledgementsResult['texts'];
 
@@ -182,9 +189,7 @@ function Notices() {
       {packages && <Packages packages={packages} texts={texts} />}
       {chromiumLicenseAvailable && (
         <TitledSection title={t('settingsPage.general.about.acknowledgements.sections.chromium')}>
-          <p className="kit-note">
-            {t('settingsPage.general.about.acknowledgements.chromiumDescription')}
-          </p>
+          <p className="kit-note">{t('settingsPage.general.about.acknowledgements.chromiumDescription')}</p>
           <SettingsButton className="self-start" onClick={() => bridge.openChromiumLicenses()}>
             {t('settingsPage.general.about.acknowledgements.chromiumOpen')}
           </SettingsButton>

@@ -1,21 +1,28 @@
-import { useServiceAnswer } from '../../../useServiceAnswer.ts';
-import { Card, CardRow } from '../../kit/cards/index.ts';
-import { forMachine, isMac } from '../../../machine.ts';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { IpcResult } from '../../../../shared/ipcResult.ts';
 import { bridge } from '../../../bridge/index.ts';
 import { logger } from '../../../logger.ts';
+import { forMachine, isMac } from '../../../machine.ts';
 import { useWhisperGpu } from '../../../settings/gpu/useWhisperGpu.ts';
 import { type SettingsFields, useSettingsStore } from '../../../settings/index.ts';
 import { SPEECH_JOB_TAGS } from '../../../settings/jobs/jobs.ts';
 import { readJobSpeechRoute } from '../../../settings/jobs/speechRoutes.ts';
 import { useStoodInModels } from '../../../settings/models/smallRecogniser.ts';
+import { useServiceAnswer } from '../../../useServiceAnswer.ts';
+import { Card, CardRow } from '../../kit/cards/index.ts';
 import { classNames } from '../../kit/classNames.ts';
 import { ChevronDownIcon, FolderOpenIcon } from '../../kit/icons/index.ts';
 import { useToast } from '../../kit/toasts/index.ts';
 import { useSettingsNavigation } from '../settingsNavigation.ts';
-import { PathText, SettingsButton, SettingsCardSection, SettingsPageHeader, SettingsPageSection, SettingsToggleRow } from '../shared/index.ts';
+import {
+  PathText,
+  SettingsButton,
+  SettingsCardSection,
+  SettingsPageHeader,
+  SettingsPageSection,
+  SettingsToggleRow,
+} from '../shared/index.ts';
 import { CliSection } from './CliSection.tsx';
 import { GpuChoiceRow, LlamaVulkanGpuCard, WhisperGpuRow } from './gpuRows.tsx';
 import { UpdatesSection } from './UpdatesSection.tsx';

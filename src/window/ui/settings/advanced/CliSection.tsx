@@ -1,7 +1,3 @@
-import { RichTranslation } from '../../kit/RichTranslation.tsx';
-import { useServiceAnswer } from '../../../useServiceAnswer.ts';
-import { ErrorText } from '../../kit/texts/index.ts';
-import { Card, CardBlock, IconTile, CardRow } from '../../kit/cards/index.ts';
 import type { TFunction } from 'i18next';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
@@ -9,8 +5,12 @@ import { PRODUCT_SLUG } from '../../../../shared/brand.ts';
 import type { CliInstallResult, CliInstallStatus } from '../../../../shared/bridge/applicationRecords.ts';
 import { messageOf } from '../../../../shared/messageOf.ts';
 import { bridge } from '../../../bridge/index.ts';
+import { useServiceAnswer } from '../../../useServiceAnswer.ts';
+import { Card, CardBlock, CardRow, IconTile } from '../../kit/cards/index.ts';
 import { CheckIcon, IntegrationsIcon, TerminalIcon } from '../../kit/icons/index.ts';
 import { CopyableCommand } from '../../kit/page/index.ts';
+import { RichTranslation } from '../../kit/RichTranslation.tsx';
+import { ErrorText } from '../../kit/texts/index.ts';
 import { useCopyFeedback } from '../../kit/useCopyFeedback.ts';
 import { SettingsButton, SettingsPageSection } from '../shared/index.ts';
 

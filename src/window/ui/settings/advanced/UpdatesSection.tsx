@@ -1,7 +1,3 @@
-import { useServiceAnswer } from '../../../useServiceAnswer.ts';
-import { CardRow } from '../../kit/cards/index.ts';
-import { ProductMark } from '../../kit/brand/ProductMark.tsx';
-import { ExternalTextLink, TextLink } from '../../kit/texts/index.ts';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { UpdateState } from '../../../../shared/bridge/applicationRecords.ts';
@@ -14,6 +10,10 @@ import {
   setUpdateAutoInstall,
   useUpdateState,
 } from '../../../updates/index.ts';
+import { useServiceAnswer } from '../../../useServiceAnswer.ts';
+import { ProductMark } from '../../kit/brand/ProductMark.tsx';
+import { CardRow } from '../../kit/cards/index.ts';
+import { ExternalTextLink, TextLink } from '../../kit/texts/index.ts';
 import { SettingsButton, SettingsCardSection, SettingsToggleRow } from '../shared/index.ts';
 import { AcknowledgementsDialog } from './AcknowledgementsDialog.tsx';
 

@@ -1,9 +1,9 @@
-import { CardBlock } from '../../kit/cards/index.ts';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { VAD_LIMITS } from '../../../../shared/config/whisperVad.ts';
 import { useSettingsStore } from '../../../settings/index.ts';
 import { settings } from '../../../settings/settings.ts';
+import { CardBlock } from '../../kit/cards/index.ts';
 import { InfoIcon } from '../../kit/icons/index.ts';
 import { Popover, PopoverContent, PopoverTrigger } from '../../kit/menus/index.ts';
 import { SettingsCodeInput, SettingsToggleRow } from '../shared/index.ts';

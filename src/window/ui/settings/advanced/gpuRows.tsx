@@ -1,6 +1,3 @@
-import { useServiceAnswer } from '../../../useServiceAnswer.ts';
-import { CardRow } from '../../kit/cards/index.ts';
-import { ErrorText, SuccessNote, TextLink, WarningText } from '../../kit/texts/index.ts';
 import { type ReactNode, useCallback } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { GpuPurpose } from '../../../../shared/bridge/localSpeech.ts';
@@ -10,8 +7,11 @@ import { useLlamaVulkanPack } from '../../../settings/gpu/useLlamaVulkanPack.ts'
 import type { useWhisperGpu } from '../../../settings/gpu/useWhisperGpu.ts';
 import { useLocalStorage } from '../../../settings/index.ts';
 import { formatDownloadedBytes } from '../../../settings/models/modelSizes.ts';
+import { useServiceAnswer } from '../../../useServiceAnswer.ts';
+import { CardRow } from '../../kit/cards/index.ts';
 import { classNames } from '../../kit/classNames.ts';
 import { Progress } from '../../kit/controls/index.ts';
+import { ErrorText, SuccessNote, TextLink, WarningText } from '../../kit/texts/index.ts';
 import { SettingsButton, SettingsSelectRow } from '../shared/index.ts';
 
 /** Where the server names no size, it shows what has arrived. */
@@ -71,11 +71,7 @@ function GpuPackRow({
     );
   }
   if (!pack.isInstalled) return <CardRow id={id} title={title} {...offer} />;
-  const resting = pack.isActive ? (
-    <SuccessNote>{t('gpu.active')}</SuccessNote>
-  ) : (
-    t('gpu.ready')
-  );
+  const resting = pack.isActive ? <SuccessNote>{t('gpu.active')}</SuccessNote> : t('gpu.ready');
   const working = pack.isActivating ? t('gpu.activating') : resting;
   return (
     <CardRow
@@ -104,11 +100,7 @@ export function WhisperGpuRow({ gpu }: { gpu: ReturnType<typeof useWhisperGpu> }
   };
   const offer = gpu.gpuOffered
     ? {
-        description: gpu.gpuError ? (
-          <ErrorText>{gpu.gpuError}</ErrorText>
-        ) : (
-          t('gpu.transcriptionBanner')
-        ),
+        description: gpu.gpuError ? <ErrorText>{gpu.gpuError}</ErrorText> : t('gpu.transcriptionBanner'),
         children: <SettingsButton onClick={gpu.handleGpuDownload}>{t('gpu.enableButton')}</SettingsButton>,
       }
     : { description: t('settingsView.picker.engine.notInBuild') };

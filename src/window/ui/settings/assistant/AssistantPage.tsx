@@ -1,6 +1,3 @@
-import { Toggle } from '../../kit/controls/index.ts';
-import { Footnote } from '../../kit/texts/index.ts';
-import { CardBlock, CardRow } from '../../kit/cards/index.ts';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { parseHotkeyList } from '../../../../shared/hotkeys/hotkeyList.ts';
@@ -8,8 +5,21 @@ import { useSettingsStore } from '../../../settings/index.ts';
 import { EMPTY_JOB_LANE } from '../../../settings/jobs/jobLanes.ts';
 import { useJobLanes } from '../../../settings/jobs/useJobLanes.ts';
 import { useAgentName } from '../../../settings/useAgentName.ts';
+import { CardBlock, CardRow } from '../../kit/cards/index.ts';
+import { Toggle } from '../../kit/controls/index.ts';
+import { Footnote } from '../../kit/texts/index.ts';
 import { useSettingsNavigation } from '../settingsNavigation.ts';
-import { laneRunStep, RunSteps, runStep, SettingsButton, SettingsCardSection, SettingsInput, SettingsPageHeader, SettingsPageSection, sheetCaption } from '../shared/index.ts';
+import {
+  laneRunStep,
+  RunSteps,
+  runStep,
+  SettingsButton,
+  SettingsCardSection,
+  SettingsInput,
+  SettingsPageHeader,
+  SettingsPageSection,
+  sheetCaption,
+} from '../shared/index.ts';
 import { ChatSection } from './ChatSection.tsx';
 import { ScreenContextSection } from './ScreenContextSection.tsx';
 
@@ -119,9 +129,7 @@ export function AssistantPage() {
       />
       <SettingsPageSection id="runs" label={t('settingsView.assistant.runs')}>
         <RunSteps steps={steps} />
-        {!state.useDictationAgent && (
-          <Footnote>{t('settingsView.assistant.offNote')}</Footnote>
-        )}
+        {!state.useDictationAgent && <Footnote>{t('settingsView.assistant.offNote')}</Footnote>}
       </SettingsPageSection>
       <NameSection name={name} onRename={setAgentName} />
       <ScreenContextSection onPickModel={pickVisionModel} />

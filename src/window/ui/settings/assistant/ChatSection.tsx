@@ -1,14 +1,23 @@
-import { Button } from '../../kit/controls/index.ts';
-import { CardRow } from '../../kit/cards/index.ts';
-import { forMachine } from '../../../machine.ts';
 import type { TFunction } from 'i18next';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
+import { forMachine } from '../../../machine.ts';
 import { useSettingsStore } from '../../../settings/index.ts';
 import type { JobLane } from '../../../settings/jobs/jobLanes.ts';
+import { CardRow } from '../../kit/cards/index.ts';
+import { Button } from '../../kit/controls/index.ts';
 import { PromptStudioDialog } from '../prompts/PromptStudio.tsx';
 import { useSettingsNavigation } from '../settingsNavigation.ts';
-import { LaneRow, SettingsButton, SettingsCardSection, SettingsSheet, type SettingsSheetProps, SettingsTextarea, sheetCaption, SheetActions } from '../shared/index.ts';
+import {
+  LaneRow,
+  SettingsButton,
+  SettingsCardSection,
+  SettingsSheet,
+  type SettingsSheetProps,
+  SettingsTextarea,
+  SheetActions,
+  sheetCaption,
+} from '../shared/index.ts';
 
 function chatLaneDescription({ where, logo }: JobLane, t: TFunction): string {
   if (logo === 'orvane') return t('settingsView.assistant.chat.cloud');

@@ -1,5 +1,3 @@
-import { TextLink } from '../../kit/texts/index.ts';
-import { Card } from '../../kit/cards/index.ts';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { bridge } from '../../../bridge/index.ts';
@@ -8,10 +6,23 @@ import { supportsLiveTranscriptionPreview } from '../../../recording/rules/dicta
 import { type SettingsFields, useSettingsStore } from '../../../settings/index.ts';
 import { useJobLanes } from '../../../settings/jobs/useJobLanes.ts';
 import { getTranscriptionProvider } from '../../../speech/transcriptionProviders.ts';
+import { Card } from '../../kit/cards/index.ts';
 import { KeyboardIcon } from '../../kit/icons/index.ts';
+import { TextLink } from '../../kit/texts/index.ts';
 import { PromptStudioDialog } from '../prompts/PromptStudio.tsx';
 import { useSettingsNavigation } from '../settingsNavigation.ts';
-import { laneRunStep, PermissionRow, RunSteps, runStep, SettingsCardSection, SettingsPageHeader, SettingsPageSection, SettingsSegmentedRow, SettingsToggleRow, sheetCaption } from '../shared/index.ts';
+import {
+  laneRunStep,
+  PermissionRow,
+  RunSteps,
+  runStep,
+  SettingsCardSection,
+  SettingsPageHeader,
+  SettingsPageSection,
+  SettingsSegmentedRow,
+  SettingsToggleRow,
+  sheetCaption,
+} from '../shared/index.ts';
 import { ShortcutSlotRow } from '../shortcuts/ShortcutSlotRow.tsx';
 import { type ShortcutSlot, useShortcutSlots } from '../shortcuts/useShortcutSlots.ts';
 import { LinuxPttSetupInfo } from '../widgets/permissionNotices.tsx';

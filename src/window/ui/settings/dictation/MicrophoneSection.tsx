@@ -1,8 +1,8 @@
-import { CardRow } from '../../kit/cards/index.ts';
-import { forMachine } from '../../../machine.ts';
 import { useTranslation } from 'react-i18next';
+import { forMachine } from '../../../machine.ts';
 import { usePanelShown } from '../../../panel/usePanelShown.ts';
 import { MIC_WARM_HOLD_CHOICES, useSettingsStore } from '../../../settings/index.ts';
+import { CardRow } from '../../kit/cards/index.ts';
 import { GlobeIcon } from '../../kit/icons/index.ts';
 import { SettingsCardSection, SettingsSelectRow } from '../shared/index.ts';
 import { LanguageSelector } from '../widgets/LanguageSelector.tsx';

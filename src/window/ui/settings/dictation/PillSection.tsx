@@ -1,6 +1,6 @@
-import { CardRow } from '../../kit/cards/index.ts';
 import { useTranslation } from 'react-i18next';
 import { type SettingsFields, useSettingsStore } from '../../../settings/index.ts';
+import { CardRow } from '../../kit/cards/index.ts';
 import { RadioButton, SettingsCardSection, SettingsToggleRow } from '../shared/index.ts';
 
 type PillPosition = SettingsFields['panelStartPosition'];

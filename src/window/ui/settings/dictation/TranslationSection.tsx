@@ -1,14 +1,21 @@
-import { TextLink } from '../../kit/texts/index.ts';
-import { CardRow } from '../../kit/cards/index.ts';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { MAX_TRANSLATION_TARGETS, useSettingsStore } from '../../../settings/index.ts';
 import { type JobLane, lacksModel } from '../../../settings/jobs/jobLanes.ts';
 import { jobLabel } from '../../../settings/jobs/jobs.ts';
+import { CardRow } from '../../kit/cards/index.ts';
 import { GlobeIcon } from '../../kit/icons/index.ts';
+import { TextLink } from '../../kit/texts/index.ts';
 import { PromptStudioDialog } from '../prompts/PromptStudio.tsx';
 import { useSettingsNavigation } from '../settingsNavigation.ts';
-import { ChangeLink, LinkText, SettingsCardSection, SettingsToggleRow, SettingsWarningStrip, sheetCaption } from '../shared/index.ts';
+import {
+  ChangeLink,
+  LinkText,
+  SettingsCardSection,
+  SettingsToggleRow,
+  SettingsWarningStrip,
+  sheetCaption,
+} from '../shared/index.ts';
 import { LanguageChips } from '../widgets/LanguageChips.tsx';
 import { LanguageSelector } from '../widgets/LanguageSelector.tsx';
 

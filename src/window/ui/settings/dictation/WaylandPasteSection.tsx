@@ -1,11 +1,10 @@
-import { useServiceAnswer } from '../../../useServiceAnswer.ts';
-import { Footnote, TextLink } from '../../kit/texts/index.ts';
-import { Card, CardRow } from '../../kit/cards/index.ts';
 import { Fragment, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { YdotoolStatus } from '../../../../shared/bridge/textInsertion.ts';
 import { bridge } from '../../../bridge/index.ts';
 import { useTypingAccess } from '../../../permissions/useTypingAccess.ts';
+import { useServiceAnswer } from '../../../useServiceAnswer.ts';
+import { Card, CardRow } from '../../kit/cards/index.ts';
 import {
   BookIcon,
   CheckIcon,
@@ -14,8 +13,15 @@ import {
   StatusFailedIcon,
   StatusOkIcon,
 } from '../../kit/icons/index.ts';
+import { Footnote, TextLink } from '../../kit/texts/index.ts';
 import { useCopyFeedback } from '../../kit/useCopyFeedback.ts';
-import { PermissionRow, PreformattedText, SettingsButton, SettingsPageSection, SettingsSheet } from '../shared/index.ts';
+import {
+  PermissionRow,
+  PreformattedText,
+  SettingsButton,
+  SettingsPageSection,
+  SettingsSheet,
+} from '../shared/index.ts';
 import { buildWaylandChecklist, type GuideStep, type WaylandRequirement } from './waylandChecklist.ts';
 
 const NIXOS_YDOTOOL_SNIPPET = `programs.ydotool.enable = true;
@@ -143,10 +149,7 @@ function Checklist({ status }: { status: YdotoolStatus }) {
     <>
       <Card>
         {isReady ? (
-          <CardRow
-            lead={<StatusMark ok />}
-            title={t('settingsPage.general.waylandPaste.allGoodDesc')}
-          />
+          <CardRow lead={<StatusMark ok />} title={t('settingsPage.general.waylandPaste.allGoodDesc')} />
         ) : (
           rows
         )}
@@ -193,9 +196,7 @@ export function WaylandPasteSection() {
   const { status, refresh } = useYdotoolStatus();
   const typing = useTypingAccess();
   if (!status || !typing.isKnown) return null;
-  const recheck = (
-    <TextLink onClick={refresh}>{t('settingsPage.general.waylandPaste.recheck')}</TextLink>
-  );
+  const recheck = <TextLink onClick={refresh}>{t('settingsPage.general.waylandPaste.recheck')}</TextLink>;
   return (
     <SettingsPageSection
       id="wayland-paste"

@@ -1,15 +1,24 @@
-import { useServiceAnswer } from '../../../useServiceAnswer.ts';
-import { CardRow } from '../../kit/cards/index.ts';
-import { forMachine } from '../../../machine.ts';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { messageOf } from '../../../../shared/messageOf.ts';
 import type { UiLanguage } from '../../../../shared/uiLanguage.ts';
 import { bridge } from '../../../bridge/index.ts';
 import { logger } from '../../../logger.ts';
+import { forMachine } from '../../../machine.ts';
 import { useSettingsStore } from '../../../settings/index.ts';
+import { useServiceAnswer } from '../../../useServiceAnswer.ts';
+import { CardRow } from '../../kit/cards/index.ts';
 import { useSettingsNavigation } from '../settingsNavigation.ts';
-import { LinkText, SettingsButton, SettingsCardSection, SettingsCodeInput, SettingsPageHeader, SettingsSelectRow, SettingsToggleRow, SettingsWarningStrip } from '../shared/index.ts';
+import {
+  LinkText,
+  SettingsButton,
+  SettingsCardSection,
+  SettingsCodeInput,
+  SettingsPageHeader,
+  SettingsSelectRow,
+  SettingsToggleRow,
+  SettingsWarningStrip,
+} from '../shared/index.ts';
 import { ThemePicker } from './ThemePicker.tsx';
 
 /** Each in its own language, so that it is found by whoever cannot read the present one. */

@@ -1,5 +1,5 @@
-import { forMachine } from '../../../machine.ts';
 import { useTranslation } from 'react-i18next';
+import { forMachine } from '../../../machine.ts';
 import type { SettingsFields } from '../../../settings/index.ts';
 import { classNames } from '../../kit/classNames.ts';
 import { RadioButton } from '../shared/index.ts';

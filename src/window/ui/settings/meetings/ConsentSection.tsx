@@ -1,5 +1,3 @@
-import { Footnote, TextLink } from '../../kit/texts/index.ts';
-import { CardBlock, CardRow } from '../../kit/cards/index.ts';
 import type { TFunction } from 'i18next';
 import { useTranslation } from 'react-i18next';
 import { CONSENT_MESSAGE_MAX } from '../../../../shared/meetings/consentCard.ts';
@@ -10,6 +8,8 @@ import {
   type OrgConsentPolicy,
 } from '../../../meetings/recording/meetingConsent.ts';
 import { setConsentPrefs, useConsentHelperStore } from '../../../notes/consentHelperStore.ts';
+import { CardBlock, CardRow } from '../../kit/cards/index.ts';
+import { Footnote, TextLink } from '../../kit/texts/index.ts';
 import { SettingsCardSection, SettingsToggleRow } from '../shared/index.ts';
 
 function consentSetByText({ mode, orgName }: OrgConsentPolicy, t: TFunction): string | null {

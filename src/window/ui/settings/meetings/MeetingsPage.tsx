@@ -1,16 +1,27 @@
-import { TextLink } from '../../kit/texts/index.ts';
-import { CardRow } from '../../kit/cards/index.ts';
-import { forMachine } from '../../../machine.ts';
 import { useTranslation } from 'react-i18next';
 import type { DiarizationEngine } from '../../../../shared/bridge/postMeetingRecords.ts';
+import { forMachine } from '../../../machine.ts';
 import { useSpeakerModels } from '../../../meetings/recording/useSpeakerModels.ts';
 import { isDiarizerUsable } from '../../../meetings/reprocess/index.ts';
 import { useSettingsStore } from '../../../settings/index.ts';
 import type { JobTag, ModelJob } from '../../../settings/jobs/jobs.ts';
 import { useJobLanes } from '../../../settings/jobs/useJobLanes.ts';
 import { usePostMeetingEngines } from '../../../settings/models/usePostMeetingEngines.ts';
+import { CardRow } from '../../kit/cards/index.ts';
+import { TextLink } from '../../kit/texts/index.ts';
 import { openVoices, useSettingsNavigation } from '../settingsNavigation.ts';
-import { laneRunStep, RunSteps, SettingsButton, SettingsCardSection, SettingsPageHeader, SettingsPageSection, SettingsSegmentedRow, SettingsSelectRow, SettingsToggleRow, sheetCaption } from '../shared/index.ts';
+import {
+  laneRunStep,
+  RunSteps,
+  SettingsButton,
+  SettingsCardSection,
+  SettingsPageHeader,
+  SettingsPageSection,
+  SettingsSegmentedRow,
+  SettingsSelectRow,
+  SettingsToggleRow,
+  sheetCaption,
+} from '../shared/index.ts';
 import { ShortcutSlotRow } from '../shortcuts/ShortcutSlotRow.tsx';
 import { useShortcutSlots } from '../shortcuts/useShortcutSlots.ts';
 import { ConsentSection } from './ConsentSection.tsx';
@@ -96,9 +107,7 @@ function SpeakersSection({ diarizers }: { diarizers: readonly DiarizationEngine[
     <SettingsCardSection
       id="speakers"
       label={t('settingsView.meetings.speakers')}
-      meta={
-        <TextLink onClick={openVoices}>{t('settingsView.meetings.manageVoices')}</TextLink>
-      }
+      meta={<TextLink onClick={openVoices}>{t('settingsView.meetings.manageVoices')}</TextLink>}
     >
       <SettingsToggleRow
         id="identify-speakers"

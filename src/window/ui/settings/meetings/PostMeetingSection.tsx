@@ -1,8 +1,6 @@
-import { CardBlock, CardRow } from '../../kit/cards/index.ts';
-import { ProviderLogo } from '../../kit/providers/ProviderLogo.tsx';
-import { forMachine } from '../../../machine.ts';
 import { useTranslation } from 'react-i18next';
 import type { ReprocessEngine } from '../../../../shared/bridge/postMeetingRecords.ts';
+import { forMachine } from '../../../machine.ts';
 import { useSettingsStore } from '../../../settings/index.ts';
 import type { JobLane } from '../../../settings/jobs/jobLanes.ts';
 import { jobLabel } from '../../../settings/jobs/jobs.ts';
@@ -13,6 +11,8 @@ import {
   resolvePostMeetingEngineChoice,
 } from '../../../settings/jobs/postMeetingEngines.ts';
 import { runningPercent } from '../../../settings/models/useQwenAsrDownloads.ts';
+import { CardBlock, CardRow } from '../../kit/cards/index.ts';
+import { ProviderLogo } from '../../kit/providers/ProviderLogo.tsx';
 import { EnginesPending, type PostMeetingEngines } from '../pickers/localModelRows.tsx';
 import { LaneRow, RadioButton, SettingsCardSection, SettingsWarningStrip } from '../shared/index.ts';
 import { buildPostMeetingChoices, type PostMeetingCard } from './postMeetingCards.ts';

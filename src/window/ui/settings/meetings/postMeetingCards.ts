@@ -1,6 +1,6 @@
-import { forMachine } from '../../../machine.ts';
 import type { TFunction } from 'i18next';
 import type { ReprocessEngine } from '../../../../shared/bridge/postMeetingRecords.ts';
+import { forMachine } from '../../../machine.ts';
 import { DEFAULT_POST_MEETING_ENGINE_ID } from '../../../settings/index.ts';
 import {
   engineLabel,

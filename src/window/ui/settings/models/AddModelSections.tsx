@@ -1,4 +1,3 @@
-import { Footnote } from '../../kit/texts/index.ts';
 import { type ReactNode, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { engineLabel, isEngineDownloadable } from '../../../settings/jobs/postMeetingEngines.ts';
@@ -12,6 +11,7 @@ import {
 } from '../../../settings/models/modelCatalogs.ts';
 import { sizeOrFallback } from '../../../settings/models/modelSizes.ts';
 import type { InstalledModels } from '../../../settings/models/useInstalledModels.ts';
+import { Footnote } from '../../kit/texts/index.ts';
 import {
   EngineDownloadControl,
   ModelDownloadControl,

@@ -1,9 +1,6 @@
-import { RichTranslation } from '../../kit/RichTranslation.tsx';
-import { Card, CardBlock } from '../../kit/cards/index.ts';
-import { Badge, TextLink } from '../../kit/texts/index.ts';
-import { forMachine } from '../../../machine.ts';
 import { useTranslation } from 'react-i18next';
 import type { ReprocessEngine } from '../../../../shared/bridge/postMeetingRecords.ts';
+import { forMachine } from '../../../machine.ts';
 import { type SettingsFields, useSettingsStore } from '../../../settings/index.ts';
 import { type JobTag, jobLabel, jobLabels } from '../../../settings/jobs/jobs.ts';
 import { modelsInUseByJob } from '../../../settings/jobs/modelsInUse.ts';
@@ -12,11 +9,19 @@ import type { LocalModelOption } from '../../../settings/models/modelCatalogs.ts
 import { formatDecimalSize, sizeOrFallback } from '../../../settings/models/modelSizes.ts';
 import { OWN_ENGINE_LOGO } from '../../../settings/models/smallRecogniser.ts';
 import { type InstalledModels, localModelKey } from '../../../settings/models/useInstalledModels.ts';
+import { Card, CardBlock } from '../../kit/cards/index.ts';
 import { classNames } from '../../kit/classNames.ts';
 import { TrashIcon } from '../../kit/icons/index.ts';
+import { RichTranslation } from '../../kit/RichTranslation.tsx';
+import { Badge, TextLink } from '../../kit/texts/index.ts';
 import type { PostMeetingEngines } from '../pickers/localModelRows.tsx';
 import { useSettingsNavigation } from '../settingsNavigation.ts';
-import { localWhereLabel, SettingsButton, SettingsCardSection, SettingsPageSection } from '../shared/index.ts';
+import {
+  localWhereLabel,
+  SettingsButton,
+  SettingsCardSection,
+  SettingsPageSection,
+} from '../shared/index.ts';
 import { ModelListRow } from './ModelListRow.tsx';
 
 const STORAGE_SEGMENT_COLOURS = [
@@ -211,9 +216,7 @@ export function InstalledSections({
         meta={t('settingsView.models.count', { count: installed.length })}
       >
         {installed.length === 0 && (
-          <CardBlock className="kit-note">
-            {t('settingsView.models.noneInstalled')}
-          </CardBlock>
+          <CardBlock className="kit-note">{t('settingsView.models.noneInstalled')}</CardBlock>
         )}
         {installed.map((model) => (
           <InstalledRow key={model.key} model={model} models={models} />

@@ -1,7 +1,7 @@
-import { TextLink } from '../../kit/texts/index.ts';
-import { Card, CardBlock } from '../../kit/cards/index.ts';
 import { type ComponentProps, type ReactNode, useState } from 'react';
 import { useTranslation } from 'react-i18next';
+import { Card, CardBlock } from '../../kit/cards/index.ts';
+import { TextLink } from '../../kit/texts/index.ts';
 import { ModelSummary } from '../pickers/localModelRows.tsx';
 
 const MODEL_LIST_PREVIEW_COUNT = 4;
@@ -23,9 +23,7 @@ export function ShortenedCard({ rows, emptyText }: { rows: readonly ReactNode[];
   return (
     <Card>
       {isExpanded ? rows : rows.slice(0, MODEL_LIST_PREVIEW_COUNT)}
-      {rows.length === 0 && (
-        <CardBlock className="kit-note">{emptyText}</CardBlock>
-      )}
+      {rows.length === 0 && <CardBlock className="kit-note">{emptyText}</CardBlock>}
       {!isExpanded && rows.length > MODEL_LIST_PREVIEW_COUNT && (
         <CardBlock className="py-2.5! text-center">
           <TextLink onClick={() => setExpanded(true)}>

@@ -1,6 +1,6 @@
-import { forMachine } from '../../../machine.ts';
 import { useTranslation } from 'react-i18next';
 import { bridge } from '../../../bridge/index.ts';
+import { forMachine } from '../../../machine.ts';
 import { useInstalledModels } from '../../../settings/models/useInstalledModels.ts';
 import { usePostMeetingEngines } from '../../../settings/models/usePostMeetingEngines.ts';
 import { FolderOpenIcon } from '../../kit/icons/index.ts';

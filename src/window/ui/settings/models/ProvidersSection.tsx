@@ -1,12 +1,12 @@
-import { Button } from '../../kit/controls/index.ts';
-import { SuccessNote, TextLink } from '../../kit/texts/index.ts';
-import { forMachine } from '../../../machine.ts';
 import type { TFunction } from 'i18next';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
+import { forMachine } from '../../../machine.ts';
 import { useSettingsStore } from '../../../settings/index.ts';
 import { providerHasKey } from '../../../settings/jobs/jobLanes.ts';
 import { useKeysAreKept } from '../../../settings/useKeysAreKept.ts';
+import { Button } from '../../kit/controls/index.ts';
+import { SuccessNote, TextLink } from '../../kit/texts/index.ts';
 import { ApiKeyHelpLink } from '../pickers/ApiKeyInput.tsx';
 import { CredentialFields } from '../pickers/CredentialFields.tsx';
 import {
@@ -41,9 +41,7 @@ function ProviderKeySheet({ provider, onClose }: { provider: KeyedProvider | nul
       footer={
         <>
           {provider && isConnected && (
-            <TextLink onClick={() => removeKey(provider)}>
-              {t('settingsView.models.removeKey')}
-            </TextLink>
+            <TextLink onClick={() => removeKey(provider)}>{t('settingsView.models.removeKey')}</TextLink>
           )}
           <SheetActions>
             <Button onClick={onClose}>{t('settingsView.picker.done')}</Button>

@@ -1,13 +1,13 @@
-import { Spinner } from '../../kit/page/index.ts';
-import { Button } from '../../kit/controls/index.ts';
-import { WarningText } from '../../kit/texts/index.ts';
-import { IconTile, CardRow } from '../../kit/cards/index.ts';
 import type { TFunction } from 'i18next';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { GranolaPreview } from '../../../../shared/bridge/imports.ts';
 import { bridge } from '../../../bridge/index.ts';
+import { CardRow, IconTile } from '../../kit/cards/index.ts';
+import { Button } from '../../kit/controls/index.ts';
 import { DownloadTrayIcon } from '../../kit/icons/index.ts';
+import { Spinner } from '../../kit/page/index.ts';
+import { WarningText } from '../../kit/texts/index.ts';
 import { useSettingsNavigation } from '../settingsNavigation.ts';
 import { SettingsButton, SettingsSheet, SheetActions } from '../shared/index.ts';
 
@@ -110,9 +110,7 @@ function PreviewSheet({
         </ul>
       )}
       {rowIssueCount > 0 && (
-        <WarningText>
-          {t('settings.granolaImport.preview.warnings', { count: rowIssueCount })}
-        </WarningText>
+        <WarningText>{t('settings.granolaImport.preview.warnings', { count: rowIssueCount })}</WarningText>
       )}
     </SettingsSheet>
   );

@@ -1,11 +1,11 @@
-import { TextLink } from '../../kit/texts/index.ts';
-import { CardRow } from '../../kit/cards/index.ts';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { LabelItem } from '../../../../shared/bridge/labelRecords.ts';
 import { setAutoApplySetting, useLabelSettings, useLabels } from '../../../labels/labelStore.ts';
 import { type LabelActions, useLabelActions } from '../../../labels/useLabelActions.ts';
+import { CardRow } from '../../kit/cards/index.ts';
 import { MoreIcon } from '../../kit/icons/index.ts';
+import { TextLink } from '../../kit/texts/index.ts';
 import { LabelDot } from '../../labels/LabelChip.tsx';
 import { LabelDialogs } from '../../labels/LabelDialogs.tsx';
 import { LabelMenu } from '../../labels/LabelMenu.tsx';
@@ -32,9 +32,7 @@ function LabelSettingsRow({ label, actions }: { label: LabelItem; actions: Label
       description={facts.filter(Boolean).join(' · ')}
     >
       {hasSuggestions && (
-        <TextLink onClick={() => reviewLabel(label.id)}>
-          {t('settingsView.notes.review')}
-        </TextLink>
+        <TextLink onClick={() => reviewLabel(label.id)}>{t('settingsView.notes.review')}</TextLink>
       )}
       <LabelMenu label={label} actions={actions} onReview={() => reviewLabel(label.id)}>
         <SettingsButton square variant="ghost" aria-label={t('labels.tree.actions', { name: label.name })}>
@@ -53,12 +51,8 @@ export function LabelsSection() {
   const [isProposing, setIsProposing] = useState(false);
   const waysToALabel = (
     <span className="flex gap-4">
-      <TextLink onClick={() => setIsProposing(true)}>
-        {t('labels.tree.fromCalendar')}
-      </TextLink>
-      <TextLink onClick={() => actions.openDetails(null)}>
-        {t('labels.settings.new')}
-      </TextLink>
+      <TextLink onClick={() => setIsProposing(true)}>{t('labels.tree.fromCalendar')}</TextLink>
+      <TextLink onClick={() => actions.openDetails(null)}>{t('labels.settings.new')}</TextLink>
     </span>
   );
   return (

@@ -1,11 +1,11 @@
-import { useServiceAnswer } from '../../../useServiceAnswer.ts';
-import { IconTile, CardRow } from '../../kit/cards/index.ts';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { IpcResult } from '../../../../shared/ipcResult.ts';
 import { messageOf } from '../../../../shared/messageOf.ts';
 import { bridge } from '../../../bridge/index.ts';
 import { useSettingsStore } from '../../../settings/index.ts';
+import { useServiceAnswer } from '../../../useServiceAnswer.ts';
+import { CardRow, IconTile } from '../../kit/cards/index.ts';
 import { FileTextIcon, FolderIcon } from '../../kit/icons/index.ts';
 import { onFirstClick } from '../../kit/onFirstClick.ts';
 import { useToast } from '../../kit/toasts/index.ts';

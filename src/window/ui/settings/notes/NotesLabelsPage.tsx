@@ -5,7 +5,14 @@ import type { JobLane } from '../../../settings/jobs/jobLanes.ts';
 import { jobLabel } from '../../../settings/jobs/jobs.ts';
 import { useJobLanes } from '../../../settings/jobs/useJobLanes.ts';
 import { useSettingsNavigation } from '../settingsNavigation.ts';
-import { LaneRow, SettingsCardSection, SettingsPageHeader, SettingsSegmentedRow, sheetCaption, whereLabel } from '../shared/index.ts';
+import {
+  LaneRow,
+  SettingsCardSection,
+  SettingsPageHeader,
+  SettingsSegmentedRow,
+  sheetCaption,
+  whereLabel,
+} from '../shared/index.ts';
 import { GranolaImportRow } from './GranolaImportRow.tsx';
 import { LabelsSection } from './LabelsSection.tsx';
 import { NoteFilesRows } from './NoteFilesRows.tsx';

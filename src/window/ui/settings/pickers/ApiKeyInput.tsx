@@ -1,4 +1,3 @@
-import { ExternalTextLink, WarningText } from '../../kit/texts/index.ts';
 import { useEffect, useEffectEvent, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { isSavedKeyPlaceholder, SAVED_KEY_PREFIX } from '../../../../shared/config/secretSlots.ts';
@@ -6,6 +5,7 @@ import { useKeysAreKept } from '../../../settings/useKeysAreKept.ts';
 import { classNames } from '../../kit/classNames.ts';
 import { withUtm } from '../../kit/externalLinks.ts';
 import { CheckIcon, CloseIcon, KeyIcon } from '../../kit/icons/index.ts';
+import { ExternalTextLink, WarningText } from '../../kit/texts/index.ts';
 import { SettingsButton, SettingsCodeInput } from '../shared/index.ts';
 
 export const maskApiKey = (key: string): string =>

@@ -1,8 +1,8 @@
-import { Field } from '../../kit/controls/index.ts';
 import type { ReactNode } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { ProviderCredentialField } from '../../../../shared/config/providerCredentials.ts';
 import { useSettingsStore } from '../../../settings/index.ts';
+import { Field } from '../../kit/controls/index.ts';
 import { SettingsCodeInput, SettingsSelect } from '../shared/index.ts';
 import { ApiKeyInput } from './ApiKeyInput.tsx';
 import { credentialFieldsOf, type KeyedProvider, setCredential } from './providerCatalogue.ts';

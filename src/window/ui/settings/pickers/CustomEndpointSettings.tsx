@@ -1,6 +1,3 @@
-import { Field } from '../../kit/controls/index.ts';
-import { RichTranslation } from '../../kit/RichTranslation.tsx';
-import { ErrorText, WarningText } from '../../kit/texts/index.ts';
 import { useMemo, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import {
@@ -14,7 +11,10 @@ import {
   type EndpointProbe,
   useEndpointModels,
 } from '../../../settings/models/endpointModels.ts';
+import { Field } from '../../kit/controls/index.ts';
 import { Spinner } from '../../kit/page/index.ts';
+import { RichTranslation } from '../../kit/RichTranslation.tsx';
+import { ErrorText, WarningText } from '../../kit/texts/index.ts';
 import { SettingsButton, SettingsCodeInput } from '../shared/index.ts';
 import { ApiKeyHelpLink, ApiKeyInput } from './ApiKeyInput.tsx';
 import { ModelCardList, type ModelListProps } from './modelCards.tsx';
@@ -54,8 +54,7 @@ function ProbeStatus({
         : t(FAILURES[probe.failure]);
     return <ErrorText>{text}</ErrorText>;
   }
-  if (probe.models.length === 0)
-    return <WarningText>{t('reasoning.custom.noModels')}</WarningText>;
+  if (probe.models.length === 0) return <WarningText>{t('reasoning.custom.noModels')}</WarningText>;
   return !hasChoice && <p className="kit-note">{t('reasoning.custom.selectModelHint')}</p>;
 }
 
@@ -132,9 +131,7 @@ function KeyField({ apiKey, setApiKey, getKeyUrl }: KeyFieldProps) {
         setApiKey={setApiKey}
         helpText={getKeyUrl ? undefined : t('reasoning.custom.apiKeyHelp')}
       />
-      {getKeyUrl && !apiKey.trim() && (
-        <WarningText>{t('reasoning.custom.keyRequiredHint')}</WarningText>
-      )}
+      {getKeyUrl && !apiKey.trim() && <WarningText>{t('reasoning.custom.keyRequiredHint')}</WarningText>}
     </Field>
   );
 }

@@ -1,5 +1,3 @@
-import { useServiceAnswer } from '../../../useServiceAnswer.ts';
-import { TextLink, WarningText } from '../../kit/texts/index.ts';
 import { type ReactNode, useEffect, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { ReprocessEngine } from '../../../../shared/bridge/postMeetingRecords.ts';
@@ -36,6 +34,8 @@ import { sizeOrFallback } from '../../../settings/models/modelSizes.ts';
 import { localModelKey, useInstalledModels } from '../../../settings/models/useInstalledModels.ts';
 import { usePostMeetingEngines } from '../../../settings/models/usePostMeetingEngines.ts';
 import { runningPercent } from '../../../settings/models/useQwenAsrDownloads.ts';
+import { useServiceAnswer } from '../../../useServiceAnswer.ts';
+import { TextLink, WarningText } from '../../kit/texts/index.ts';
 import { useSettingsNavigation } from '../settingsNavigation.ts';
 import {
   EngineDownloadControl,
@@ -244,13 +244,9 @@ export function LocalModelList({ job, jobTag, onClose, onOpenLibrary }: LocalMod
         onClose={onClose}
         left={
           shown.length < choices.length ? (
-            <TextLink onClick={() => setShowsAll(true)}>
-              {t('settingsView.picker.allModels')}
-            </TextLink>
+            <TextLink onClick={() => setShowsAll(true)}>{t('settingsView.picker.allModels')}</TextLink>
           ) : (
-            <TextLink onClick={onOpenLibrary}>
-              {t('settingsView.picker.openLibrary')}
-            </TextLink>
+            <TextLink onClick={onOpenLibrary}>{t('settingsView.picker.openLibrary')}</TextLink>
           )
         }
       />

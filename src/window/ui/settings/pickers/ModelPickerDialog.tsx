@@ -1,14 +1,14 @@
-import { SegmentedControl } from '../../kit/controls/index.ts';
-import { Footnote } from '../../kit/texts/index.ts';
-import { forMachine } from '../../../machine.ts';
 import type { TFunction } from 'i18next';
 import { useMemo, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { InferenceScope } from '../../../../shared/config/inferenceScopes.ts';
 import { useAccountState } from '../../../account/accountStore.ts';
+import { forMachine } from '../../../machine.ts';
 import { useSettingsStore } from '../../../settings/index.ts';
 import { isSpeechJob, type JobTag, type ModelJob, type SpeechModelJob } from '../../../settings/jobs/jobs.ts';
 import { currentPickerMode, type PickerMode, pickerModesForJob } from '../../../settings/jobs/pickerModes.ts';
+import { SegmentedControl } from '../../kit/controls/index.ts';
+import { Footnote } from '../../kit/texts/index.ts';
 import { PICKER_MODE_ICONS, SettingsSheet } from '../shared/index.ts';
 import { LocalModelList } from './LocalModelList.tsx';
 import type { PickerExits } from './PickerFooter.tsx';

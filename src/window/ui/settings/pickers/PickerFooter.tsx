@@ -1,7 +1,7 @@
-import { Button } from '../../kit/controls/index.ts';
 import type { TFunction } from 'i18next';
 import type { ReactNode } from 'react';
 import { useTranslation } from 'react-i18next';
+import { Button } from '../../kit/controls/index.ts';
 import { SettingsSheetFooter, SheetActions } from '../shared/index.ts';
 
 /** What the picker's main button would do. Without `apply` it cannot be pressed. */
@@ -55,11 +55,7 @@ export function PickerFooter({ left, primary, onClose }: PickerFooterProps) {
           {t('common.cancel')}
         </Button>
         {primary && (
-          <Button
-            className="min-w-0 shrink"
-            disabled={!primary.apply}
-            onClick={() => confirm(primary)}
-          >
+          <Button className="min-w-0 shrink" disabled={!primary.apply} onClick={() => confirm(primary)}>
             <span className="truncate">{primary.label}</span>
           </Button>
         )}

@@ -1,4 +1,3 @@
-import { TextLink } from '../../kit/texts/index.ts';
 import { type ReactNode, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { ReprocessEngine } from '../../../../shared/bridge/postMeetingRecords.ts';
@@ -14,6 +13,7 @@ import {
 import { sizeOrFallback } from '../../../settings/models/modelSizes.ts';
 import { usePostMeetingEngines } from '../../../settings/models/usePostMeetingEngines.ts';
 import { runningPercent } from '../../../settings/models/useQwenAsrDownloads.ts';
+import { TextLink } from '../../kit/texts/index.ts';
 import { SettingsButton } from '../shared/index.ts';
 import {
   EngineDownloadControl,
@@ -102,9 +102,7 @@ export function PostMeetingEngineList({ onClose, onOpenLibrary }: PickerExits) {
       <PickerFooter
         primary={actionFor(offered.find(({ id }) => id === selectedId))}
         onClose={onClose}
-        left={
-          <TextLink onClick={onOpenLibrary}>{t('settingsView.picker.openLibrary')}</TextLink>
-        }
+        left={<TextLink onClick={onOpenLibrary}>{t('settingsView.picker.openLibrary')}</TextLink>}
       />
     </>
   );

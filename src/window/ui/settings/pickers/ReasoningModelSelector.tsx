@@ -1,11 +1,11 @@
-import { Field } from '../../kit/controls/index.ts';
-import { ErrorText } from '../../kit/texts/index.ts';
 import { Fragment, type ReactNode, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { API_ENDPOINTS } from '../../../../shared/config/apiEndpoints.ts';
 import { cloudProviders } from '../../../../shared/config/modelRegistry/cloudProviders.ts';
 import { useSettingsStore } from '../../../settings/index.ts';
 import { useTinfoilModels } from '../../../speech/useTinfoilModels.ts';
+import { Field } from '../../kit/controls/index.ts';
+import { ErrorText } from '../../kit/texts/index.ts';
 import { ApiKeyHelpLink, ApiKeyInput } from './ApiKeyInput.tsx';
 import { CustomEndpointSettings } from './CustomEndpointSettings.tsx';
 import { ModelCardList, type ModelListProps, ProviderTabs, toModelOption } from './modelCards.tsx';
@@ -55,9 +55,7 @@ function ListedProvider({
       </Field>
       <Field
         label={t('common.model')}
-        aside={
-          tinfoil.loading && <span className="kit-note">{t('reasoning.tinfoil.refreshingModels')}</span>
-        }
+        aside={tinfoil.loading && <span className="kit-note">{t('reasoning.tinfoil.refreshingModels')}</span>}
       >
         {tinfoil.error && <ErrorText>{t('reasoning.custom.unableToLoadModels')}</ErrorText>}
         <ModelCardList models={models.map((model) => toModelOption(id, model, t))} {...choice} />

@@ -1,5 +1,3 @@
-import { Field } from '../../kit/controls/index.ts';
-import { ExternalTextLink } from '../../kit/texts/index.ts';
 import { useEffect, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { API_ENDPOINTS, normalizeBaseUrl } from '../../../../shared/config/apiEndpoints.ts';
@@ -16,6 +14,8 @@ import {
 import { modelsForFiles, SPEECH_JOBS } from '../../../settings/offeredModels.ts';
 import { reconcileCloudProviderSelection } from '../../../speech/reconcileCloudProviderSelection.ts';
 import { getMeetingStreamingTranscriptionProviders } from '../../../speech/transcriptionProviders.ts';
+import { Field } from '../../kit/controls/index.ts';
+import { ExternalTextLink } from '../../kit/texts/index.ts';
 import { SettingsCodeInput } from '../shared/index.ts';
 import { ApiKeyHelpLink, ApiKeyInput } from './ApiKeyInput.tsx';
 import { CredentialFields } from './CredentialFields.tsx';

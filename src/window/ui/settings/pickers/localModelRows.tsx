@@ -1,5 +1,3 @@
-import { Badge } from '../../kit/texts/index.ts';
-import { ProviderLogo } from '../../kit/providers/ProviderLogo.tsx';
 import type { ReactNode } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { ReprocessEngine } from '../../../../shared/bridge/postMeetingRecords.ts';
@@ -13,6 +11,8 @@ import { classNames } from '../../kit/classNames.ts';
 import { Progress } from '../../kit/controls/index.ts';
 import { CloseIcon } from '../../kit/icons/index.ts';
 import { Spinner } from '../../kit/page/index.ts';
+import { ProviderLogo } from '../../kit/providers/ProviderLogo.tsx';
+import { Badge } from '../../kit/texts/index.ts';
 import { DownloadButton, RadioButton, SettingsButton } from '../shared/index.ts';
 
 interface ModelSummaryProps {
@@ -29,9 +29,7 @@ export const ModelSummary = ({ logo, name, size, children }: ModelSummaryProps) 
     <span className="min-w-0 flex-1">
       <span className="flex items-baseline gap-2">
         <bdi className="truncate font-medium">{name}</bdi>
-        {size && (
-          <bdi className="kit-note flex-none whitespace-nowrap text-[11px] tabular-nums">{size}</bdi>
-        )}
+        {size && <bdi className="kit-note flex-none whitespace-nowrap text-[11px] tabular-nums">{size}</bdi>}
       </span>
       {children && <span className="kit-note block">{children}</span>}
     </span>
@@ -75,11 +73,7 @@ export const PickerOptionRow = ({
 export function PickerOptions({ children }: { children: ReactNode }) {
   const { t } = useTranslation();
   return (
-    <div
-      role="radiogroup"
-      aria-label={t('common.model')}
-      className="kit-card kit-card-divided"
-    >
+    <div role="radiogroup" aria-label={t('common.model')} className="kit-card kit-card-divided">
       {children}
     </div>
   );

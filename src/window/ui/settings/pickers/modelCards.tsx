@@ -1,9 +1,9 @@
-import { LogoImage, ProviderLogo } from '../../kit/providers/ProviderLogo.tsx';
 import type { TFunction } from 'i18next';
 import { useTranslation } from 'react-i18next';
 import type { ModelEntry } from '../../../../shared/config/modelRegistry/modelEntries.ts';
 import { classNames } from '../../kit/classNames.ts';
 import { ChipIcon } from '../../kit/icons/index.ts';
+import { LogoImage, ProviderLogo } from '../../kit/providers/ProviderLogo.tsx';
 import { getRemoteProviderIcon } from '../../kit/providers/providerIcons.ts';
 import { RadioButton } from '../shared/index.ts';
 
@@ -85,10 +85,7 @@ export function ModelCard({
         {label}
       </bdi>
       <span
-        className={classNames(
-          'kit-note min-w-0 flex-1',
-          truncateDescription ? 'truncate' : 'tabular-nums',
-        )}
+        className={classNames('kit-note min-w-0 flex-1', truncateDescription ? 'truncate' : 'tabular-nums')}
       >
         {description}
       </span>
@@ -111,11 +108,7 @@ export function ModelCardList({
   const { t } = useTranslation();
   if (models.length === 0) return <p className="kit-note">{t('models.noneAvailable')}</p>;
   return (
-    <div
-      role="radiogroup"
-      aria-label={t('common.model')}
-      className="kit-card kit-card-divided"
-    >
+    <div role="radiogroup" aria-label={t('common.model')} className="kit-card kit-card-divided">
       {models.map((model) => (
         <RadioButton
           key={model.value}

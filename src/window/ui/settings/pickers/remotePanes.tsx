@@ -1,4 +1,3 @@
-import { Card, CardBlock, CardRow } from '../../kit/cards/index.ts';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { InferenceMode, InferenceScope } from '../../../../shared/config/inferenceScopes.ts';
@@ -24,6 +23,7 @@ import {
   isProviderValidForMode,
 } from '../../../speech/modelRegistry.ts';
 import { getTranscriptionProvider } from '../../../speech/transcriptionProviders.ts';
+import { Card, CardBlock, CardRow } from '../../kit/cards/index.ts';
 import { SettingsButton, SettingsToggleRow, SettingsWarningStrip } from '../shared/index.ts';
 import { CustomEndpointSettings } from './CustomEndpointSettings.tsx';
 import { doneAction, keyFirstAction, PickerFooter, pickModelAction } from './PickerFooter.tsx';

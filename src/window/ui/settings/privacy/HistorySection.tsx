@@ -1,13 +1,18 @@
-import { useServiceAnswer } from '../../../useServiceAnswer.ts';
-import { CardRow } from '../../kit/cards/index.ts';
-import { forMachine } from '../../../machine.ts';
 import type { TFunction } from 'i18next';
 import { useTranslation } from 'react-i18next';
 import { bridge } from '../../../bridge/index.ts';
+import { forMachine } from '../../../machine.ts';
 import { useSettingsStore } from '../../../settings/index.ts';
+import { useServiceAnswer } from '../../../useServiceAnswer.ts';
 import { formatBytes } from '../../kit/amounts.ts';
+import { CardRow } from '../../kit/cards/index.ts';
 import { useSettingsNavigation } from '../settingsNavigation.ts';
-import { SettingsButton, SettingsCardSection, SettingsSelectRow, SettingsToggleRow } from '../shared/index.ts';
+import {
+  SettingsButton,
+  SettingsCardSection,
+  SettingsSelectRow,
+  SettingsToggleRow,
+} from '../shared/index.ts';
 
 const RETENTION_DAY_CHOICES = [1, 7, 14, 30, 60, 90];
 

@@ -1,10 +1,8 @@
-import { Card, CardRow } from '../../kit/cards/index.ts';
-import { forMachine, isMac } from '../../../machine.ts';
-import { ExternalTextLink, Badge, Footnote, TextLink } from '../../kit/texts/index.ts';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { TelemetryConsentPatch } from '../../../../shared/bridge/applicationRecords.ts';
 import { syncViewState, useSyncStatus } from '../../../account/syncStatus.ts';
+import { forMachine, isMac } from '../../../machine.ts';
 import { canManageSystemAudioInApp } from '../../../permissions/systemAudioAccess.ts';
 import { usePermissions } from '../../../permissions/usePermissions.ts';
 import { useSystemAudioPermission } from '../../../permissions/useSystemAudioPermission.ts';
@@ -16,10 +14,19 @@ import {
   updateTelemetryConsent,
   useTelemetryState,
 } from '../../../telemetry/index.ts';
+import { Card, CardRow } from '../../kit/cards/index.ts';
 import { classNames } from '../../kit/classNames.ts';
 import { type Icon, KeyboardIcon, LockIcon, MicrophoneIcon, WaveformIcon } from '../../kit/icons/index.ts';
+import { Badge, ExternalTextLink, Footnote, TextLink } from '../../kit/texts/index.ts';
 import { useSettingsNavigation } from '../settingsNavigation.ts';
-import { PermissionRow, PICKER_MODE_ICONS, SettingsCardSection, SettingsPageHeader, SettingsPageSection, SettingsToggleRow } from '../shared/index.ts';
+import {
+  PermissionRow,
+  PICKER_MODE_ICONS,
+  SettingsCardSection,
+  SettingsPageHeader,
+  SettingsPageSection,
+  SettingsToggleRow,
+} from '../shared/index.ts';
 import { PermissionNotices } from '../widgets/permissionNotices.tsx';
 import { buildDataFlowRows, type DataFlowKind } from './dataFlow.ts';
 import { HistorySection } from './HistorySection.tsx';
@@ -131,11 +138,7 @@ function PermissionsSection() {
     <SettingsPageSection
       id="permissions"
       label={t('settingsPage.permissions.title')}
-      meta={
-        isMac() && (
-          <TextLink onClick={troubleshoot}>{t('settingsView.privacy.troubleshoot')}</TextLink>
-        )
-      }
+      meta={isMac() && <TextLink onClick={troubleshoot}>{t('settingsView.privacy.troubleshoot')}</TextLink>}
     >
       <Card>
         <PermissionRow

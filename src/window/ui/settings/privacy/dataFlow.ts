@@ -1,5 +1,5 @@
-import { forMachine } from '../../../machine.ts';
 import type { TFunction } from 'i18next';
+import { forMachine } from '../../../machine.ts';
 import type { JobLane, JobLanes } from '../../../settings/jobs/jobLanes.ts';
 
 export type DataFlowKind = 'off' | 'local' | 'provider' | 'cloud' | 'server' | 'encrypted';

@@ -1,5 +1,3 @@
-import { RichTranslation } from '../../kit/RichTranslation.tsx';
-import { Badge, WarningText } from '../../kit/texts/index.ts';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { copyText } from '../../../copyText.ts';
@@ -17,9 +15,19 @@ import {
   TestTubeIcon,
 } from '../../kit/icons/index.ts';
 import { Spinner } from '../../kit/page/index.ts';
+import { RichTranslation } from '../../kit/RichTranslation.tsx';
+import { Badge, WarningText } from '../../kit/texts/index.ts';
 import { useCopyFeedback } from '../../kit/useCopyFeedback.ts';
 import { useSettingsNavigation } from '../settingsNavigation.ts';
-import { PreformattedText, SettingsButton, SettingsEyebrow, SettingsSheet, type SettingsSheetProps, SettingsTextarea, SheetActions } from '../shared/index.ts';
+import {
+  PreformattedText,
+  SettingsButton,
+  SettingsEyebrow,
+  SettingsSheet,
+  type SettingsSheetProps,
+  SettingsTextarea,
+  SheetActions,
+} from '../shared/index.ts';
 import { describeTestRoute, runPromptTest, type StudioKind } from './promptTest.ts';
 
 const AGENT_NAME = '{{agentName}}';

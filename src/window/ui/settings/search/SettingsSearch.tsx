@@ -1,8 +1,8 @@
-import { forMachine } from '../../../machine.ts';
 import type { KeyboardEvent as ReactKeyboardEvent } from 'react';
 import { useCallback, useEffect, useMemo, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useAccountState } from '../../../account/accountStore.ts';
+import { forMachine } from '../../../machine.ts';
 import { useTelemetryState } from '../../../telemetry/index.ts';
 import { useUpdateState } from '../../../updates/index.ts';
 import { classNames } from '../../kit/classNames.ts';
@@ -78,9 +78,10 @@ export function useSettingsSearch(
 
   function steer(event: ReactKeyboardEvent): void {
     if (!isActive) return;
-    if (event.key !== 'Escape' || event.nativeEvent.isComposing) return keys.field.onKeyDown(event);
-    event.preventDefault();
-    change('');
+    if (event.key === 'Escape' && !event.nativeEvent.isComposing) {
+      event.preventDefault();
+      change('');
+    } else keys.field.onKeyDown(event);
   }
 
   return { query, isActive, hits, highlight, keys, box, focus, change, pick, steer };

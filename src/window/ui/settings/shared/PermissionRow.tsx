@@ -1,7 +1,7 @@
-import { SuccessNote } from '../../kit/texts/index.ts';
-import { IconTile, CardRow, type CardRowProps } from '../../kit/cards/index.ts';
 import { useTranslation } from 'react-i18next';
+import { CardRow, type CardRowProps, IconTile } from '../../kit/cards/index.ts';
 import type { Icon } from '../../kit/icons/index.ts';
+import { SuccessNote } from '../../kit/texts/index.ts';
 import { SettingsButton } from './controls.tsx';
 
 interface PermissionRowProps extends Pick<CardRowProps, 'id' | 'title' | 'description'> {

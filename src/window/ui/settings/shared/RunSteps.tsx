@@ -1,7 +1,3 @@
-import { WarningText } from '../../kit/texts/index.ts';
-import { ProviderLogo } from '../../kit/providers/ProviderLogo.tsx';
-import { HotkeyCaps } from '../../kit/HotkeyCaps.tsx';
-import { Card } from '../../kit/cards/index.ts';
 import type { TFunction } from 'i18next';
 import type { ReactNode } from 'react';
 import {
@@ -10,7 +6,11 @@ import {
   laneWarningText,
   shortModelLabel,
 } from '../../../settings/jobs/jobLanes.ts';
+import { Card } from '../../kit/cards/index.ts';
+import { HotkeyCaps } from '../../kit/HotkeyCaps.tsx';
 import { ArrowRightIcon, type Icon } from '../../kit/icons/index.ts';
+import { ProviderLogo } from '../../kit/providers/ProviderLogo.tsx';
+import { WarningText } from '../../kit/texts/index.ts';
 import { ChangeLink, whereLabel } from './lanes.tsx';
 import { SettingsEyebrow } from './layout.tsx';
 

@@ -1,8 +1,17 @@
-import { CardRow, type CardRowProps } from '../../kit/cards/index.ts';
 import type { ComponentProps } from 'react';
 import { useTranslation } from 'react-i18next';
+import { CardRow, type CardRowProps } from '../../kit/cards/index.ts';
 import { classNames } from '../../kit/classNames.ts';
-import { Button, CodeInput, Input, SegmentedControl, type SegmentedControlProps, Textarea, Toggle, type ToggleProps } from '../../kit/controls/index.ts';
+import {
+  Button,
+  CodeInput,
+  Input,
+  SegmentedControl,
+  type SegmentedControlProps,
+  Textarea,
+  Toggle,
+  type ToggleProps,
+} from '../../kit/controls/index.ts';
 import { DownloadTrayIcon, type Icon } from '../../kit/icons/index.ts';
 import { Select, SelectContent, SelectItem, SelectTrigger } from '../../kit/menus/index.ts';
 import { Spinner } from '../../kit/page/index.ts';
@@ -49,9 +58,7 @@ export const SettingsButton = ({
   </Button>
 );
 
-interface SettingsToggleRowProps
-  extends CardRowProps,
-    Pick<ToggleProps, 'checked' | 'onChange'> {
+interface SettingsToggleRowProps extends CardRowProps, Pick<ToggleProps, 'checked' | 'onChange'> {
   title: string;
   /** The switch rests, though the row is not dimmed. */
   locked?: boolean;
@@ -67,12 +74,7 @@ export const SettingsToggleRow = ({
 }: SettingsToggleRowProps) => (
   <CardRow {...row}>
     {children}
-    <Toggle
-      aria-label={row.title}
-      checked={checked}
-      onChange={onChange}
-      disabled={row.disabled || locked}
-    />
+    <Toggle aria-label={row.title} checked={checked} onChange={onChange} disabled={row.disabled || locked} />
   </CardRow>
 );
 

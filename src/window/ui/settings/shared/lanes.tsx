@@ -1,13 +1,13 @@
-import { ProviderLogo } from '../../kit/providers/ProviderLogo.tsx';
-import { forMachine } from '../../../machine.ts';
-import { TextLink, WarningText } from '../../kit/texts/index.ts';
-import { CardRow, Tile } from '../../kit/cards/index.ts';
 import type { TFunction } from 'i18next';
 import type { ComponentProps } from 'react';
 import { useTranslation } from 'react-i18next';
+import { forMachine } from '../../../machine.ts';
 import { type JobLane, lacksModel, laneWarningText } from '../../../settings/jobs/jobLanes.ts';
 import type { PickerMode } from '../../../settings/jobs/pickerModes.ts';
+import { CardRow, Tile } from '../../kit/cards/index.ts';
 import { CloudIcon, type Icon, KeyIcon, LaptopIcon, ServerIcon } from '../../kit/icons/index.ts';
+import { ProviderLogo } from '../../kit/providers/ProviderLogo.tsx';
+import { TextLink, WarningText } from '../../kit/texts/index.ts';
 
 export const PICKER_MODE_ICONS: Readonly<Record<PickerMode, Icon>> = {
   local: LaptopIcon,
@@ -47,11 +47,7 @@ export function whereLabel({ where, logo }: JobLane, t: TFunction): { icon: Icon
 function LaneTile({ lane }: { lane: JobLane }) {
   const { t } = useTranslation();
   const { icon: WhereIcon } = whereLabel(lane, t);
-  return (
-    <Tile>
-      {lane.logo ? <ProviderLogo id={lane.logo} /> : WhereIcon && <WhereIcon size={16} />}
-    </Tile>
-  );
+  return <Tile>{lane.logo ? <ProviderLogo id={lane.logo} /> : WhereIcon && <WhereIcon size={16} />}</Tile>;
 }
 
 interface ChangeLinkProps extends ComponentProps<'button'> {
@@ -84,9 +80,7 @@ interface LaneRowProps {
 /** One job's model. Without one the title says so, and nothing claims to run. */
 export function LaneRow({ id, lane, title, description, step, onChange }: LaneRowProps) {
   const { t } = useTranslation();
-  const warning = lane.warning && (
-    <WarningText>{laneWarningText(lane.warning, t)}</WarningText>
-  );
+  const warning = lane.warning && <WarningText>{laneWarningText(lane.warning, t)}</WarningText>;
   return (
     <CardRow
       id={id}

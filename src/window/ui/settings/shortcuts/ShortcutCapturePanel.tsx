@@ -1,11 +1,11 @@
-import { RichTranslation } from '../../kit/RichTranslation.tsx';
-import { TextLink } from '../../kit/texts/index.ts';
-import { KEY_CAP } from '../../kit/HotkeyCaps.tsx';
-import { forMachine } from '../../../machine.ts';
 import { Fragment, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { hotkeyKeyParts } from '../../../hotkeys/hotkeyParts.ts';
 import { formatHotkeyLabel } from '../../../hotkeys/index.ts';
+import { forMachine } from '../../../machine.ts';
+import { KEY_CAP } from '../../kit/HotkeyCaps.tsx';
+import { RichTranslation } from '../../kit/RichTranslation.tsx';
+import { TextLink } from '../../kit/texts/index.ts';
 import { SettingsWarningStrip } from '../shared/index.ts';
 import { HotkeyInput } from '../widgets/HotkeyInput.tsx';
 import type { ShortcutSlot } from './useShortcutSlots.ts';

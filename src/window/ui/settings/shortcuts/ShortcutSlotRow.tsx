@@ -1,10 +1,10 @@
-import { TextLink } from '../../kit/texts/index.ts';
-import { CardRow, type CardRowProps } from '../../kit/cards/index.ts';
-import { HotkeyCaps } from '../../kit/HotkeyCaps.tsx';
 import { useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { formatHotkeyLabel } from '../../../hotkeys/index.ts';
+import { CardRow, type CardRowProps } from '../../kit/cards/index.ts';
+import { HotkeyCaps } from '../../kit/HotkeyCaps.tsx';
 import { PlusIcon } from '../../kit/icons/index.ts';
+import { TextLink } from '../../kit/texts/index.ts';
 import { SettingsButton } from '../shared/index.ts';
 import { ShortcutCapturePanel } from './ShortcutCapturePanel.tsx';
 import type { ShortcutSlot } from './useShortcutSlots.ts';

@@ -1,9 +1,9 @@
-import { RichTranslation } from '../../kit/RichTranslation.tsx';
-import { Footnote } from '../../kit/texts/index.ts';
-import { Card, IconTile } from '../../kit/cards/index.ts';
 import { useTranslation } from 'react-i18next';
 import { useSettingsStore } from '../../../settings/index.ts';
+import { Card, IconTile } from '../../kit/cards/index.ts';
 import { LanguagesIcon, MicrophoneIcon, SparklesIcon, VideoIcon } from '../../kit/icons/index.ts';
+import { RichTranslation } from '../../kit/RichTranslation.tsx';
+import { Footnote } from '../../kit/texts/index.ts';
 import { useSettingsNavigation } from '../settingsNavigation.ts';
 import { LinkText, SettingsPageHeader, SettingsPageSection, SettingsWarningStrip } from '../shared/index.ts';
 import { ShortcutSlotRow } from './ShortcutSlotRow.tsx';
@@ -70,9 +70,7 @@ export function ShortcutsPage() {
             description={t('settingsView.shortcuts.meetingDescription')}
           />
         </Card>
-        {modeInfo.isUsingNativeShortcut && (
-          <Footnote>{t('settingsView.shortcuts.nativeNote')}</Footnote>
-        )}
+        {modeInfo.isUsingNativeShortcut && <Footnote>{t('settingsView.shortcuts.nativeNote')}</Footnote>}
         {modeInfo.consent === 'given' && <Footnote>{t('hotkeyConsent.changes')}</Footnote>}
         {modeInfo.isUsingHyprland && (
           <Footnote>{t('settingsPage.general.hotkey.hyprlandUnbindDescription')}</Footnote>

@@ -1,4 +1,3 @@
-import { useServiceAnswer } from '../../../useServiceAnswer.ts';
 import type { TFunction } from 'i18next';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
@@ -9,6 +8,7 @@ import { messageOf } from '../../../../shared/messageOf.ts';
 import { bridge } from '../../../bridge/index.ts';
 import { useHotkeyModeInfo, useHotkeyRegistration, validateHotkeyForSlot } from '../../../hotkeys/index.ts';
 import { getSettings, useSettingsStore } from '../../../settings/index.ts';
+import { useServiceAnswer } from '../../../useServiceAnswer.ts';
 import { useSettingsNavigation } from '../settingsNavigation.ts';
 
 const SLOT_SETTINGS = {

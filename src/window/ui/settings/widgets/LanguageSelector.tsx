@@ -89,9 +89,7 @@ function LanguageList({
           )}
         </div>
       )}
-      {shown.length === 0 && (
-        <p className="kit-note px-3.5 py-3">{t('languageSelector.noLanguagesFound')}</p>
-      )}
+      {shown.length === 0 && <p className="kit-note px-3.5 py-3">{t('languageSelector.noLanguagesFound')}</p>}
       <div
         id={listId}
         role="listbox"

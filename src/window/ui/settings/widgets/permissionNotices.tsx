@@ -1,4 +1,3 @@
-import { RichTranslation } from '../../kit/RichTranslation.tsx';
 import { useTranslation } from 'react-i18next';
 import { bridge } from '../../../bridge/index.ts';
 import {
@@ -9,6 +8,7 @@ import type { usePermissions } from '../../../permissions/usePermissions.ts';
 import { classNames } from '../../kit/classNames.ts';
 import { InfoIcon, WarningIcon } from '../../kit/icons/index.ts';
 import { Callout, CopyableCommand } from '../../kit/page/index.ts';
+import { RichTranslation } from '../../kit/RichTranslation.tsx';
 import { PreformattedText, SettingsButton } from '../shared/index.ts';
 
 interface PermissionNoticesProps {

@@ -1,4 +1,3 @@
-import { Card } from '../../kit/cards/index.ts';
 import { useRef } from 'react';
 import { useTranslation } from 'react-i18next';
 import { formatCount } from '../../../../shared/home/index.ts';
@@ -9,6 +8,7 @@ import {
 import { IMPORT_REASON_KEYS } from '../../../dictionary/dictionaryWords.ts';
 import type { DictionaryPage } from '../../../dictionary/useDictionaryPage.ts';
 import { useUiLocale } from '../../../settings/index.ts';
+import { Card } from '../../kit/cards/index.ts';
 import { classNames } from '../../kit/classNames.ts';
 import { Button, Textarea } from '../../kit/controls/index.ts';
 

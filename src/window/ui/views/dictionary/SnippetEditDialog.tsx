@@ -1,4 +1,3 @@
-import { ErrorText } from '../../kit/texts/index.ts';
 import { useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { Snippet } from '../../../../shared/bridge/dictionary.ts';
@@ -12,6 +11,7 @@ import {
   DialogHeader,
   DialogTitle,
 } from '../../kit/dialogs/index.ts';
+import { ErrorText } from '../../kit/texts/index.ts';
 
 const [TRIGGER_ID, REPLACEMENT_ID] = ['snippet-trigger', 'snippet-replacement'];
 

@@ -1,6 +1,6 @@
-import { Card } from '../../kit/cards/index.ts';
 import { useTranslation } from 'react-i18next';
 import type { Snippet } from '../../../../shared/bridge/dictionary.ts';
+import { Card } from '../../kit/cards/index.ts';
 import { Button } from '../../kit/controls/index.ts';
 import { PlusIcon } from '../../kit/icons/index.ts';
 import { RichTranslation } from '../../kit/RichTranslation.tsx';

@@ -1,5 +1,3 @@
-import { ErrorText } from '../../kit/texts/index.ts';
-import { Card } from '../../kit/cards/index.ts';
 import { useMemo, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { Snippet } from '../../../../shared/bridge/dictionary.ts';
@@ -13,10 +11,12 @@ import {
 } from '../../../dictionary/snippetRules.ts';
 import { commandKeyCap } from '../../../hotkeys/keyNames.ts';
 import { getSettings, useSettingsStore } from '../../../settings/index.ts';
+import { Card } from '../../kit/cards/index.ts';
 import { Button, Textarea } from '../../kit/controls/index.ts';
 import { EnterIcon } from '../../kit/icons/index.ts';
 import { isEnter } from '../../kit/isEnter.ts';
 import { KbdChip } from '../../kit/page/index.ts';
+import { ErrorText } from '../../kit/texts/index.ts';
 import { VirtualRows } from '../../kit/VirtualRows.tsx';
 import {
   EntryButtons,
@@ -158,9 +158,7 @@ export function SnippetsPanel() {
           <EnterIcon size={14} />
         </Button>
       </EntryField>
-      {isTaken && (
-        <ErrorText className="px-1">{t('dictionary.snippets.duplicate')}</ErrorText>
-      )}
+      {isTaken && <ErrorText className="px-1">{t('dictionary.snippets.duplicate')}</ErrorText>}
       {isComposing && (
         <Composer
           canCreate={(replacement) => canSaveSnippet(snippets, { trigger, replacement })}

@@ -1,14 +1,14 @@
-import { Footnote } from '../../kit/texts/index.ts';
-import { Card } from '../../kit/cards/index.ts';
 import { useMemo, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { wordsMatching } from '../../../dictionary/dictionaryWords.ts';
 import type { DictionaryPage } from '../../../dictionary/useDictionaryPage.ts';
 import { WHISPER_DECODER_PROMPT_CHARS } from '../../../text/index.ts';
+import { Card } from '../../kit/cards/index.ts';
 import { Button, NameInput } from '../../kit/controls/index.ts';
 import { ConfirmDialog } from '../../kit/dialogs/index.ts';
 import { BookIcon, SparklesIcon, UploadIcon } from '../../kit/icons/index.ts';
 import { EmptyStateCard } from '../../kit/page/index.ts';
+import { Footnote } from '../../kit/texts/index.ts';
 import { VirtualRows } from '../../kit/VirtualRows.tsx';
 import {
   EntryButtons,

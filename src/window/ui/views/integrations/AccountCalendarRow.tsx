@@ -5,11 +5,11 @@ import {
   type CalendarProvider,
   useCalendarAccounts,
 } from '../../../calendar/useCalendarAccounts.ts';
+import { CardRow } from '../../kit/cards/index.ts';
 import { Button, Toggle } from '../../kit/controls/index.ts';
 import { AlertDialog, ConfirmDialog } from '../../kit/dialogs/index.ts';
 import { DisconnectIcon, MailIcon, PlusIcon } from '../../kit/icons/index.ts';
 import { Spinner } from '../../kit/page/index.ts';
-import { CardRow } from '../../kit/cards/index.ts';
 import { ConnectButton, IntegrationRow } from './IntegrationRow.tsx';
 
 /** Keeps an address left to right inside a sentence of any direction. */

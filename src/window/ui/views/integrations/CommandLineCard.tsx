@@ -1,8 +1,8 @@
-import { IconTile } from '../../kit/cards/index.ts';
 import { useTranslation } from 'react-i18next';
 import { PRODUCT_NAME } from '../../../../shared/brand.ts';
 import { openSettings } from '../../../panel/panelNavigation.ts';
 import { AppLogoGlyph } from '../../kit/brand/AppLogoGlyph.tsx';
+import { IconTile } from '../../kit/cards/index.ts';
 import { Button } from '../../kit/controls/index.ts';
 import { TerminalIcon } from '../../kit/icons/index.ts';
 import { CopyableCommand } from '../../kit/page/index.ts';

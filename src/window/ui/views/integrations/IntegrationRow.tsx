@@ -1,9 +1,9 @@
-import { SuccessNote } from '../../kit/texts/index.ts';
-import { Tile } from '../../kit/cards/index.ts';
 import { type ReactNode, useState } from 'react';
 import { useTranslation } from 'react-i18next';
+import { Tile } from '../../kit/cards/index.ts';
 import { Button } from '../../kit/controls/index.ts';
 import { Spinner } from '../../kit/page/index.ts';
+import { SuccessNote } from '../../kit/texts/index.ts';
 
 interface IntegrationRowProps {
   icon: ReactNode;

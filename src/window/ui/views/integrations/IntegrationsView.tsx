@@ -1,10 +1,10 @@
-import { isMac } from '../../../machine.ts';
-import { Card } from '../../kit/cards/index.ts';
 import { type ReactNode, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { CALENDAR_PROVIDERS } from '../../../calendar/useCalendarAccounts.ts';
+import { isMac } from '../../../machine.ts';
 import { useSystemAudioPermission } from '../../../permissions/useSystemAudioPermission.ts';
 import { useSettingsStore } from '../../../settings/index.ts';
+import { Card } from '../../kit/cards/index.ts';
 import { ConfirmDialog } from '../../kit/dialogs/index.ts';
 import { InfoIcon } from '../../kit/icons/index.ts';
 import { Callout, PageHeader, SectionHeading } from '../../kit/page/index.ts';
@@ -20,7 +20,9 @@ const Section = ({ title, meta, children }: { title: string; meta?: string; chil
     <SectionHeading meta={meta && <span className="text-muted-foreground">{meta}</span>} className="px-0.5">
       {title}
     </SectionHeading>
-    <Card divided className="empty:hidden">{children}</Card>
+    <Card divided className="empty:hidden">
+      {children}
+    </Card>
   </section>
 );
 

@@ -1,4 +1,3 @@
-import { WarningText } from '../../kit/texts/index.ts';
 import type {
   MacWhisperImportProgress,
   MacWhisperImportResult,
@@ -16,6 +15,7 @@ import {
 } from '../../kit/dialogs/index.ts';
 import { onFirstClick } from '../../kit/onFirstClick.ts';
 import { Spinner } from '../../kit/page/index.ts';
+import { WarningText } from '../../kit/texts/index.ts';
 import { ImportItemList, QueueProgress, StepProgress, useImportTexts } from './macWhisperParts.tsx';
 
 function Running({ progress }: { progress: MacWhisperImportProgress }) {

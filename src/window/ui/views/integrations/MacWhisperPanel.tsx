@@ -6,8 +6,8 @@ import { DownloadTrayIcon } from '../../kit/icons/index.ts';
 import { Spinner } from '../../kit/page/index.ts';
 import { VoicesSummaryRow } from '../voices/VoicesPrompt.tsx';
 import { IntegrationRow } from './IntegrationRow.tsx';
-import { QueueProgress, useImportTexts } from './macWhisperParts.tsx';
 import { MacWhisperDialog } from './MacWhisperDialog.tsx';
+import { QueueProgress, useImportTexts } from './macWhisperParts.tsx';
 import { MacWhisperMark } from './marks.tsx';
 
 export function MacWhisperPanel() {

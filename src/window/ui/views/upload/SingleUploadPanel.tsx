@@ -1,4 +1,3 @@
-import { Card, IconTile } from '../../kit/cards/index.ts';
 import { useTranslation } from 'react-i18next';
 import type { SelectedUploadFile } from '../../../upload/singleUpload.ts';
 import { isUnreadable } from '../../../upload/uploadErrors.ts';
@@ -11,6 +10,7 @@ import {
   sizeLimitInMebibytes,
 } from '../../../upload/uploadSettings.ts';
 import type { UploadPage } from '../../../upload/useUploadPage.ts';
+import { Card, IconTile } from '../../kit/cards/index.ts';
 import { Button, IconButton } from '../../kit/controls/index.ts';
 import { CloseIcon, ErrorIcon, FileAudioIcon, WarningIcon } from '../../kit/icons/index.ts';
 import { Callout } from '../../kit/page/index.ts';

@@ -1,10 +1,10 @@
-import { Card, CardRow } from '../../kit/cards/index.ts';
 import { useId } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { UploadTranscriptionConfig } from '../../../../shared/bridge/audioFiles.ts';
 import { getTranscriptionProvider } from '../../../speech/transcriptionProviders.ts';
 import { cloudProviderOf, PROVIDERS_WITHOUT_SPEAKERS } from '../../../upload/uploadSettings.ts';
 import { SPEAKER_COUNTS, type SpeakerDetection } from '../../../upload/useSpeakerDetection.ts';
+import { Card, CardRow } from '../../kit/cards/index.ts';
 import { classNames } from '../../kit/classNames.ts';
 import { Input, Toggle } from '../../kit/controls/index.ts';
 
@@ -68,18 +68,18 @@ export function SpeakerDetectionCard({ config, speakers }: SpeakerDetectionCardP
       </CardRow>
       {enabled && models === 'ready' && (
         <CardRow
-            title={<label htmlFor={countId}>{t('notes.upload.numSpeakersLabel')}</label>}
-            description={t('notes.upload.numSpeakersHint')}
-          >
-            <Input
-              id={countId}
-              type="number"
-              {...SPEAKER_COUNTS}
-              className="w-32"
-              placeholder={t('notes.upload.numSpeakersPlaceholder')}
-              value={speakers.count ?? ''}
-              onChange={({ target }) => speakers.typeCount(target.value)}
-            />
+          title={<label htmlFor={countId}>{t('notes.upload.numSpeakersLabel')}</label>}
+          description={t('notes.upload.numSpeakersHint')}
+        >
+          <Input
+            id={countId}
+            type="number"
+            {...SPEAKER_COUNTS}
+            className="w-32"
+            placeholder={t('notes.upload.numSpeakersPlaceholder')}
+            value={speakers.count ?? ''}
+            onChange={({ target }) => speakers.typeCount(target.value)}
+          />
         </CardRow>
       )}
     </Card>

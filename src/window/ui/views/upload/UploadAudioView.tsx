@@ -1,10 +1,10 @@
-import { WarningText } from '../../kit/texts/index.ts';
 import { type DragEvent, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useUploadPage } from '../../../upload/useUploadPage.ts';
 import { Button } from '../../kit/controls/index.ts';
 import { ApiKeyIcon } from '../../kit/icons/index.ts';
 import { EmptyStateCard, PageHeader } from '../../kit/page/index.ts';
+import { WarningText } from '../../kit/texts/index.ts';
 import { ViewColumn } from '../ViewColumn.tsx';
 import { ModelLink, openUploadSettings } from './ModelLink.tsx';
 import { SingleUploadPanel } from './SingleUploadPanel.tsx';

@@ -1,5 +1,3 @@
-import { WarningText } from '../../kit/texts/index.ts';
-import { Card } from '../../kit/cards/index.ts';
 import { useId, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { FolderItem } from '../../../../shared/bridge/noteRecords.ts';
@@ -8,8 +6,10 @@ import { useAttempt } from '../../../notes/useAttempt.ts';
 import { openNote } from '../../../panel/panelNavigation.ts';
 import type { UploadedNote } from '../../../upload/uploadRequests.ts';
 import type { UploadPage } from '../../../upload/useUploadPage.ts';
+import { Card } from '../../kit/cards/index.ts';
 import { Button, Input, Label } from '../../kit/controls/index.ts';
 import { Dialog, DialogContent, DialogFooter, DialogHeader, DialogTitle } from '../../kit/dialogs/index.ts';
+import { WarningText } from '../../kit/texts/index.ts';
 import { UploadFolderSelect } from './UploadFolderSelect.tsx';
 
 const EXCERPT_LENGTH = 150;

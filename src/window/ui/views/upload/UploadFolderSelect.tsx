@@ -1,4 +1,3 @@
-import { Badge } from '../../kit/texts/index.ts';
 import { useTranslation } from 'react-i18next';
 import type { FolderItem } from '../../../../shared/bridge/noteRecords.ts';
 import { folderDisplayName, MEETINGS_FOLDER_NAME } from '../../../notes/folderNames.ts';
@@ -11,6 +10,7 @@ import {
   SelectTrigger,
   SelectValue,
 } from '../../kit/menus/index.ts';
+import { Badge } from '../../kit/texts/index.ts';
 
 const CREATE_NEW = '__create_new__';
 
@@ -41,8 +41,7 @@ export function UploadFolderSelect({ folders, folderId, onChoose, onCreate }: Up
           const isForMeetings = Boolean(folder.is_default) && folder.name === MEETINGS_FOLDER_NAME;
           return (
             <SelectItem key={folder.id} value={String(folder.id)} disabled={isForMeetings}>
-              {folderDisplayName(folder, t)}{' '}
-              {isForMeetings && <Badge>{t('notes.folders.soon')}</Badge>}
+              {folderDisplayName(folder, t)} {isForMeetings && <Badge>{t('notes.folders.soon')}</Badge>}
             </SelectItem>
           );
         })}

@@ -1,10 +1,10 @@
-import { IconTile } from '../../kit/cards/index.ts';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { uploadFileUrlPattern } from '../../../../shared/speech/uploadFormats.ts';
 import { isVideoSiteUrl } from '../../../../shared/speech/videoSite.ts';
 import { useUploadQueue } from '../../../upload/uploadQueue.ts';
 import type { UploadPage } from '../../../upload/useUploadPage.ts';
+import { IconTile } from '../../kit/cards/index.ts';
 import { classNames } from '../../kit/classNames.ts';
 import { Button, IconButton, Input, Textarea } from '../../kit/controls/index.ts';
 import { ArrowRightIcon, FileAudioIcon, LinkIcon, UploadIcon } from '../../kit/icons/index.ts';

@@ -1,4 +1,3 @@
-import { Card } from '../../kit/cards/index.ts';
 import { useTranslation } from 'react-i18next';
 import { openNote } from '../../../panel/panelNavigation.ts';
 import { isUnderWay } from '../../../upload/singleUpload.ts';
@@ -13,6 +12,7 @@ import {
 import { uploadErrorText } from '../../../upload/uploadRequests.ts';
 import { sizeLimitInMebibytes } from '../../../upload/uploadSettings.ts';
 import type { UploadPage } from '../../../upload/useUploadPage.ts';
+import { Card } from '../../kit/cards/index.ts';
 import { classNames } from '../../kit/classNames.ts';
 import { Button, IconButton, Progress } from '../../kit/controls/index.ts';
 import {

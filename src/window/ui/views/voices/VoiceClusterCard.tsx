@@ -1,4 +1,3 @@
-import { WarningText } from '../../kit/texts/index.ts';
 import { memo, useId, useState } from 'react';
 import { useStore } from 'zustand';
 import { useShallow } from 'zustand/shallow';
@@ -13,6 +12,7 @@ import { CheckIcon, ChevronDownIcon } from '../../kit/icons/index.ts';
 import { Popover, PopoverTrigger } from '../../kit/menus/index.ts';
 import { onFirstClick } from '../../kit/onFirstClick.ts';
 import { KbdChip, Spinner } from '../../kit/page/index.ts';
+import { WarningText } from '../../kit/texts/index.ts';
 import { SpeakerNamePicker, SpeakerPickerContent } from '../../meeting/speakers/SpeakerNamePicker.tsx';
 import { SamplePlayButton } from './SamplePlayButton.tsx';
 import { useVoiceWords } from './useVoiceWords.ts';

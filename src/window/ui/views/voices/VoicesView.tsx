@@ -1,9 +1,9 @@
-import { Card } from '../../kit/cards/index.ts';
 import { useEffect, useState } from 'react';
 import { useStore } from 'zustand';
 import { useLastDecision } from '../../../voices/lastDecision.ts';
 import { voicesProgress } from '../../../voices/voiceDirectoryModel.ts';
 import { buildPercent, VoiceReview } from '../../../voices/voiceReview.ts';
+import { Card } from '../../kit/cards/index.ts';
 import { Button, Progress } from '../../kit/controls/index.ts';
 import { AllDoneIcon, InfoIcon, RefreshArrowsIcon, UsersIcon, WarningIcon } from '../../kit/icons/index.ts';
 import { Callout, EmptyStateCard, KbdChip, PageHeader, Spinner } from '../../kit/page/index.ts';
