@@ -106,7 +106,7 @@ function Ticks({ ticks, onSelect }: { ticks: TimelineTick[]; onSelect(id: number
       {shown && (
         <div
           role="tooltip"
-          className={`pointer-events-none bottom-full z-10 mb-1.5 w-max max-w-64 px-3 py-2 text-xs panel-card ${CENTRED}`}
+          className={`pointer-events-none bottom-full z-10 mb-1.5 w-max max-w-64 px-3 py-2 text-xs page-card ${CENTRED}`}
           style={{ insetInlineStart: `clamp(130px, ${shown.x}%, 100% - 130px)` }}
         >
           <p className="font-medium">{labelOf(shown)}</p>

@@ -98,7 +98,7 @@ export function HomeFeedList({
   }
 
   return (
-    <div className="panel-card divide-y divide-border-subtle overflow-clip">
+    <div className="page-card divide-y divide-border-subtle overflow-clip">
       {rows.length === 0 ? (
         <p className="p-8 text-center kit-note">
           {t(filter === 'meetings' ? 'home.list.noMeetings' : 'home.list.noDictations')}

@@ -71,13 +71,13 @@ export function UpcomingSection({ now, notes }: { now: Date; notes: readonly Hom
         </EmptyStateCard>
       )}
       {isLoading && (
-        <div className="panel-card grid h-24 place-items-center">
+        <div className="page-card grid h-24 place-items-center">
           <Spinner />
         </div>
       )}
       {isConnected && !isLoading && days.length === 0 && <NoEvents />}
       {days.length > 0 && (
-        <div className="panel-card divide-y divide-border-subtle overflow-clip">
+        <div className="page-card divide-y divide-border-subtle overflow-clip">
           {days.map(({ key, title, detail, items }) => (
             <div key={key} className="py-2">
               <h3 className="px-4 py-1 font-medium text-[13px]">

@@ -111,7 +111,7 @@ export function WeekCard({ digest: { days, today }, typingWpm }: { digest: HomeD
       }),
   ];
   return (
-    <section className="panel-card space-y-3 p-5">
+    <section className="page-card space-y-3 p-5">
       <div className="flex items-baseline justify-between">
         <h2 className="kit-eyebrow">{t('home.week.title')}</h2>
         <TextLink onClick={() => showView('insights')}>{t('home.week.insights')}</TextLink>

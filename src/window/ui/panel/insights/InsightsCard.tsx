@@ -12,7 +12,7 @@ interface InsightsCardProps {
 export function InsightsCard({ label, headline, detail, children }: InsightsCardProps) {
   const { t } = useTranslation();
   return (
-    <section className="panel-card min-w-0 space-y-4 p-6">
+    <section className="page-card min-w-0 space-y-4 p-6">
       <h2 className="kit-eyebrow">{label}</h2>
       {headline && (
         <p className="wrap-anywhere text-pretty font-display text-xl">
