@@ -1,7 +1,7 @@
 import type { Logger } from '../../../shared/logger.ts';
 import { mergeRecordedSegments } from '../capture/mergeRecordedSegments.ts';
 import type { Dictation } from '../engine/dictation.ts';
-import type { EngineCore, TranscriptionPart } from '../engine/parts.ts';
+import type { EngineCore, FinishedRecording, HistoryPart, TranscriptionPart } from '../engine/parts.ts';
 import type { RecordingBridge } from '../recordingBridge.ts';
 import type { RecordingSettings } from '../recordingSettings.ts';
 import { evaluateFinishedRecording, getLargestRecordedSegment } from '../rules/finishedRecording.ts';
@@ -14,6 +14,7 @@ interface RecordingHandoverNeeds {
   bridge: Pick<RecordingBridge, 'mergeAudioSegments'>;
   logger: Logger;
   transcription: Pick<TranscriptionPart, 'processAudio'>;
+  history: Pick<HistoryPart, 'saveDiscardedTranscription'>;
 }
 
 /** Takes a recording that ends and gives its audio to transcription. */
@@ -25,17 +26,24 @@ export class RecordingHandover {
   }
 
   /** Its pieces are gathered at once, whatever is still worked on before it. */
-  finish(recording: ActiveRecording, dictation: Dictation): () => Promise<void> {
+  finish(recording: ActiveRecording, dictation: Dictation): FinishedRecording {
+    const { core, transcription, history } = this.#needs;
     const gathering = this.#gather(recording, dictation);
-    return async () => {
-      const { core, transcription } = this.#needs;
-      const finished = await gathering;
-      if (this.#isWorthTranscribing(finished.audio, recording))
-        return transcription.processAudio(finished, dictation);
-      finished.release?.();
-      core.work.settle(dictation);
-      if (!dictation.isCancelled)
-        core.state.callbacks.onTranscriptionComplete?.({ success: true, text: '' }, dictation);
+    return {
+      makeText: async () => {
+        const finished = await gathering;
+        if (this.#isWorthTranscribing(finished.audio, recording))
+          return transcription.processAudio(finished, dictation);
+        finished.release?.();
+        core.work.settle(dictation);
+        if (!dictation.isCancelled)
+          core.state.callbacks.onTranscriptionComplete?.({ success: true, text: '' }, dictation);
+      },
+      setAside: async () => {
+        const finished = await gathering;
+        if (this.#isWorthTranscribing(finished.audio, recording))
+          await history.saveDiscardedTranscription(finished);
+      },
     };
   }
 

@@ -76,7 +76,8 @@ function createEngine(changes: Partial<RecordingSettings> = {}) {
       saveTranscription: async () => true,
       saveFailedTranscription: async () => undefined,
       reportDictationCompleted: () => undefined,
-      saveDiscardedTranscription: async () => undefined,
+      saveDiscardedTranscription: async (recording) =>
+        void discarded.push({ text: await wordsOf(recording.audio), recording: recording as BatchRecording }),
     }),
     createTranscription: () => ({
       listenAlong: () => null,
@@ -457,12 +458,14 @@ describe('a discarded recording', () => {
     expect(transcribed.map(({ text }) => text)).toEqual(['but this']);
   });
 
-  it('is transcribed after all when the user takes his cancel back', async () => {
-    const { engine, settle, recorder, transcribed } = await startEngine();
+  it('is in the history at once, and transcribed after all when the user takes his cancel back', async () => {
+    const { engine, settle, recorder, transcribed, discarded } = await startEngine();
     const cancelled = engine.cancelRecording();
+    cancelled?.setAside();
     recorder().finish('wanted');
     await settle();
     expect(transcribed).toEqual([]);
+    expect(discarded).toMatchObject([{ text: 'wanted' }]);
     cancelled?.transcribe();
     await settle();
     expect(transcribed).toMatchObject([{ text: 'wanted' }]);

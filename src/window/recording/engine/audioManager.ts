@@ -46,8 +46,11 @@ export interface AudioManagerNeeds {
   platform?: AudioPlatform;
 }
 
-/** A recording that the user has cancelled, and may still want. One of the two is to be called. */
+/** A recording that the user has cancelled. It is to be set aside or discarded. */
 export interface CancelledRecording {
+  /** The history has it from now on. */
+  setAside(): void;
+  /** He wants one after all that was set aside. */
   transcribe(): void;
   discard(): void;
 }
@@ -190,8 +193,8 @@ export class AudioManager {
     const [dictation, recording] = [this.#dictation, this.#recording];
     if (!dictation || !recording) return false;
     this.#letGo();
-    const work = recording.finish();
-    this.#core.work.add(dictation, work, { isRecording: false, micCaptureStatus: 'inactive' });
+    const { makeText } = recording.finish();
+    this.#core.work.add(dictation, makeText, { isRecording: false, micCaptureStatus: 'inactive' });
     this.#micRecovery.stop();
     return true;
   }
@@ -202,15 +205,19 @@ export class AudioManager {
     this.#letGo();
     if (!recording) dictation?.cancel();
     if (!dictation || !recording) return null;
-    const work = recording.finish();
+    const { makeText, setAside } = recording.finish();
     changeState(this.#core.state, { isRecording: false, micCaptureStatus: 'inactive' });
     this.#micRecovery.stop();
     this.#dismissPreview();
+    let kept: Promise<void> | undefined;
     return {
-      transcribe: () => this.#core.work.add(dictation, work),
+      setAside() {
+        kept = setAside();
+      },
+      transcribe: () => this.#core.work.add(dictation, async () => kept?.then(makeText)),
       discard() {
         dictation.cancel();
-        void work();
+        void makeText();
       },
     };
   }

@@ -24,13 +24,18 @@ export interface RunningRecording {
   getLevel(): number | null;
   /** Goes on with another microphone. */
   replaceMicrophone(replacement: MediaStream): Promise<void>;
-  /**
-   * Closes the microphone, and answers the work that makes the text, to be done when it is its turn. For a cancelled
-   * dictation that only keeps the recording. Never fails.
-   */
-  finish(): () => Promise<void>;
+  /** Closes the microphone. */
+  finish(): FinishedRecording;
   /** Closes the microphone because the window goes. What was said stays on the disk, to be recovered. */
   abandon(): void;
+}
+
+/** What can become of a recording that has ended. Neither fails. */
+export interface FinishedRecording {
+  /** To be called when it is its turn. For a cancelled dictation it only keeps the recording. */
+  makeText(): Promise<void>;
+  /** Puts it into the history as a discarded one, where the user wants that. Its text can still be made. */
+  setAside(): Promise<void>;
 }
 
 /** Opens the microphone for a dictation, which it asks for before it does anything else. */

@@ -153,6 +153,14 @@ it('removes a discarded dictation again whose recording cannot be kept', async (
   expect(bridge.deleteTranscription.mock.calls).toEqual([[2]]);
 });
 
+it('removes a discarded dictation when the user has wanted its text after all, and the history has that', async () => {
+  const { history, bridge } = openHistory();
+  const recording = recordingOf('wanted');
+  await history.saveDiscardedTranscription(recording);
+  await history.saveTranscription({ ...dictation, recording });
+  expect(bridge.deleteTranscription.mock.calls).toEqual([[1]]);
+});
+
 it('tells whether a text reached another program, and complains only when the paste failed', async () => {
   const { history, bridge, errors } = openHistory();
   expect(await history.safePaste('one', aDictation())).toBe(true);

@@ -109,7 +109,10 @@ export class FinishedDictations implements HistoryPart {
     }
   }
 
-  /** Only its audio makes such a row useful, so without it the row goes again. */
+  /**
+   * Only its audio makes such a row useful, so without it the row goes again. It also goes when the user wants the text
+   * after all, and the history has that.
+   */
   async saveDiscardedTranscription(recording: DictationRecording): Promise<void> {
     const { bridge, getSettings, logger } = this.#needs;
     const { durationSeconds, routeKind, analyticsOccurredAt, release } = recording;
@@ -124,6 +127,7 @@ export class FinishedDictations implements HistoryPart {
         throw error;
       }
       release?.();
+      recording.release = () => void bridge.deleteTranscription(id).catch(() => undefined);
     } catch (error) {
       logger.error('Failed to save discarded transcription record', factsOf(error));
     }

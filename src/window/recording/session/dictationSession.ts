@@ -198,9 +198,10 @@ export class DictationSession {
     this.#comeToRest();
     const spokenSeconds = (performance.now() - this.#listensSince) / 1000;
     const { offerUndo } = getOptions();
-    if (cancelled && offerUndo && shouldSaveDiscardedRecording(getSettings(), spokenSeconds))
-      offerUndo(this.#notices.text('cancelled'), cancelled.transcribe, cancelled.discard);
-    else cancelled?.discard();
+    if (cancelled && offerUndo && shouldSaveDiscardedRecording(getSettings(), spokenSeconds)) {
+      cancelled.setAside();
+      offerUndo(this.#notices.text('cancelled'), cancelled.transcribe);
+    } else cancelled?.discard();
     return wasSpoken;
   }
 

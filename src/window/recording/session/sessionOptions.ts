@@ -14,8 +14,8 @@ export interface AssistantCommand {
 /** What the window around a dictation session does for it. Each may change at any time. */
 export interface SessionOptions {
   toast(options: ToastOptions): void;
-  /** A recording was cancelled. One of the two follows, as the user decides. */
-  offerUndo?(title: string, undo: () => void, accept: () => void): void;
+  /** A recording was cancelled. */
+  offerUndo?(title: string, undo: () => void): void;
   /** A push of the service has been passed on to the dictation. */
   onToggle?(): void;
   onAssistantCommand?(command: AssistantCommand): void;

@@ -7,7 +7,12 @@ import {
 } from '../../../shared/speech/dictationStreamingRouting.ts';
 import type { SettingsFields } from '../../settings/index.ts';
 import type { Dictation } from '../engine/dictation.ts';
-import type { RunningRecording, StreamingPart, StreamingSurroundings } from '../engine/parts.ts';
+import type {
+  FinishedRecording,
+  RunningRecording,
+  StreamingPart,
+  StreamingSurroundings,
+} from '../engine/parts.ts';
 import {
   type DictationFailure,
   type SpeechEngine,
@@ -133,20 +138,25 @@ export class StreamingRecorder implements StreamingPart {
     if (failure.code !== 'NO_API') stopRecording(dictation);
   }
 
-  #finish(recording: StreamedRecording, dictation: Dictation): () => Promise<void> {
+  #finish(recording: StreamedRecording, dictation: Dictation): FinishedRecording {
+    const { core, history, transcription } = this.#needs;
     const hearing = recording.finish().finally(() => this.#running.delete(recording));
-    return async () => {
-      const { core, history, transcription } = this.#needs;
+    const setAside = async () => {
+      const { recording: recorded } = await hearing;
+      if (recorded && !core.state.isClosed) await history.saveDiscardedTranscription(recorded);
+    };
+    const makeText = async () => {
       const streamed = await hearing;
       if (core.state.isClosed) return;
+      if (dictation.isCancelled) return setAside();
       const { recording: recorded, startFailure } = streamed;
-      if (dictation.isCancelled) return void (recorded && history.saveDiscardedTranscription(recorded));
       if (startFailure?.code === 'NO_API' && recorded) return transcription.processAudio(recorded, dictation);
       if (startFailure) this.#giveUp(streamed, startFailure, dictation);
       else await this.#deliver(streamed, dictation);
       core.work.settle(dictation);
       void this.warmupStreamingConnection();
     };
+    return { makeText, setAside };
   }
 
   /** What was said while the provider kept the user waiting goes to the history. */

@@ -26,8 +26,6 @@ export interface ToastOptions {
   variant?: 'default' | 'destructive' | 'success';
   /** Milliseconds; 0 keeps it until it is dismissed. */
   duration?: number;
-  /** It can be read and answered no longer. */
-  onGone?(): void;
 }
 
 export interface Toast extends ToastOptions {

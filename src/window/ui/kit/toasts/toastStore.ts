@@ -40,14 +40,10 @@ export class ToastStore {
 
   /** Without an id it dismisses the newest toast. */
   readonly dismiss = (id = this.#toasts.findLast(({ isExiting }) => !isExiting)?.id): void => {
-    const leaving = this.#toasts.find((toast) => toast.id === id && !toast.isExiting);
-    if (!leaving) return;
+    if (!this.#toasts.some((toast) => toast.id === id && !toast.isExiting)) return;
     this.#stopCountdown(id);
     this.#show(this.#toasts.map((toast) => (toast.id === id ? { ...toast, isExiting: true } : toast)));
-    setTimeout(() => {
-      this.#show(this.#toasts.filter((toast) => toast.id !== id));
-      leaving.onGone?.();
-    }, EXIT_MS);
+    setTimeout(() => this.#show(this.#toasts.filter((toast) => toast.id !== id)), EXIT_MS);
   };
 
   readonly dismissByPresentation = (presentation: ToastPresentation): void => {

@@ -7,14 +7,14 @@ const UNDO_MS = 8000;
 
 /**
  * Says what was done and offers to take it back. Each such toast takes the place of its caller's last one.
- * Answers how to withdraw the offer. `accept` is called once it can be taken back no longer.
+ * Answers how to withdraw the offer.
  */
-export function useUndoToast(): (title: string, undo: () => unknown, accept?: () => void) => () => void {
+export function useUndoToast(): (title: string, undo: () => unknown) => () => void {
   const { t } = useTranslation();
   const { toast, dismiss } = useToast();
   const shown = useRef<string>(undefined);
   return useCallback(
-    (title, undo, accept) => {
+    (title, undo) => {
       if (shown.current) dismiss(shown.current);
       let isUndone = false;
       const takeBack = () => {
@@ -24,8 +24,7 @@ export function useUndoToast(): (title: string, undo: () => unknown, accept?: ()
         isUndone = true;
       };
       const action = <ToastActionButton onClick={takeBack}>{t('notes.spaces.undo')}</ToastActionButton>;
-      const onGone = () => isUndone || accept?.();
-      const id = toast({ title, duration: UNDO_MS, action, onGone });
+      const id = toast({ title, duration: UNDO_MS, action });
       shown.current = id;
       return () => dismiss(id);
     },
