@@ -42,6 +42,7 @@ export function buildApplication(given: Ground, scope: Scope) {
     createWindows({
       ...given,
       target,
+      leaveNotifications: text.leaveNotifications,
       presses: () => hotkeys.presses,
       isInTray: () => tray.isShown,
     }),

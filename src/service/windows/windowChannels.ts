@@ -10,7 +10,6 @@ import { textOf } from '../../shared/looseJson.ts';
 import type { ShellWindow } from '../../shell/index.ts';
 import type { Hub } from '../core/hub/hub.ts';
 import { registerMeetingPromptChannels } from './meetingPrompt/meetingPromptChannels.ts';
-import { ScreenReader } from './pill/screenReader.ts';
 import type { WindowManager } from './windowManager.ts';
 
 export interface WindowChannelNeeds {
@@ -29,9 +28,8 @@ type PillMembers = Omit<
 >;
 
 export function registerWindowChannels(hub: Hub, { windows, settings, logger }: WindowChannelNeeds): void {
-  const { pill, controlPanel, input } = windows;
+  const { pill, controlPanel, input, screenReader } = windows;
   const { placement } = pill;
-  const screenReader = new ScreenReader();
   const isPill = (window: ShellWindow) => window === pill.window;
 
   hub.handle<PillMembers>(mainWindowMembers, {

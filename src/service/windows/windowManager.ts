@@ -12,6 +12,7 @@ import { MenuManager } from './menuManager.ts';
 import { ControlPanelWindow } from './panel/controlPanelWindow.ts';
 import type { DictationTarget } from './pill/pillPlacement.ts';
 import { PillWindow } from './pill/pillWindow.ts';
+import { ScreenReader } from './pill/screenReader.ts';
 import { TranscriptionPreviews } from './transcriptionPreviews.ts';
 import type { Desktop } from './windowConfig.ts';
 
@@ -28,6 +29,8 @@ export interface WindowManagerNeeds extends Pick<OperatingSystem, 'setApplicatio
   /** Only where the desktop has one. */
   setDockIcon?(visible: boolean): void;
   isInTray?(): boolean;
+  /** Has the program in front get the keys again. */
+  leaveNotifications?(): Promise<void>;
 }
 
 /** Owns every window, and the facts that decide whether an input may reach the pill. */
@@ -38,6 +41,7 @@ export class WindowManager extends EventEmitter<{ 'meeting-mode-left': [] }> {
   readonly previews: TranscriptionPreviews;
   readonly controlPanel: ControlPanelWindow;
   readonly meetingPrompt: MeetingPromptWindow;
+  readonly screenReader: ScreenReader;
   readonly openExternalUrl: OpenExternalUrl;
   readonly #menus: MenuManager;
 
@@ -45,6 +49,7 @@ export class WindowManager extends EventEmitter<{ 'meeting-mode-left': [] }> {
     super();
     const { shell, desktop, translate, logger } = needs;
     this.openExternalUrl = createExternalUrlOpener({ shell, platform: desktop.platform, logger });
+    this.screenReader = new ScreenReader(needs);
     const loadFailureDialog = new LoadFailureDialog(shell.dialogs, translate);
     this.#menus = new MenuManager({
       ...needs,
@@ -73,6 +78,6 @@ export class WindowManager extends EventEmitter<{ 'meeting-mode-left': [] }> {
 
   async stop(): Promise<void> {
     this.meetingPrompt.dismissMeetingNotification();
-    await this.controlPanel.stop();
+    await Promise.all([this.screenReader.stop(), this.controlPanel.stop()]);
   }
 }

@@ -20,7 +20,10 @@ function makeDesktop({ isReading = true } = {}) {
     variant: (_signature: string, value: unknown) => value,
     stop: () => undefined,
   };
-  const reader = new ScreenReader(async () => bus as never);
+  const reader = new ScreenReader({
+    connect: async () => bus as never,
+    leaveNotifications: async () => void calls.push({ member: 'leave' }),
+  });
   const members = () => calls.map(({ member }) => member);
   const signal = ([member, ...body]: readonly [string, ...unknown[]]) => listeners.get(member)?.({ body });
   return { reader, calls, members, signal };
@@ -50,13 +53,20 @@ test.each([
   desktop.signal([signal[0], 8, '0']);
   desktop.signal(signal);
   expect(await told).toBe(answer);
+  expect(desktop.members().includes('leave')).toBe(answer !== 'closed');
 });
 
-test('the next notice takes away the one that still waits', async () => {
+test.each([
+  ['the next one', (reader: ScreenReader) => reader.tell(null)],
+  ['the end of the program', (reader: ScreenReader) => reader.stop()],
+])('a notice that waits, or is about to, is taken away by %s', async (_what, withdraw) => {
   const desktop = makeDesktop();
-  const told = desktop.reader.tell(QUESTION);
-  await expect.poll(desktop.members).toEqual(['Notify']);
-  expect(await desktop.reader.tell(null)).toBeNull();
-  expect(await told).toBeNull();
-  expect(desktop.members()).toEqual(['Notify', 'CloseNotification']);
+  for (const isShown of [true, false]) {
+    const told = desktop.reader.tell(QUESTION);
+    if (isShown) await expect.poll(desktop.members).toEqual(['Notify']);
+    await withdraw(desktop.reader);
+    expect(await told).toBeNull();
+    expect(desktop.members()).toEqual(['Notify', 'CloseNotification']);
+    desktop.calls.length = 0;
+  }
 });

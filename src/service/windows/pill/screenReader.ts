@@ -1,3 +1,4 @@
+import { deferred } from '../../../shared/async/deferred.ts';
 import type { SpokenNotice } from '../../../shared/bridge/windowRecords.ts';
 import { readProperty, SessionBus } from '../../../shell/index.ts';
 
@@ -16,6 +17,12 @@ const CRITICAL = 2;
 
 type Bus = Pick<SessionBus, 'call' | 'listen' | 'variant' | 'stop'>;
 
+export interface ScreenReaderNeeds {
+  connect?(): Promise<Bus | null>;
+  /** Has the program in front get the keys again. */
+  leaveNotifications?(): Promise<void>;
+}
+
 async function isOn(bus: Bus): Promise<boolean> {
   const status = { destination: 'org.a11y.Bus', path: '/org/a11y/bus', interface: 'org.a11y.Status' };
   return (await readProperty(bus, status, 'ScreenReaderEnabled')) === true;
@@ -26,11 +33,12 @@ async function isOn(bus: Bus): Promise<boolean> {
  * They do read out the desktop's notifications, whose buttons also have a key that leads to them.
  */
 export class ScreenReader {
-  readonly #connect: () => Promise<Bus | null>;
+  readonly #needs: ScreenReaderNeeds;
   #withdraw = () => {};
+  #shown: Promise<unknown> = Promise.resolve();
 
-  constructor(connect: () => Promise<Bus | null> = () => SessionBus.connect()) {
-    this.#connect = connect;
+  constructor(needs: ScreenReaderNeeds) {
+    this.#needs = needs;
   }
 
   readonly isOn = async (): Promise<boolean> => (await this.#ask(isOn)) ?? false;
@@ -39,12 +47,25 @@ export class ScreenReader {
   async tell(notice: SpokenNotice | null): Promise<number | 'closed' | null> {
     this.#withdraw();
     if (!notice) return null;
-    return this.#ask(async (bus) => ((await isOn(bus)) ? this.#show(bus, notice) : null));
+    const withdrawn = deferred<null>();
+    this.#withdraw = () => withdrawn.resolve(null);
+    const answer = this.#ask(async (bus) =>
+      (await isOn(bus)) ? this.#show(bus, notice, withdrawn.promise) : null,
+    );
+    this.#shown = answer;
+    return answer;
+  }
+
+  /** A notification that outlives the program could be answered for ever, to nobody. */
+  async stop(): Promise<void> {
+    this.#withdraw();
+    await this.#shown;
   }
 
   /** A desktop without a bus, or without what is asked for there, has no screen reader that could be told anything. */
   async #ask<Answer>(question: (bus: Bus) => Promise<Answer>): Promise<Answer | null> {
-    const bus = await this.#connect();
+    const { connect = () => SessionBus.connect() } = this.#needs;
+    const bus = await connect();
     try {
       return bus && (await question(bus));
     } catch {
@@ -54,7 +75,11 @@ export class ScreenReader {
     }
   }
 
-  async #show(bus: Bus, { title, details, buttons }: SpokenNotice): Promise<number | 'closed' | null> {
+  async #show(
+    bus: Bus,
+    { title, details, buttons }: SpokenNotice,
+    withdrawn: Promise<null>,
+  ): Promise<number | 'closed' | null> {
     const isQuestion = buttons.length > 0;
     const hints = isQuestion
       ? { urgency: bus.variant('y', CRITICAL) }
@@ -67,7 +92,6 @@ export class ScreenReader {
 
     let shown: unknown;
     const answer = new Promise<number | 'closed' | null>((resolve) => {
-      this.#withdraw = () => resolve(null);
       const follow = (member: string, read: (value: unknown) => number | 'closed') =>
         bus.listen(NOTIFICATIONS, member, ({ body: [id, value] }) => id === shown && resolve(read(value)));
       void follow('ActionInvoked', (key) => (key === FIRST_BUTTON ? 0 : Number(key))).catch(() =>
@@ -76,8 +100,9 @@ export class ScreenReader {
       void follow('NotificationClosed', () => 'closed').catch(() => resolve(null));
     });
     [shown] = await notify();
-    const pressed = await answer;
+    const pressed = await Promise.race([answer, withdrawn]);
     await bus.call({ ...DAEMON, member: 'CloseNotification', signature: 'u', body: [shown] }).catch(() => []);
+    if (typeof pressed === 'number') await this.#needs.leaveNotifications?.().catch(() => undefined);
     return pressed;
   }
 }
