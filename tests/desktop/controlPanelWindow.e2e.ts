@@ -138,9 +138,9 @@ it('answers the keys of its menu, and zooms without the pill', async () => {
 
   await hands.keys('ctrl+comma');
   // It hears no key before it has the focus
-  await panel.locator('[role$=dialog]:focus-within').waitFor();
+  await panel.locator('.kit-dialog:focus-within').waitFor();
   await hands.keys('Escape');
-  await panel.getByRole('dialog').waitFor({ state: 'detached' });
+  await panel.locator('.kit-dialog').waitFor({ state: 'detached' });
 });
 
 it.each(['ctrl+w', 'alt+F4'])('goes to the tray at %s, and comes back as it was', async (keys) => {

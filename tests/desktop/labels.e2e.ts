@@ -154,7 +154,7 @@ it('a note is dropped on a label, taken off with others, and brought back', asyn
 it('a label is made from the calendar, renamed in the tree and merged into another', async () => {
   await button('Settings').click();
   await panel
-    .getByRole('dialog')
+    .getByRole('region', { name: 'Settings' })
     .getByRole('button', { name: /^Notes/ })
     .click();
   await button('Start from your calendar').click();

@@ -56,7 +56,7 @@ export const LABEL_SCENES: Scene[] = [
     async show(panel) {
       await goTo(panel, 'Settings');
       await panel
-        .getByRole('dialog')
+        .getByRole('region', { name: 'Settings' })
         .getByRole('button', { name: /^Notes/ })
         .click();
       await press(panel, 'Start from your calendar');

@@ -22,7 +22,7 @@ export async function openSettings(panel: Page, page: string, ...controls: strin
   await goTo(panel, 'Settings');
   await panel.locator(`[data-section-id=${page}]`).click();
   for (const name of controls) {
-    const top = panel.getByRole('dialog').last();
+    const top = panel.locator('.kit-dialog, [role=dialog]').last();
     const named = top.locator(CONTROL).filter({ hasText: name });
     await top.getByLabel(name).and(top.locator(CONTROL)).or(named).first().click();
   }

@@ -68,6 +68,7 @@ export function SettingsModal({ open, onOpenChange, initialSection }: SettingsMo
     <Dialog open={open} onOpenChange={onOpenChange}>
       <DialogContent
         data-settings-window
+        isLong
         className="settings-surface block h-[85vh] max-w-[940px] overflow-clip p-0 [&>.kit-dialog-close]:end-3.5 [&>.kit-dialog-close]:top-2"
         onOpenAutoFocus={focusTitle}
         onEscapeKeyDown={(event) => isEscapeTaken(event) && event.preventDefault()}

@@ -50,7 +50,7 @@ const ANSWERS: Answers = {
 /** The sheet or list that is open, else the place that the search led to. */
 function inFront(place: HTMLElement): HTMLElement {
   const layers = document.querySelectorAll<HTMLElement>(
-    '[role$=dialog]:not([data-settings-window]), [role=listbox]',
+    '.kit-dialog:not([data-settings-window]), [role=listbox]',
   );
   return [...layers].at(-1) ?? place;
 }

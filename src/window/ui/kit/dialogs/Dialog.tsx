@@ -16,11 +16,14 @@ export const DialogOverlay = ({ className, ...props }: ComponentProps<typeof Kit
 
 export interface DialogContentProps extends ComponentProps<typeof Kit.Content> {
   hideClose?: boolean;
+  /** Holds more than is good to hear at once: of a dialog, a screen reader reads out everything as it opens. */
+  isLong?: boolean;
 }
 
 export function DialogContent({
   className,
   hideClose = false,
+  isLong = false,
   children,
   ref,
   onOpenAutoFocus,
@@ -37,6 +40,7 @@ export function DialogContent({
       <DialogOverlay />
       <Kit.Content
         ref={registerContent}
+        role={isLong ? 'region' : 'dialog'}
         className={classNames('kit-dialog', className)}
         onInteractOutside={(event) => {
           onInteractOutside?.(event);

@@ -1,9 +1,10 @@
 import type { Dialog } from 'radix-ui';
 import { type FocusEvent, useRef } from 'react';
+import { LAYER } from '../layers.ts';
 
 type ContentProps = Dialog.DialogContentProps;
 
-const CLOSING = ':is([role$="dialog"], [role="menu"])[data-state="closed"]';
+const CLOSING = `:is(${LAYER})[data-state="closed"]`;
 /** What has left already leaves the focus to the body. */
 const isLeaving = (element: Element | null) =>
   !element?.isConnected || element === document.body || element.closest(CLOSING) !== null;

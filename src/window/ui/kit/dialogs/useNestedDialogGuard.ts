@@ -2,7 +2,7 @@ import { type Ref, useCallback, useEffect, useRef } from 'react';
 
 /** Whatever the kit opens beside a control: a menu, a select list, a popover. */
 const POPPER = '[data-radix-popper-content-wrapper]';
-const OPEN_DIALOG = '[role$="dialog"][data-state="open"]';
+const OPEN_DIALOG = '.kit-dialog[data-state="open"]';
 const NOTICES = '.toasts';
 
 /** Says whether something stands above a dialog, so that a press outside is meant for that. */

@@ -5,6 +5,7 @@ import { useLabelNoteDetails } from '../../../labels/page/useLabelNoteDetails.ts
 import { useLabelNotesPage } from '../../../labels/page/useLabelNotesPage.ts';
 import { useNoteSelection } from '../../../labels/page/useNoteSelection.ts';
 import { TagIcon } from '../../kit/icons/index.ts';
+import { LAYER } from '../../kit/layers.ts';
 import { EmptyStateCard } from '../../kit/page/index.ts';
 import { LoadMoreSentinel } from '../../notes/lists/LoadMoreSentinel.tsx';
 import { type FilterProps, LabelFilterBar } from './LabelFilterBar.tsx';
@@ -25,8 +26,7 @@ function useSettledQuery(typed: string): string {
 /** An Escape that no layer above the page has taken. */
 function useEscape(onEscape: () => void): void {
   const hear = useEffectEvent(({ key, defaultPrevented, target }: KeyboardEvent) => {
-    const isInLayer =
-      target instanceof Element && target.closest('[role=dialog], [role=menu], [role=listbox]');
+    const isInLayer = target instanceof Element && target.closest(LAYER);
     if (key === 'Escape' && !defaultPrevented && !isInLayer) onEscape();
   });
   useEffect(() => {

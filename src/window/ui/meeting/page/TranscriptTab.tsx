@@ -6,6 +6,7 @@ import { stretchOfTurn } from '../../../meetings/note/useNotePlayback.ts';
 import { useSteadyHandlers } from '../../../useSteadyHandlers.ts';
 import { Button } from '../../kit/controls/index.ts';
 import { MicrophoneIcon } from '../../kit/icons/index.ts';
+import { LAYER } from '../../kit/layers.ts';
 import { EmptyStateCard } from '../../kit/page/index.ts';
 import { TranscriptBusyBanner } from '../reprocess/TranscriptBusyBanner.tsx';
 import { NameSpeakersDialog } from '../speakers/NameSpeakersDialog.tsx';
@@ -18,7 +19,6 @@ import { useCopyWithToast } from './useCopyWithToast.ts';
 import type { MeetingNote } from './useMeetingNote.ts';
 
 const TEXT_FIELD = 'input, textarea, select, [contenteditable="true"], [role="textbox"]';
-const LAYER = '[role$="dialog"], [role="menu"], [role="listbox"]';
 const CONTROL =
   'button, a, [role="slider"], [role="tab"], [role="radio"], [role="checkbox"], [role="treeitem"]';
 

@@ -129,7 +129,11 @@ function ActionsManager() {
 /** Each opening begins afresh. */
 export const NoteActionsManagerDialog = (state: { open: boolean; onOpenChange(open: boolean): void }) => (
   <Dialog {...state}>
-    <DialogContent aria-describedby={undefined} className="flex h-125 max-w-3xl gap-0 overflow-hidden p-0">
+    <DialogContent
+      isLong
+      aria-describedby={undefined}
+      className="flex h-125 max-w-3xl gap-0 overflow-hidden p-0"
+    >
       <ActionsManager />
     </DialogContent>
   </Dialog>

@@ -81,7 +81,7 @@ export function AllModelsDialog({
   const { t } = useTranslation();
   return (
     <Dialog open={open} onOpenChange={onOpenChange}>
-      <DialogContent aria-describedby={undefined} className="w-180 max-w-[calc(100vw-48px)]">
+      <DialogContent isLong aria-describedby={undefined} className="w-180 max-w-[calc(100vw-48px)]">
         <DialogTitle>
           {t(
             list.job === 'assistant'

@@ -16,10 +16,7 @@ export const isEscapeTaken = ({ target }: KeyboardEvent): boolean =>
   document.querySelector('[data-capturing]') !== null ||
   (target instanceof Element && target.closest('[data-keeps-escape]') !== null);
 
-/**
- * Typing must not land in whichever control happens to come first, and of a dialog that has the focus itself a screen
- * reader reads out all.
- */
+/** Typing must not land in whichever control happens to come first. */
 export function focusTitle(event: Event): void {
   event.preventDefault();
   const title = event.target instanceof Element && event.target.querySelector('h2');
@@ -59,6 +56,7 @@ export function SettingsSheet(props: SettingsSheetProps) {
     <Dialog open={props.open} onOpenChange={props.onOpenChange}>
       <DialogContent
         hideClose
+        isLong
         style={{ maxWidth: width }}
         className={classNames(
           'settings-surface flex max-h-[86vh] flex-col gap-0 overflow-clip p-0',

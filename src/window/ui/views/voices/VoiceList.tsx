@@ -6,6 +6,7 @@ import { visibleCards } from '../../../voices/voiceDirectoryModel.ts';
 import { commandForKey, type VoicesKeyPress } from '../../../voices/voiceKeys.ts';
 import type { VoiceReview } from '../../../voices/voiceReview.ts';
 import { isFocusFree } from '../../kit/freeFocus.ts';
+import { LAYER } from '../../kit/layers.ts';
 import { VoiceClusterCard } from './VoiceClusterCard.tsx';
 
 /** There may be thousands of cards. They are drawn so many ahead of where the user is. */
@@ -20,7 +21,7 @@ function pressOf({ key, metaKey, ctrlKey, altKey, target }: KeyboardEvent): Voic
     altKey,
     inText: isIn('input:not([type=checkbox]), textarea, [contenteditable]'),
     onControl: isIn('button, a, [type=checkbox], [role=option], [role=menuitem]'),
-    inPopover: isIn('[data-voice-picker], [role$=dialog], [role=menu]'),
+    inPopover: isIn(`[data-voice-picker], ${LAYER}`),
   };
 }
 
