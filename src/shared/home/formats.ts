@@ -28,8 +28,8 @@ function formatHours(allMinutes: number, t: Translate, locale?: string): string 
 
 /** "less than a minute", "25 minutes", "1 h 5 min". */
 export function formatDurationLong(ms: number, t: Translate, locale?: string): string {
+  if (ms < MINUTE_MS) return t('home.duration.lessThanMinute');
   const minutes = Math.round(ms / MINUTE_MS);
-  if (minutes < 1) return t('home.duration.lessThanMinute');
   return minutes < 60
     ? t('home.duration.minutes', counted(minutes, locale))
     : formatHours(minutes, t, locale);

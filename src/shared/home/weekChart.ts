@@ -15,22 +15,22 @@ export interface WeekChartPoint {
   split: number | null;
 }
 
+/** A day without anything is a dot, and a bar grows out of the dot's place. */
 export const WEEK_CHART_GEOMETRY = {
   width: 320,
   height: 132,
   firstX: 23,
   lastX: 303,
-  strokeBottom: 98,
-  strokeTopMin: 23,
-  dotY: 112,
-  dotR: 7,
+  highest: 23,
+  base: 118,
+  radius: 6,
   labelY: 132,
 } as const;
 
-const { firstX, lastX, strokeBottom, strokeTopMin } = WEEK_CHART_GEOMETRY;
-const MIN_BAR_HEIGHT = 6;
+const { firstX, lastX, highest, base, radius } = WEEK_CHART_GEOMETRY;
+const MIN_BAR_HEIGHT = 3 * radius;
 /** Of today's value, which stands above its bar. */
-const VALUE_HEIGHT = 24;
+const VALUE_HEIGHT = 20;
 
 /** The least full scale keeps one short dictation from looking like a great day. */
 const MODES: Readonly<Record<WeekChartMode, { leastScale: number; measure(day: HomeDay): number }>> = {
@@ -66,27 +66,21 @@ export function buildWeekChartPoints(
     const value = measure(day);
     const state = stateOf(day.date, today);
     const hasBar = value > 0 && state !== 'future';
-    const height = Math.max(MIN_BAR_HEIGHT, (value / scale) * (strokeBottom - strokeTopMin));
+    const height = Math.max(MIN_BAR_HEIGHT, (value / scale) * (base - highest));
     return {
       date: day.date,
       cx: toHundredths(firstX + index * step),
       value,
       state,
-      top: hasBar ? strokeBottom - height : null,
-      split:
-        hasBar && mode === 'combined' ? toHundredths(strokeBottom - height * (day.meetingMs / value)) : null,
+      top: hasBar ? base - height : null,
+      split: hasBar && mode === 'combined' ? toHundredths(base - height * (day.meetingMs / value)) : null,
     };
   });
 }
 
 /** Where the drawing begins: a quiet week leaves no hole above its bars. */
 export const weekChartTop = (points: readonly WeekChartPoint[]): number =>
-  Math.max(0, Math.min(...points.map(({ top }) => top ?? strokeBottom)) - VALUE_HEIGHT);
-
-/** A stroke that tapers towards its foot. A round head would make a keyhole of a short one. */
-export const weekBarPath = (cx: number, top: number): string =>
-  `M ${cx - 5} ${top} q 0 -3 3 -3 h 4 q 3 0 3 3 ` +
-  `L ${cx + 2.5} ${strokeBottom} A 2.5 2.5 0 0 1 ${cx - 2.5} ${strokeBottom} Z`;
+  Math.max(0, Math.min(...points.map(({ top }) => top ?? base)) - VALUE_HEIGHT);
 
 /** One active day alone is no peak. */
 export function peakDay(days: readonly HomeDay[], mode: WeekChartMode): string | null {

@@ -18,7 +18,6 @@ import {
   WEEK_CHART_GEOMETRY,
   type WeekChartMode,
   type WeekChartPoint,
-  weekBarPath,
   weekChartMode,
   weekChartTop,
   weekChartValue,
@@ -28,28 +27,28 @@ import { useUiLocale } from '../../../settings/index.ts';
 import { formatDate } from '../../kit/dates/dateFormatting.ts';
 import { TextLink } from '../../kit/texts/index.ts';
 
-const { width, height, strokeBottom, dotY, dotR, labelY } = WEEK_CHART_GEOMETRY;
+const { width, height, base, radius, labelY } = WEEK_CHART_GEOMETRY;
 const CHART_NAMES = {
   words: 'home.week.chartWords',
   meetings: 'home.week.chartMeetings',
   combined: 'home.week.chartCombined',
 };
-const DOT_FILLS = { past: 'fill-foreground/15', today: 'fill-accent', future: 'fill-foreground/5' };
+const DOT_FILLS = { past: 'fill-foreground/10', today: 'fill-accent', future: 'fill-foreground/5' };
 
 function Bar({ cx, top, split, state }: WeekChartPoint) {
   const clip = useId();
-  if (top === null) return null;
-  const path = weekBarPath(cx, top);
+  if (top === null) return <circle cx={cx} cy={base - radius} r={radius} className={DOT_FILLS[state]} />;
+  const bar = { x: cx - radius, y: top, width: 2 * radius, height: base - top, rx: radius };
   const meetingsFrom = Math.max(split ?? top, top);
   const meetingFill = state === 'today' ? 'fill-foreground' : 'fill-foreground/30';
-  if (meetingsFrom - top < 0.01) return <path d={path} className={meetingFill} />;
+  if (meetingsFrom - top < 0.01) return <rect {...bar} className={meetingFill} />;
   return (
     <>
-      <path d={path} className={state === 'today' ? 'fill-accent' : 'fill-foreground/15'} />
+      <rect {...bar} className={state === 'today' ? 'fill-accent' : 'fill-foreground/15'} />
       <clipPath id={clip}>
-        <rect x={cx - 6} y={meetingsFrom} width={12} height={strokeBottom + 3 - meetingsFrom} />
+        <rect {...bar} y={meetingsFrom} height={base - meetingsFrom} rx={0} />
       </clipPath>
-      {meetingsFrom < strokeBottom && <path d={path} clipPath={`url(#${clip})`} className={meetingFill} />}
+      {meetingsFrom < base && <rect {...bar} clipPath={`url(#${clip})`} className={meetingFill} />}
     </>
   );
 }
@@ -73,11 +72,10 @@ function ChartDay({ point, mode }: { point: WeekChartPoint; mode: WeekChartMode 
       <rect x={cx - 20} width={40} height={height} fill="transparent" />
       <Bar {...point} />
       {state === 'today' && top !== null && (
-        <text x={cx} y={top - 13} className="fill-foreground font-medium">
+        <text x={cx} y={top - 8} className="fill-foreground font-medium">
           {mode === 'words' ? formatCount(value, locale) : formatDurationShort(value, t, locale)}
         </text>
       )}
-      <circle cx={cx} cy={dotY} r={dotR} className={DOT_FILLS[state]} />
       <text
         x={cx}
         y={labelY}
