@@ -215,6 +215,12 @@ export function buildJobLanes(state: SettingsFields, facts: LocalEngineFacts = {
 export const lacksModel = (warning: LaneWarning | null): boolean =>
   warning !== null && ['noModel', 'notDownloaded', 'noSpeechModel'].includes(warning.code);
 
+/** The key of what a speech job lacks, in two or three words. */
+export function missingSpeechText(warning: LaneWarning): string {
+  if (lacksModel(warning)) return 'sidebar.status.noModel';
+  return warning.code === 'noKey' ? 'sidebar.status.noKey' : 'sidebar.status.noEndpoint';
+}
+
 export function laneWarningText(warning: LaneWarning, t: TFunction): string {
   switch (warning.code) {
     case 'noKey':

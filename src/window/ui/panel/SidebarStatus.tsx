@@ -2,17 +2,12 @@ import { useTranslation } from 'react-i18next';
 import { useHotkey } from '../../hotkeys/index.ts';
 import { useMeetingRecordingStore } from '../../meetings/recording/meetingRecordingState.ts';
 import { openSettings } from '../../panel/panelNavigation.ts';
-import { type LaneWarning, lacksModel } from '../../settings/jobs/jobLanes.ts';
+import { type LaneWarning, lacksModel, missingSpeechText } from '../../settings/jobs/jobLanes.ts';
 import { useJobLanes } from '../../settings/jobs/useJobLanes.ts';
 import { LiveDot } from '../kit/page/index.ts';
 import { HotkeyBadge } from './HotkeyBadge.tsx';
 
 const LINE = 'flex h-11 w-full items-center gap-2.5 ps-3.5 pe-2.5';
-
-function missingKey(warning: LaneWarning): string {
-  if (lacksModel(warning)) return 'sidebar.status.noModel';
-  return warning.code === 'noKey' ? 'sidebar.status.noKey' : 'sidebar.status.noEndpoint';
-}
 
 function Missing({ warning }: { warning: LaneWarning }) {
   const { t } = useTranslation();
@@ -23,7 +18,7 @@ function Missing({ warning }: { warning: LaneWarning }) {
       onClick={() => openSettings(lacksModel(warning) ? 'models' : 'transcription')}
     >
       <LiveDot live={false} className="bg-warning" />
-      <span className="flex-1 truncate font-medium text-warning">{t(missingKey(warning))}</span>
+      <span className="flex-1 truncate font-medium text-warning">{t(missingSpeechText(warning))}</span>
     </button>
   );
 }

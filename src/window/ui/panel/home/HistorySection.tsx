@@ -14,13 +14,15 @@ import { useSettingsStore } from '../../../settings/index.ts';
 import { IconButton, SegmentedControl } from '../../kit/controls/index.ts';
 import { AlertDialog, ConfirmDialog, useDialogs } from '../../kit/dialogs/index.ts';
 import { ArchiveBoxIcon, MicrophoneIcon, TrashIcon } from '../../kit/icons/index.ts';
+import { lazyPart } from '../../kit/lazyPart.tsx';
 import { Callout, EmptyStateCard } from '../../kit/page/index.ts';
-import { RichTranslation } from '../../kit/RichTranslation.tsx';
-import { HotkeyBadge } from '../HotkeyBadge.tsx';
 import { Loading } from '../Loading.tsx';
 import { type FeedProps, HomeFeedList } from './HomeFeedList.tsx';
 import type { FeedChoices } from './useFeedChoices.ts';
 import { useHistoryActions } from './useHistoryActions.ts';
+
+/** It asks what can run, whose code home's first picture must not wait for. */
+const FirstStep = lazyPart(() => import('./FirstStep.tsx'), 'FirstStep', <div className="h-8" />);
 
 const FILTER_TEXTS = {
   all: 'home.list.filterAll',
@@ -58,12 +60,7 @@ function HomeEmptyState() {
       description={description}
       className="min-h-72 bg-surface-1 [&>p]:max-w-sm"
     >
-      <p className="flex items-center gap-2 kit-note">
-        <RichTranslation
-          text="controlPanel.history.pressToStart"
-          nodes={{ hotkey: <HotkeyBadge hotkey={hotkeys} size="md" /> }}
-        />
-      </p>
+      <FirstStep hotkeys={hotkeys} />
     </EmptyStateCard>
   );
 }

@@ -4,10 +4,12 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { CalendarEvent } from '../../../../shared/bridge/calendarRecords.ts';
 import type { TranscriptionItem } from '../../../../shared/bridge/history.ts';
 import type { HomeDigest } from '../../../../shared/bridge/home.ts';
+import type { ReprocessEngine } from '../../../../shared/bridge/postMeetingRecords.ts';
 import { sumDailyStats } from '../../../../shared/home/index.ts';
 import { localDateKey } from '../../../../shared/insights/analytics.ts';
 import { fakeService } from '../../../bridge/testing/fakeService.ts';
 import { removeHistoryItem, useTranscriptionHistory } from '../../../home/transcriptionHistoryStore.ts';
+import { usePanelStore } from '../../../panel/panelNavigation.ts';
 import { useSettingsStore } from '../../../settings/index.ts';
 import { ToastProvider } from '../../kit/toasts/index.ts';
 import { HomeFeedList } from './HomeFeedList.tsx';
@@ -35,8 +37,20 @@ const dictation = (id: number) =>
     status: 'completed',
   }) as TranscriptionItem;
 
+const NEW_USER: HomeDigest = {
+  generatedAt: inMinutes(0),
+  today: localDateKey(),
+  weekStartsOn: 1,
+  days: [],
+  ticks: [],
+  notes: [],
+  hasMoreNotes: false,
+  todayNotes: [],
+  events: [],
+  hasAnyActivity: false,
+};
+
 test('home tells of the day, joins a call, and reaches older dictations also after a delete', async () => {
-  const today = localDateKey();
   const call = {
     id: 'e1',
     summary: 'Planning',
@@ -46,14 +60,9 @@ test('home tells of the day, joins a call, and reaches older dictations also aft
     hangout_link: 'https://call.test/1',
   } as CalendarEvent;
   const digest: HomeDigest = {
-    generatedAt: inMinutes(0),
-    today,
-    weekStartsOn: 1,
-    days: [{ ...sumDailyStats([]), date: today, words: 1200, orvanes: 12 }],
+    ...NEW_USER,
+    days: [{ ...sumDailyStats([]), date: NEW_USER.today, words: 1200, orvanes: 12 }],
     ticks: [{ id: 1, at: inMinutes(-1), words: 2, preview: 'Thought 1' }],
-    notes: [],
-    hasMoreNotes: false,
-    todayNotes: [],
     events: [call],
     hasAnyActivity: true,
   };
@@ -89,6 +98,24 @@ test('home tells of the day, joins a call, and reaches older dictations also aft
   fireEvent.click(screen.getByText('Show more'));
   await screen.findByText('Thought 60');
   expect(screen.queryByText('Show more')).toBeNull();
+});
+
+test('before the first dictation home leads to the speech model that is missing', async () => {
+  service = fakeService({
+    getHomeDigest: () => NEW_USER,
+    getTranscriptions: () => [],
+    getLabels: () => [],
+    listReprocessEngines: () => [{ id: 'whisper:base', downloaded: false } as ReprocessEngine],
+    listDiarizationEngines: () => [],
+    gcalGetUpcomingEvents: () => ({ success: true, events: [] }),
+  });
+  render(
+    <ToastProvider>
+      <HomePage />
+    </ToastProvider>,
+  );
+  fireEvent.click(await screen.findByRole('button', { name: 'Get a model' }));
+  expect(usePanelStore.getState()).toMatchObject({ settingsOpen: true, settingsSection: 'models' });
 });
 
 test('an original stays open while its dictation is scrolled far out of sight', async () => {

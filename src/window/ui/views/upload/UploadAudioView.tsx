@@ -1,5 +1,7 @@
 import { type DragEvent, useState } from 'react';
 import { useTranslation } from 'react-i18next';
+import { missingSpeechText } from '../../../settings/jobs/jobLanes.ts';
+import { useJobLanes } from '../../../settings/jobs/useJobLanes.ts';
 import { useUploadPage } from '../../../upload/useUploadPage.ts';
 import { Button } from '../../kit/controls/index.ts';
 import { ApiKeyIcon } from '../../kit/icons/index.ts';
@@ -14,10 +16,11 @@ import { UploadQueueList } from './UploadQueueList.tsx';
 
 function NoProvider() {
   const { t } = useTranslation();
+  const { warning } = useJobLanes().upload;
   return (
     <EmptyStateCard
       icon={ApiKeyIcon}
-      title={t('notes.upload.noProviderTitle')}
+      title={warning && t(missingSpeechText(warning))}
       description={t('notes.upload.noProviderDescription')}
     >
       <Button onClick={openUploadSettings}>{t('notes.upload.noProviderAction')}</Button>
