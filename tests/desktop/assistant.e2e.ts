@@ -262,6 +262,7 @@ it('keeps a chat of the control panel over a restart', async () => {
   await page.keyboard.type('What about ');
   await page.keyboard.press('Enter');
   await page.getByRole('button', { name: 'Open note' }).waitFor();
+  await page.locator('.chat-row', { hasText: 'Thursday' }).waitFor();
 
   page = await openChats();
   await page.getByRole('button', { name: 'What about the oak?' }).click();

@@ -25,6 +25,10 @@ export function useListedChat<Row>(list: () => Promise<Row[]>, options: ChatOpti
   const chat = useChat({
     ...options,
     onMessagePersisted: ({ isFirstMessage }) => void (isFirstMessage && reloadList()),
+    onStreamComplete(reply) {
+      options.onStreamComplete?.(reply);
+      void reloadList();
+    },
   });
 
   const tellFailure = (error: unknown): void =>

@@ -29,6 +29,7 @@ export function ConversationRow({ conversation, isActive, ...actions }: Conversa
   const { t } = useTranslation();
   const locale = useUiLocale();
   const { id, title, last_message, updated_at, archived_at } = conversation;
+  const preview = markdownPreview(last_message ?? '');
   return (
     <div className="chat-row">
       <button
@@ -45,10 +46,8 @@ export function ConversationRow({ conversation, isActive, ...actions }: Conversa
             {formatCompactAge(updated_at, t, locale)}
           </time>
         </span>
-        {last_message && (
-          <bdi className="max-w-full self-start truncate text-muted-foreground text-xs">
-            {markdownPreview(last_message)}
-          </bdi>
+        {preview && preview !== title && (
+          <bdi className="max-w-full self-start truncate text-muted-foreground text-xs">{preview}</bdi>
         )}
       </button>
       <DropdownMenu>
