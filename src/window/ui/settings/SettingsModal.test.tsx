@@ -119,8 +119,12 @@ it('takes only a plausible typing speed, and shows the stored one again afterwar
   const { user } = showSettings('general');
   const field = screen.getByRole<HTMLInputElement>('spinbutton');
   await user.tripleClick(field);
-  await user.keyboard('555{Tab}');
-  expect([getSettings().typingWordsPerMinute, field.value]).toEqual([55, '55']);
+  await user.keyboard('555');
+  expect([getSettings().typingWordsPerMinute, field.value]).toEqual([55, '555']);
+  act(() => getSettings().setTypingWordsPerMinute(70)); // another window
+  expect(field.value).toBe('70');
+  await user.keyboard('{Backspace}{Tab}');
+  expect(field.value).toBe('70');
 });
 
 it('lets a voice-detection number be typed whole before it is made valid', async () => {

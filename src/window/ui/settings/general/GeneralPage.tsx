@@ -92,12 +92,14 @@ function LaunchAtLoginRow() {
 function TypingSpeedRow() {
   const { t } = useTranslation();
   const { typingWordsPerMinute, setTypingWordsPerMinute } = useSettingsStore();
-  const [typed, setTyped] = useState<string | null>(null);
+  /** Ends with the speed that it belongs to, which another window may change. */
+  const [typed, setTyped] = useState<{ text: string; speed: number } | null>(null);
 
   function type(text: string): void {
-    setTyped(text);
     const speed = Math.round(Number(text));
-    if (speed >= TYPING_SPEED.min && speed <= TYPING_SPEED.max) setTypingWordsPerMinute(speed);
+    const isPlausible = speed >= TYPING_SPEED.min && speed <= TYPING_SPEED.max;
+    setTyped({ text, speed: isPlausible ? speed : typingWordsPerMinute });
+    if (isPlausible) setTypingWordsPerMinute(speed);
   }
 
   return (
@@ -112,7 +114,7 @@ function TypingSpeedRow() {
         {...TYPING_SPEED}
         aria-label={t('settingsView.general.insights.typingSpeed')}
         className="w-14 text-center tabular-nums [&::-webkit-inner-spin-button]:hidden"
-        value={typed ?? typingWordsPerMinute}
+        value={typed?.speed === typingWordsPerMinute ? typed.text : typingWordsPerMinute}
         onChange={(event) => type(event.target.value)}
         onBlur={() => setTyped(null)}
       />
