@@ -110,6 +110,8 @@ install_modules() {
     cp package-lock.json "$installed"
     return
   fi
+  # make, which compiles one of them, takes brackets in a path for its own
+  [[ $PWD != *[\(\)]* ]] || stop "Orvane can't be built in a folder with brackets in its path. Please move it to another one."
   say 'Installing the npm packages (the first time this takes two or three minutes) …'
   # Node brings the headers that the driver needs; without this they are downloaded.
   node_folder=$(node -p 'path.resolve(process.execPath, "../..")')
