@@ -199,7 +199,8 @@ export function LocalModelList({ job, jobTag, onClose, onOpenLibrary }: LocalMod
     ...catalog.choices.toSorted(
       (one, other) => Number(other.key === firstKey) - Number(one.key === firstKey),
     ),
-  ];
+    // What can't be had here is only named where it was chosen before
+  ].filter(({ key, disabled }) => !disabled || key === firstKey);
   const downloadAndUse = usePendingChoice(choices);
   const shown = choices.filter(({ key, isFeatured }) => showsAll || isFeatured || key === firstKey);
   const isInUse = ({ key, isInstalled }: LocalChoice) =>

@@ -57,8 +57,8 @@ it('offers no download that must fail, and never calls the small recogniser Whis
   await screen.findByText('Uploaded audio is transcribed with Small English recognizer');
   await press('Change Uploads');
   await press('All models');
-  expect(screen.getByRole('radio', { name: /Selvara/ }).parentElement?.textContent).toMatch(/Not included$/);
-  expect([/Qwen3-ASR/, 'Whisper Base'].map((name) => screen.queryByText(name))).toEqual([null, null]);
+  const missing = [/Selvara/, /Qwen3-ASR/, 'Whisper Base'].map((name) => screen.queryByText(name));
+  expect(missing).toEqual([null, null, null]);
 });
 
 it('stores a cloud speech model when it is picked, and the mode only with the button', async () => {
