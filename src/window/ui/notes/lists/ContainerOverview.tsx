@@ -63,9 +63,10 @@ export function ContainerOverview({ space, folder }: { space: SpaceItem; folder:
   const [isAdding, setIsAdding] = useState(false);
   const { items, total, ...paging } = useContainerNotes(space, folder);
   const folderCount = useFolders().filter(({ space_id }) => !folder && space_id === space.id).length;
+  const isEmpty = items?.length === 0;
   const facts = [
     ...(folderCount > 0 ? [t('notes.overview.meta.folders', { count: folderCount })] : []),
-    t('notes.spaces.noteCount', { count: total }),
+    ...(isEmpty ? [] : [t('notes.spaces.noteCount', { count: total })]),
   ];
   return (
     <ListPage
@@ -76,7 +77,7 @@ export function ContainerOverview({ space, folder }: { space: SpaceItem; folder:
       action={Boolean(items?.length) && <NewNoteButton onClick={createNote} />}
     >
       {!folder?.shared_space_id && <Intro />}
-      <ContainerAskBar space={space} folder={folder} notes={items ?? []} total={total} />
+      {!isEmpty && <ContainerAskBar space={space} folder={folder} notes={items ?? []} total={total} />}
       {items && (
         <NoteList
           notes={items}

@@ -155,9 +155,6 @@ function Discarded({ ms, id }: { ms: number; id: string }) {
   const { t } = useTranslation();
   return (
     <p id={id} className="kit-note">
-      <span className="me-2 rounded-full border border-border px-2 py-0.5">
-        {t('controlPanel.history.discarded.badge')}
-      </span>
       {ms > 0
         ? t('controlPanel.history.discarded.recordingWithDuration', {
             duration: formatMmSs(Math.round(ms / 1000)),

@@ -106,7 +106,7 @@ export function UpcomingEventRow({
         {isNow && <LiveDot className="bg-accent" />}
         {isNow ? t('upcoming.now') : formatClockTime(span.start, locale)}
       </span>
-      <span className="relative flex min-w-0 flex-1 items-center gap-1.5">
+      <span className="flex min-w-0 flex-1 items-center gap-1.5">
         <span dir="auto" title={title} className="truncate text-[13px]">
           {title}
         </span>
@@ -116,10 +116,10 @@ export function UpcomingEventRow({
           </span>
         )}
         {!onOpenNote && !isDue && (
-          <JoinButton
-            event={event}
-            className="absolute end-0 opacity-0 group-focus-within/event:opacity-100 group-hover/event:opacity-100"
-          />
+          // Without a width it still takes the focus, and then the title makes room for it
+          <span className="ms-auto w-0 flex-none overflow-clip opacity-0 [overflow-clip-margin:4px] group-focus-within/event:w-auto group-hover/event:w-auto group-focus-within/event:opacity-100 group-hover/event:opacity-100">
+            <JoinButton event={event} />
+          </span>
         )}
       </span>
       {onOpenNote && (
