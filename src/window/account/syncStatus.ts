@@ -16,7 +16,7 @@ export const adoptSyncStatus = (status: SyncStatus): SyncStatus => mirror.adopt(
 
 export const requestSyncNow = async (): Promise<SyncStatus> => adoptSyncStatus(await bridge.syncNow());
 
-export type SyncViewState = 'unavailable' | 'waiting' | 'recovery' | 'unlock' | 'setup' | 'active';
+type SyncViewState = 'unavailable' | 'waiting' | 'recovery' | 'unlock' | 'setup' | 'active';
 
 /** Which of its faces the sync section shows. */
 export function syncViewState({ state, step, accountHasKeys }: SyncStatus): SyncViewState {

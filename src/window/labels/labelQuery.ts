@@ -1,6 +1,6 @@
 type Named = { name: string };
 
-export interface LabelQuery<Label> {
+interface LabelQuery<Label> {
   /** What follows "label:"; null when the search has no such filter. */
   token: string | null;
   label: Label | null;

@@ -16,7 +16,7 @@ import { sanitizeNoteIds } from '../../shared/storage/noteTrash.ts';
 import { bridge } from '../bridge/index.ts';
 import { readFlag, writePreference } from '../preferences.ts';
 
-export type LinksByNote = Readonly<Partial<Record<number, NoteLabelLink[]>>>;
+type LinksByNote = Readonly<Partial<Record<number, NoteLabelLink[]>>>;
 
 interface LabelState {
   labels: LabelItem[];

@@ -1,5 +1,5 @@
 /** A place in a meeting at which its note is to open. */
-export interface NoteMoment {
+interface NoteMoment {
   noteId: number;
   actionId?: string;
   /** Seconds, as the note's transcript meta stores them. */

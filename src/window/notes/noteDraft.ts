@@ -16,7 +16,7 @@ interface DraftState {
   isSaving: boolean;
 }
 
-export interface NoteDraftNeeds {
+interface NoteDraftNeeds {
   write(noteId: number, texts: DraftTexts): Promise<IpcResult>;
   warn(message: string, error: string): void;
 }

@@ -6,7 +6,7 @@ import { applyLateAssistantModel, applySpeechChoiceToAllScopes, selectLocalModel
 import { type PendingLocalModelSelection, parseLocalModelDraft } from './session.ts';
 import type { SetupJob } from './steps.ts';
 
-export type PendingLocalModelSelections = Partial<Record<SetupJob, PendingLocalModelSelection>>;
+type PendingLocalModelSelections = Partial<Record<SetupJob, PendingLocalModelSelection>>;
 
 const PENDING_KEY = 'pendingLocalModelSelectionsV1';
 const WENT_ON_KEY = 'localSetupPending';

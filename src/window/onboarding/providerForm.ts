@@ -9,7 +9,7 @@ import { getSettings, type SettingsFields, setResolvedLLMConfig } from '../setti
 import type { ProviderStepDraft } from './session.ts';
 import type { SetupJob } from './steps.ts';
 
-export interface OfferedProvider {
+interface OfferedProvider {
   id: string;
   name: string;
   models: ReadonlyArray<{ id: string; name: string }>;

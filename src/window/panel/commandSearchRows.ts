@@ -23,7 +23,7 @@ export interface Places {
   folders: readonly FolderItem[];
 }
 
-export interface SearchFacts extends Places {
+interface SearchFacts extends Places {
   query: string;
   labels: readonly LabelItem[];
   noteRows: readonly SearchRow[];

@@ -11,7 +11,7 @@ import { credentialsIn, PROVIDER_ORIGINS } from '../../shared/config/providerOri
 import { isSavedKeyPlaceholder } from '../../shared/config/secretSlots.ts';
 import { parseUrl } from '../../shared/config/urlUtils.ts';
 
-export interface TunnelNeeds {
+interface TunnelNeeds {
   bridge: Pick<Bridge, 'providerProxyRequest' | 'providerProxyAbort' | 'onProviderProxyEvent'>;
   /** A key that was typed a moment ago must be in the service before a request needs it. */
   flushPendingSecretWrites(): Promise<void>;

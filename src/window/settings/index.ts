@@ -1,7 +1,7 @@
 export { getAgentName } from './agentName.ts';
 export { bindDocumentLanguage } from './documentLanguage.ts';
 export { i18n, textsLoaded, useUiLocale } from './i18n.ts';
-export { defaultLanguageModel, type SpeechJob } from './offeredModels.ts';
+export { defaultLanguageModel } from './offeredModels.ts';
 export {
   type ResolvedLLMConfig,
   selectEffectiveCleanupProvider,

@@ -1,7 +1,7 @@
 import { create } from 'zustand';
 
 /** What a provider no longer offers, in names for people. */
-export type Withdrawal =
+type Withdrawal =
   | { provider: string; from: string; to: string }
   /** Nothing of the provider's takes their place. */
   | { provider: string; lost: 'speakers' };

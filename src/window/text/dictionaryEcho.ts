@@ -12,7 +12,7 @@ const MAX_SHORT_FRAGMENT_CHARACTERS = 30;
 const LOOPED_WORD_MIN_OCCURRENCES = 3;
 const MIN_CONSECUTIVE_TERM_RUN = 3;
 
-export interface FragmentAnalysis {
+interface FragmentAnalysis {
   readonly isPromptFragment: boolean;
   readonly hasRepeatedWords: boolean;
   readonly uniqueWordCount: number;
@@ -92,7 +92,7 @@ function matchesConsecutiveTermRun(words: readonly string[], prompt: string): bo
 }
 
 /** The parts of a provider's request that may carry the dictionary. */
-export interface BiasedPayload {
+interface BiasedPayload {
   prompt?: string;
   contextBias?: readonly unknown[];
   keyterms?: readonly unknown[];

@@ -26,7 +26,7 @@ export function dictionaryPromptLimit({
   return model.toLowerCase().startsWith('gpt-4o') ? TRANSCRIBE_PROMPT_CHARS : WHISPER_PROMPT_CHARS;
 }
 
-export interface TrimmedPrompt {
+interface TrimmedPrompt {
   readonly prompt: string | null;
   readonly originalLength: number;
   readonly truncated: boolean;

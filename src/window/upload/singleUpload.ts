@@ -19,7 +19,7 @@ export interface SelectedUploadFile extends UploadFile {
   fromUrl?: boolean;
 }
 
-export type SingleUploadState =
+type SingleUploadState =
   | { phase: 'idle' }
   | { phase: 'downloading'; id: string; progress: DownloadProgress }
   | { phase: 'selected'; file: SelectedUploadFile }
@@ -31,7 +31,7 @@ export type SingleUploadState =
 export const isUnderWay = ({ phase }: SingleUploadState): boolean =>
   phase === 'downloading' || phase === 'transcribing';
 
-export interface TranscribeNeeds {
+interface TranscribeNeeds {
   folderId: number | null;
   /** May have to download models first. */
   prepareDiarization(): Promise<UploadDiarizationOptions>;

@@ -2,7 +2,7 @@ import { createStore } from 'zustand';
 import type { VoiceClip } from '../../shared/bridge/speakerRecords.ts';
 import { isPlayerBusy, MeetingPlayer, type Stretch } from '../meetings/player/index.ts';
 
-export interface SamplePlaybackState {
+interface SamplePlaybackState {
   /** Names the clip that was started last. */
   key: string;
   playing: boolean;

@@ -11,7 +11,7 @@ export interface VoicesKeyPress {
   inPopover?: boolean;
 }
 
-export type VoicesCommand =
+type VoicesCommand =
   { type: 'confirm' } | { type: 'play'; index: number } | { type: 'stop' } | { type: 'move'; delta: number };
 
 /** A command, and the places where its key means something else. */

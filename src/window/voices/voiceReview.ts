@@ -24,7 +24,7 @@ import {
   voicesReducer,
 } from './voiceDirectoryModel.ts';
 
-export interface VoiceReviewState extends VoicesState {
+interface VoiceReviewState extends VoicesState {
   status: 'loading' | 'ready' | 'error' | 'cancelled';
   progress: VoiceDirectoryProgress | null;
   /** The card whose write is under way. No other write is taken meanwhile. */
@@ -32,7 +32,7 @@ export interface VoiceReviewState extends VoicesState {
   profiles: readonly SpeakerProfile[];
 }
 
-export interface VoiceReviewNeeds {
+interface VoiceReviewNeeds {
   toast(options: ToastOptions): unknown;
   /** Answers how to take the offer back. */
   offerUndo(title: string, undo: () => unknown): () => void;

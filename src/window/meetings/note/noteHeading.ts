@@ -4,7 +4,7 @@ import { parseDbTimestamp } from '../../../shared/storage/dbTimestamp.ts';
 import { parseEventDate } from '../../ui/kit/dates/dateFormatting.ts';
 import { emailLocalPart } from '../speakerChoices.ts';
 
-export interface Face {
+interface Face {
   key: string;
   label: string;
   email: string | null;

@@ -1,9 +1,9 @@
 import { useEffect, useState } from 'react';
 
-export type SummaryLoaderPhase = 'waiting' | 'visible' | 'leaving' | 'done';
+type SummaryLoaderPhase = 'waiting' | 'visible' | 'leaving' | 'done';
 
 /** Epoch milliseconds: when the run began, and when the phase did. */
-export interface SummaryLoaderClock {
+interface SummaryLoaderClock {
   phase: SummaryLoaderPhase;
   since: number;
   at: number;

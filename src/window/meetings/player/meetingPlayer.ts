@@ -34,7 +34,7 @@ export interface Stretch {
   stopAt?: number;
 }
 
-export interface PlayerNeeds {
+interface PlayerNeeds {
   getPlayback(noteId: number): Promise<MeetingPlaybackResult>;
   createAudio(): HTMLAudioElement;
 }

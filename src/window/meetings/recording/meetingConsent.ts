@@ -34,7 +34,7 @@ export type ConsentStartDecision = { action: 'start'; showCard: boolean } | { ac
 
 type Team = { name?: string | null; policy?: { consent?: string; consentText?: string | null } };
 export type ConsentAccount = Partial<Pick<AccountState, 'org' | 'lastConsentOrg'>>;
-export type ConsentNote = Pick<NoteItem, 'consent_acknowledged_at' | 'consent_acknowledged_policy'>;
+type ConsentNote = Pick<NoteItem, 'consent_acknowledged_at' | 'consent_acknowledged_policy'>;
 
 export function orgConsentPolicy(team: Team | null | undefined): OrgConsentPolicy {
   const mode = team?.policy?.consent;

@@ -8,7 +8,7 @@ import { GEMINI_THINKING_CONFIGS } from '../providers/gemini.ts';
 import type { ChatRequest } from './chatRecords.ts';
 
 /** One provider's model as the client kit takes it. */
-export interface ProviderModel {
+interface ProviderModel {
   model: LanguageModel;
   /** The provider's own search of the web. */
   webSearch?: ToolSet;

@@ -12,11 +12,9 @@ import { NoteTitles } from './noteTitles.ts';
 
 export type {
   ActionErrorEvent,
-  ActionRequest,
   NoteActionState,
-  OrvaneHint,
 } from './actionProcessingStore.ts';
-export type { TitleOutcome } from './noteTitles.ts';
+export type {} from './noteTitles.ts';
 
 const loadModels = async () => (await import('../reasoning.ts')).reasoningService;
 const models: NoteWorkNeeds['models'] = {

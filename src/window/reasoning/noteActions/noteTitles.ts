@@ -19,13 +19,13 @@ import {
   resolveNoteModel,
 } from './generateTitle.ts';
 
-export type AutoTitleReason = 'recording' | 'reprocessed' | 'after-call';
+type AutoTitleReason = 'recording' | 'reprocessed' | 'after-call';
 
-export type TitleOutcome =
+type TitleOutcome =
   | { success: true; title: string }
   | { success: false; reason: 'no-note' | 'no-model' | 'no-text' | 'failed' };
 
-export interface NoteTitlesNeeds extends NoteWorkNeeds {
+interface NoteTitlesNeeds extends NoteWorkNeeds {
   bridge: NoteWorkNeeds['bridge'] & Pick<Bridge, 'gcalGetEvent'>;
   logger: Logger;
 }

@@ -10,7 +10,7 @@ export const DEFAULT_MAX_TOKENS = 4096;
 /** The hidden reasoning of OpenAI's models counts against the limit, and could use up all of a small one. */
 const REASONING_MODEL_MIN_TOKENS = 25_000;
 
-export interface ChatTarget {
+interface ChatTarget {
   provider: string;
   model: string;
   baseUrl: string;

@@ -11,7 +11,7 @@ import type { InferenceRequest, OnChunk } from './adapter.ts';
 import { isJsonResponse } from './exchange.ts';
 import { newStreamState, piecesOf, pump, type StreamReader, withoutThinking } from './streamReaders.ts';
 
-export interface OpenAiReply {
+interface OpenAiReply {
   /** Without thinking, where the request wants none. */
   text: string;
   refusal: string;

@@ -11,7 +11,7 @@ export function analyserRms(
   return Math.sqrt(squares / holder.current.length);
 }
 
-export interface AudioLevel {
+interface AudioLevel {
   rms: number;
   peak: number;
 }

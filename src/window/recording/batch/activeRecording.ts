@@ -10,7 +10,7 @@ interface Segment {
   banked: Promise<void>;
 }
 
-export interface ActiveRecordingNeeds {
+interface ActiveRecordingNeeds {
   capture: PreparedCapture;
   /** Epoch milliseconds at which its audio begins. */
   startedAt: number;

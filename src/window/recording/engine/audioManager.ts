@@ -32,7 +32,7 @@ import type {
   TranscriptionPart,
 } from './parts.ts';
 
-export interface AudioManagerNeeds {
+interface AudioManagerNeeds {
   settings: SettingsSource;
   bridge: RecordingBridge;
   logger: Logger;

@@ -13,7 +13,7 @@ const MIC_WARM_TTL_MS = 5000;
 /** A cold open can take 10 to 15 seconds, and the late success of a slow machine still warms its driver. */
 const WARMUP_ACQUIRE_TIMEOUT_MS = 15_000;
 
-export interface CaptureStream {
+interface CaptureStream {
   stream: MediaStream;
   constraints: CaptureConstraints;
 }

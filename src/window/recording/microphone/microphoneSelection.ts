@@ -13,7 +13,7 @@ export interface MicrophoneSettings {
   selectedMicDeviceLabel?: string;
 }
 
-export type InputEntry = Pick<MediaDeviceInfo, 'deviceId' | 'label'> & Partial<Pick<MediaDeviceInfo, 'kind'>>;
+type InputEntry = Pick<MediaDeviceInfo, 'deviceId' | 'label'> & Partial<Pick<MediaDeviceInfo, 'kind'>>;
 type SystemDefault = Pick<SystemDefaultMicrophoneInfo, 'name'> | null;
 
 type SystemStatus =

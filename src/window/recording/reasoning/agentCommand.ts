@@ -33,7 +33,7 @@ function selectionEditError(kind: keyof typeof EDIT_FAILURES, text: string, caus
   return Object.assign(new Error(message, { cause }), { code, messageKey, selectionEditFatal: true });
 }
 
-export interface AgentCommandNeeds {
+interface AgentCommandNeeds {
   dictation: Dictation;
   getSettings(): Pick<SettingsFields, 'autoPasteEnabled' | 'uiLanguage'>;
   ask(text: string, call: ModelCall): Promise<string>;

@@ -54,7 +54,7 @@ export const atRest: DictationState = {
   partialTranscript: '',
 };
 
-export interface DictationSessionNeeds {
+interface DictationSessionNeeds {
   engine: AudioManager;
   bridge: ResultDeliveryNeeds['bridge'] &
     MediaPauseNeeds['bridge'] &

@@ -23,7 +23,7 @@ export interface Streamed extends LiveText {
   recording: DictationRecording | null;
 }
 
-export interface OutcomeNeeds {
+interface OutcomeNeeds {
   core: Pick<EngineCore, 'languageOf' | 'reasoning'>;
   history: Pick<HistoryPart, 'saveFailedTranscription'>;
   cloud: SpeechEngine;

@@ -22,7 +22,7 @@ const MOST_SESSIONS = 4;
 /** So long a stop waits for a connection. */
 const LAST_ATTEMPT_MS = 5000;
 
-export interface StreamedRecordingNeeds extends StreamedAudioNeeds {
+interface StreamedRecordingNeeds extends StreamedAudioNeeds {
   dictation: Dictation;
   provider: StreamingProviderName;
   binding: StreamingProviderBinding;

@@ -26,7 +26,7 @@ import { type StreamingProviderBinding, shouldUseStreaming } from './streamingPr
 import { describeStreamingStartError, RECORDS_ON } from './streamingStartError.ts';
 import { StreamingWarmup } from './streamingWarmup.ts';
 
-export interface StreamingRecorderNeeds extends StreamingSurroundings, Pick<StreamedAudioNeeds, 'logger'> {
+interface StreamingRecorderNeeds extends StreamingSurroundings, Pick<StreamedAudioNeeds, 'logger'> {
   bridge: StreamedAudioNeeds['bridge'];
   bindingOf(provider: StreamingProviderName): StreamingProviderBinding;
   cloud: SpeechEngine;

@@ -18,7 +18,7 @@ export const WHISPER_PACKS = {
   },
 } satisfies Record<WhisperGpuBackend, unknown>;
 
-export interface WhisperPack {
+interface WhisperPack {
   backend: WhisperGpuBackend;
   isInstalled: boolean;
   /** False where this version includes no such build. */

@@ -11,7 +11,7 @@ import { readJobSpeechRoute } from './speechRoutes.ts';
 /** The maker's cloud is a mode of its own in the picker, though the settings hold it as a provider. */
 export type PickerMode = InferenceMode | 'orvane';
 
-export interface OfferedMode {
+interface OfferedMode {
   mode: PickerMode;
   /** Shown, but not to be chosen yet. */
   soon?: true;

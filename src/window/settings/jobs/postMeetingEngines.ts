@@ -14,7 +14,7 @@ const POST_MEETING_FALLBACK_KEYS = {
 };
 
 /** The engine that the user chose for the pass after a meeting, and the one that will run. */
-export interface PostMeetingChoice {
+interface PostMeetingChoice {
   chosenId: string;
   label: string;
   effectiveId: string;

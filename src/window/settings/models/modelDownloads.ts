@@ -25,7 +25,7 @@ export interface DownloadsView {
   onModelsCleared?: (() => void) | undefined;
 }
 
-export interface DownloadsState {
+interface DownloadsState {
   /** In the order in which this view learned of them. */
   readonly downloads: ReadonlyMap<string, LocalModelDownloadStatus>;
   /** The last failure of each model, the newest at the end. */

@@ -24,7 +24,7 @@ import { PrivacyPage } from './privacy/PrivacyPage.tsx';
 import type { SettingsPageId } from './settingsNavigation.ts';
 import { ShortcutsPage } from './shortcuts/ShortcutsPage.tsx';
 
-export interface SettingsPageProps {
+interface SettingsPageProps {
   /** False while a page that is kept is hidden. */
   active: boolean;
 }

@@ -14,7 +14,7 @@ export function isOutsideDismissBlocked(content: HTMLElement | null): boolean {
 }
 
 /** What a dialog gets to know when something happens outside of it. */
-export type OutsideInteraction = CustomEvent<{ originalEvent: Event }>;
+type OutsideInteraction = CustomEvent<{ originalEvent: Event }>;
 
 /**
  * Keeps a dialog open when a press outside was meant for a layer above it. That is decided at the press:

@@ -1,4 +1,4 @@
 export { ToastActionButton } from './ToastActionButton.tsx';
 export { ToastProvider, useToast } from './ToastProvider.tsx';
-export type { ToastAction, ToastOptions, ToastPresentation } from './toast.ts';
+export type { ToastAction, ToastOptions } from './toast.ts';
 export { useUndoToast } from './useUndoToast.tsx';

@@ -19,7 +19,7 @@ import { isEnter } from '../../kit/isEnter.ts';
 import { PopoverContent } from '../../kit/menus/index.ts';
 import './speakers.css';
 
-export interface SpeakerNamePickerProps {
+interface SpeakerNamePickerProps {
   speakerProfiles: readonly SpeakerChoiceProfile[];
   participants: readonly CalendarAttendee[];
   onChoose(choice: SpeakerChoice): void;

@@ -1,6 +1,6 @@
 import type { ComponentProps } from 'react';
 
-export interface GlyphProps extends ComponentProps<'svg'> {
+interface GlyphProps extends ComponentProps<'svg'> {
   size?: number;
 }
 

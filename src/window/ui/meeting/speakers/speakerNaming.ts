@@ -4,7 +4,7 @@ import type { SpeakerChoiceProfile } from '../../../../shared/meetings/view/inde
 import type { SpeakerActions } from '../../../meetings/note/useSpeakerEdits.ts';
 
 /** What the page of a note hands to every place where a speaker can be named. */
-export interface SpeakerNaming extends SpeakerActions {
+interface SpeakerNaming extends SpeakerActions {
   speakerProfiles: readonly SpeakerChoiceProfile[];
   participants: readonly CalendarAttendee[];
 }

@@ -55,7 +55,7 @@ export function useAssistantChat({ conversationId, lifecycle }: AssistantPanel) 
   return { ...chat, ask, isRestored, isSending, isBusy };
 }
 
-export type AssistantChat = ReturnType<typeof useAssistantChat>;
+type AssistantChat = ReturnType<typeof useAssistantChat>;
 
 interface CommandWitness {
   onSelectionUsed(): void;

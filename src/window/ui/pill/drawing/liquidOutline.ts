@@ -2,13 +2,13 @@
 
 import { chainOutlineSegments, type Point, type Segment, smoothLoop } from './outlineLoops.ts';
 
-export interface LiquidShapes {
+interface LiquidShapes {
   /** Its top left corner is the origin. */
   pill: { w: number; h: number };
   circle: { cx: number; cy: number; r: number };
 }
 
-export interface LiquidOptions {
+interface LiquidOptions {
   /** Radius within which the shapes melt together. */
   k?: number;
   /** Step of the grid on which the outline is sampled. */
@@ -17,7 +17,7 @@ export interface LiquidOptions {
   smooth?: number;
 }
 
-export interface LiquidOutline {
+interface LiquidOutline {
   /** SVG path, one closed loop for each separate shape. */
   d: string;
   minX: number;

@@ -27,7 +27,7 @@ export function getListeningEntranceTimeline({
   return { expandAtMs, settleAtMs, waveformAtMs: settleAtMs + timing.waveformDelayMs };
 }
 
-export interface ListeningEntrancePresentation {
+interface ListeningEntrancePresentation {
   activeState: 'recording' | null;
   collapseToLogo: boolean;
   compactPill: boolean;

@@ -1,4 +1,4 @@
-export interface VoiceActivityPresentation {
+interface VoiceActivityPresentation {
   activeState: 'recording' | 'thinking' | null;
   compactPill: boolean;
   isAgentThinking: boolean;

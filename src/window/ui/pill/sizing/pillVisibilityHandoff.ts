@@ -8,7 +8,7 @@ interface PillVisibilityHandoffOptions {
   waitForFrames?: () => Promise<unknown>;
 }
 
-export interface PillVisibilityHandoff {
+interface PillVisibilityHandoff {
   readonly suppressed: boolean;
   suppress(): void;
   /** Does what the pill is hidden for, and then shows it. */

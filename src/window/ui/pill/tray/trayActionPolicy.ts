@@ -1,6 +1,6 @@
 export const TRAY_REFUSAL_KEYS = { busy: 'app.commandMenu.busyRecording' } as const;
 
-export type TrayActionDecision =
+type TrayActionDecision =
   | { action: 'run' }
   | { action: 'refuse'; messageKey: (typeof TRAY_REFUSAL_KEYS)[keyof typeof TRAY_REFUSAL_KEYS] };
 

@@ -9,7 +9,7 @@ import {
 } from '../../../recording/microphone/microphoneSelection.ts';
 import { i18n } from '../../../settings/index.ts';
 
-export interface MicrophoneDevice {
+interface MicrophoneDevice {
   deviceId: string;
   label: string;
   isBuiltIn: boolean;

@@ -13,7 +13,7 @@ import { SettingsButton, SettingsInput } from '../shared/index.ts';
 import { SETTINGS_SEARCH_INDEX, type SettingsSearchEntry } from './searchIndex.ts';
 import { hitKey, type SettingsSearchHit, searchSettings } from './searchSettings.ts';
 
-export type SettingsSearch = ReturnType<typeof useSettingsSearch>;
+type SettingsSearch = ReturnType<typeof useSettingsSearch>;
 
 /** The settings that this build and this account have. */
 function useOfferedSettings(): readonly SettingsSearchEntry[] {

@@ -91,7 +91,7 @@ export const SettingsCodeInput = ({ className, ...props }: ComponentProps<'input
 
 export const SettingsTextarea = (props: ComponentProps<'textarea'>) => <Textarea dir="auto" {...props} />;
 
-export interface SettingsOption<Value> {
+interface SettingsOption<Value> {
   value: Value;
   label: string;
   disabled?: boolean;
