@@ -21,6 +21,7 @@ let hub: ReturnType<typeof fakeHub>;
 const transcribeLocalWhisper = vi.fn<RetryNeeds['whisper']['transcribeLocalWhisper']>();
 const transcribeLocalParakeet = vi.fn<NonNullable<RetryNeeds['parakeet']>['transcribeLocalParakeet']>();
 const transcribeStoredDictation = vi.fn<RetryNeeds['cloud']['transcribeStoredDictation']>();
+const hearStoredDictation = vi.fn<RetryNeeds['cloud']['hearStoredDictation']>();
 const environment: Record<string, string | undefined> = {};
 const serverManager = { isAvailable: vi.fn(() => true) };
 
@@ -38,7 +39,7 @@ beforeEach(() => {
     archive,
     whisper: { serverManager, transcribeLocalWhisper },
     parakeet: { transcribeLocalParakeet },
-    cloud: { transcribeStoredDictation },
+    cloud: { transcribeStoredDictation, hearStoredDictation },
     voiceActivity: new VoiceActivitySettings(),
     environment,
     logger: bed.logger,
@@ -91,6 +92,17 @@ it('names the provider and the model that heard it this time', async () => {
   });
 });
 
+it('plays the recording to a provider that only hears live', async () => {
+  hearStoredDictation.mockResolvedValue({ text: 'heard', model: 'nova-3' });
+  const settings = { useLocalWhisper: false, cloudTranscriptionProvider: 'deepgram' };
+  expect(await retry(settings)).toMatchObject({ transcription: { text: 'heard', provider: 'deepgram' } });
+  expect(hearStoredDictation.mock.lastCall?.[1]).toEqual({
+    provider: 'deepgram',
+    model: 'nova-3',
+    language: 'pt',
+  });
+});
+
 it.each([
   ['no recording', () => retry({}, 2), { error: 'Audio file not found' }],
   [
@@ -110,9 +122,12 @@ it.each([
     { error: 'No audio detected' },
   ],
   [
-    'a provider that takes no recordings',
-    () => retry({ useLocalWhisper: false, cloudTranscriptionProvider: 'deepgram' }),
-    { code: 'STREAMING_ONLY_PROVIDER', messageKey: expect.stringContaining('streamingOnlyProvider') },
+    'a provider that hears nothing in it',
+    () => {
+      transcribeStoredDictation.mockResolvedValue({ text: ' ' });
+      return retry({ useLocalWhisper: false });
+    },
+    { error: 'No audio detected' },
   ],
   [
     "the user's own server, without its address",

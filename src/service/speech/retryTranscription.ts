@@ -14,7 +14,11 @@ import {
   DEFAULT_SHERPA_MODEL,
   isSherpaLocalProvider,
 } from '../../shared/speech/parakeetModelInfo.ts';
-import { resolveTranscriptionRoute } from '../../shared/speech/transcriptionRoute.ts';
+import {
+  type CloudRoute,
+  type ErrorRoute,
+  resolveTranscriptionRoute,
+} from '../../shared/speech/transcriptionRoute.ts';
 import type { Hub } from '../core/hub/hub.ts';
 import { toIpcFailure } from '../core/hub/ipcFailure.ts';
 import type { CloudSpeech } from './cloud/createCloudSpeech.ts';
@@ -39,7 +43,7 @@ export interface RetryNeeds {
       options: { model: string; language?: string | undefined },
     ): Promise<LocalTranscriptionResult>;
   };
-  cloud: Pick<CloudSpeech, 'transcribeStoredDictation'>;
+  cloud: Pick<CloudSpeech, 'transcribeStoredDictation' | 'hearStoredDictation'>;
   voiceActivity: Pick<VoiceActivitySettings, 'optionsFor'>;
   /** Names the local model that dictations use, for a window that hasn't chosen one. */
   environment?: Environment;
@@ -49,6 +53,7 @@ export interface RetryNeeds {
 }
 
 const NO_ENGINE = 'No transcription engine available';
+const NOTHING_HEARD = 'No audio detected';
 
 async function transcribeHere(
   audio: Uint8Array,
@@ -69,13 +74,25 @@ async function transcribeHere(
   return { text: answer.text, provider: 'local', model: null };
 }
 
+async function transcribeByProvider(
+  audio: Uint8Array,
+  route: ErrorRoute | CloudRoute,
+  cloud: RetryNeeds['cloud'],
+): Promise<Heard> {
+  if (route.transport !== 'error') {
+    const { text, model = route.model } = await cloud.transcribeStoredDictation(audio, route);
+    return { text, provider: route.provider, model };
+  }
+  if (!route.live) throw codedError(route.message, route);
+  return { provider: route.live.provider, ...(await cloud.hearStoredDictation(audio, route.live)) };
+}
+
 async function transcribe(audio: Uint8Array, settings: RetrySettings, needs: RetryNeeds): Promise<Heard> {
   const route = resolveTranscriptionRoute({ settings });
-  if (route.transport === 'error') throw codedError(route.message, route);
   if (route.transport === 'local') return transcribeHere(audio, settings, needs);
-  const { text, model = route.model } = await needs.cloud.transcribeStoredDictation(audio, route);
-  if (!text.trim()) throw new Error(NO_ENGINE);
-  return { text, provider: route.provider, model };
+  const heard = await transcribeByProvider(audio, route, needs.cloud);
+  if (!heard.text.trim()) throw new Error(NOTHING_HEARD);
+  return heard;
 }
 
 /** Goes by the settings as they are now, not as they were when the dictation was spoken. */

@@ -1,10 +1,10 @@
-import { writeFile } from 'node:fs/promises';
 import { OFF_STATUS } from '../../shared/account/offStatus.ts';
 import { syncMembers } from '../../shared/bridge/account.ts';
 import type { SyncResult } from '../../shared/bridge/accountRecords.ts';
 import { messageOf } from '../../shared/messageOf.ts';
 import type { Dialogs, ShellWindow } from '../../shell/index.ts';
 import type { AccountManager } from '../account/accountManager.ts';
+import { replaceFile } from '../core/files/replaceFile.ts';
 import type { Hub } from '../core/hub/hub.ts';
 import { positiveIdOrNull } from '../storage/values.ts';
 import { followRemoteChanges, type RemoteChangeNeeds } from './remoteChanges.ts';
@@ -69,9 +69,8 @@ export function createSync(needs: SyncNeeds) {
     const path = await needs.dialogs.save({ startAt: RECOVERY_KEY_FILE }, window);
     if (path === null) return { success: false };
     try {
-      await writeFile(path, `${needs.translate('settingsPage.sync.fileHeader')}\n\n${key}\n`, {
+      await replaceFile(path, `${needs.translate('settingsPage.sync.fileHeader')}\n\n${key}\n`, {
         mode: 0o600,
-        flush: true,
       });
       return { success: true };
     } catch (error) {

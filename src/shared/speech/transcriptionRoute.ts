@@ -33,11 +33,20 @@ export interface TranscriptionRouteInput {
   request?: { model?: string | null | undefined; effectiveLanguage?: string | null | undefined };
 }
 
+/** To a provider that hears live sound only. */
+export interface LiveRoute {
+  provider: string;
+  model: string;
+  language?: string | undefined;
+}
+
 export interface ErrorRoute {
   transport: 'error';
   message: string;
   code?: string;
   messageKey?: string;
+  /** The way that is left for a recording, to whoever can play it into a live session. */
+  live?: LiveRoute;
 }
 
 export type ProxiedProvider = 'tinfoil' | 'mistral' | 'xai' | 'corti' | 'gemini';
@@ -112,7 +121,7 @@ export const cortiTarget = (environment?: string, tenant?: string) => ({
   tenant: tenant?.trim() || 'base',
 });
 
-const refusal = (message: string, more: Pick<ErrorRoute, 'code' | 'messageKey'> = {}): ErrorRoute => ({
+const refusal = (message: string, more: Omit<ErrorRoute, 'transport' | 'message'> = {}): ErrorRoute => ({
   transport: 'error',
   message,
   ...more,
@@ -162,19 +171,17 @@ function customRoute(typed: string, model: string, language?: string): Transcrip
   };
 }
 
-function streamingOnlyRefusal(provider: string, hasKey?: boolean): ErrorRoute {
+function streamingOnlyRefusal(live: LiveRoute, hasKey?: boolean): ErrorRoute {
   return hasKey === false
-    ? refusal(`No ${provider} API key configured. Add your key in Settings.`, {
+    ? refusal(`No ${live.provider} API key configured. Add your key in Settings.`, {
         code: 'API_KEY_MISSING',
         messageKey: 'hooks.audioRecording.errorDescriptions.providerKeyMissing',
       })
-    : refusal(
-        'This provider only supports live transcription. Choose another provider for file uploads and retries.',
-        {
-          code: 'STREAMING_ONLY_PROVIDER',
-          messageKey: 'hooks.audioRecording.errorDescriptions.streamingOnlyProvider',
-        },
-      );
+    : refusal('This provider only supports live transcription. Choose another provider for file uploads.', {
+        code: 'STREAMING_ONLY_PROVIDER',
+        messageKey: 'hooks.audioRecording.errorDescriptions.streamingOnlyProvider',
+        live,
+      });
 }
 
 function providerRoute(
@@ -230,7 +237,8 @@ export function resolveTranscriptionRoute({
     return refusal('Self-hosted transcription URL is not configured');
   }
   if (settings.useLocalWhisper) return { transport: 'local' };
-  if (STREAMING_ONLY_PROVIDERS.has(provider)) return streamingOnlyRefusal(provider, hasProviderKey);
   const model = resolveByokModel(provider, request.model ?? settings.cloudTranscriptionModel);
+  if (STREAMING_ONLY_PROVIDERS.has(provider))
+    return streamingOnlyRefusal({ provider, model, language }, hasProviderKey);
   return providerRoute(settings, provider, model, language);
 }

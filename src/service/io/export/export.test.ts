@@ -112,8 +112,8 @@ it('proposes a name that a file can have, and tells a cancel from a failure', as
   ]);
   expect(proposed).toEqual([`a-b- c-${'é'.repeat(96)}.txt`, 'dictionary.txt']);
   expect(await setUp([], { chosen: null }).call('exportNote', id, 'md')).toEqual({ success: false });
-  expect(await setUp([], { chosen: 'no/such' }).call('exportNote', id, 'md')).toMatchObject({
-    error: expect.stringContaining('ENOENT'),
+  expect(await setUp([], { chosen: 'out/in it' }).call('exportNote', id, 'md')).toMatchObject({
+    error: expect.stringContaining('EEXIST'),
   });
 });
 

@@ -4,7 +4,7 @@ import {
 } from '../../../shared/bridge/cloudSpeech.ts';
 import type { Logger } from '../../../shared/logger.ts';
 import { withNetworkCause } from '../../../shared/networkErrors.ts';
-import type { CloudRoute, ProxiedProvider } from '../../../shared/speech/transcriptionRoute.ts';
+import type { CloudRoute, LiveRoute, ProxiedProvider } from '../../../shared/speech/transcriptionRoute.ts';
 import type { AudioPaths } from '../../core/hub/audioPaths.ts';
 import type { Hub } from '../../core/hub/hub.ts';
 import { serializeIpcError } from '../../core/hub/ipcFailure.ts';
@@ -55,6 +55,8 @@ export function createCloudSpeech({ hub, previews, ...given }: CloudSpeechNeeds)
     transcribeFile,
     transcribeStoredDictation: async (audio: Uint8Array, route: CloudRoute) =>
       (await recordings()).transcribeStoredDictation(audio, route, needs).catch(explain),
+    hearStoredDictation: async (audio: Uint8Array, route: LiveRoute) =>
+      (await import('./streaming/hearRecording.ts')).hearRecording(audio, route, needs).catch(explain),
     /** A new one for one source of a meeting, never shared with dictation. */
     async createStreamingClient(provider: string): Promise<StreamingClient> {
       const { client, meetingClient = client } = (await realtime()).realtimeProvider(provider);

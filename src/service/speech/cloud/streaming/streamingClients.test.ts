@@ -2,6 +2,7 @@ import { once } from 'node:events';
 import { afterEach, expect, it, onTestFinished, vi } from 'vitest';
 import type { Session } from '../../../../../tests/servers/providers/routes.ts';
 import { silentLogger as logger } from '../../../../shared/logger.ts';
+import { pcm16ToWav } from '../../../../shared/speech/audioUtils.ts';
 import { openSocket } from '../../../core/network/openSocket.ts';
 import { withProviderServer } from '../../../providers/testing/providersTestBed.ts';
 import { speechOf, startCloudSpeech } from '../testing/cloudSpeechTestBed.ts';
@@ -85,6 +86,21 @@ it('sends all that was held during the handshake first', async () => {
     false,
     [1, 2, 3, 4, 5],
   ]);
+});
+
+it.each(['deepgram', 'assemblyai'])('plays a recording to %s as if it were spoken now', async (provider) => {
+  const { cloud } = await startCloudSpeech();
+  const recording = pcm16ToWav(speechOf(20_000));
+  const hear = () => cloud.hearStoredDictation(recording, { provider, model: 'universal-3-5-pro' });
+  const begunAt = Date.now();
+  expect(await hear()).toMatchObject({ text: 'Hello from the cloud.' });
+  expect(Date.now() - begunAt).toBeGreaterThan(600);
+  expect(Buffer.concat(server().sessions[0]?.audio ?? [])).toHaveLength(20_000);
+
+  const cut = hear();
+  await expect.poll(() => server().sessions).toHaveLength(2);
+  server().sessions[1]?.socket.terminate();
+  await expect(cut).rejects.toMatchObject({ code: 'NETWORK_ERROR' });
 });
 
 it('mints a token for each AssemblyAI stream, and shares any other', async () => {
