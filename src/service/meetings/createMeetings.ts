@@ -1,6 +1,6 @@
 import { join } from 'node:path';
-import { messageOf } from '../../shared/messageOf.ts';
 import { CaptureFolder } from './capture/captureFolder.ts';
+import { CaptureRecovery } from './capture/captureRecovery.ts';
 import { MeetingDiagnosticsLog } from './capture/meetingDiagnosticsLog.ts';
 import { createMeetingDetection, type DetectionNeeds } from './detection/createMeetingDetection.ts';
 import { registerLiveMeetingChannels } from './live/liveMeetingChannels.ts';
@@ -24,11 +24,9 @@ export const createMeetingLog = (userData: string) =>
 
 /** Records meetings, writes them down while they run, and hands them on when they stop. */
 export function createMeetings(needs: MeetingsNeeds) {
-  const { hub, logger } = needs;
+  const { hub } = needs;
   const systemAudio = createSystemAudioSources(needs);
   const captureFolder = new CaptureFolder(needs.userData);
-  // Listed before this run can add its own.
-  const leftovers = captureFolder.recordNames();
   const watcher = createMeetingDetection(needs, systemAudio.getAudioCaptureHelperPids);
 
   const isAnyRecording = (): boolean => live.current?.capture.isOpen() ?? false;
@@ -46,6 +44,13 @@ export function createMeetings(needs: MeetingsNeeds) {
     push: hub.push,
   });
   registerLiveMeetingChannels(hub, live, { ...needs, watcher });
+  const isBusy = (): boolean => live.isBusy || wrapUps.isRunning;
+  const recovery = new CaptureRecovery({
+    folder: captureFolder,
+    recoverRecording: (noteId, tracks) => atStop.recoverRecording(noteId, tracks),
+    isBusy,
+    logger: needs.logger,
+  });
 
   return {
     systemAudio,
@@ -56,20 +61,16 @@ export function createMeetings(needs: MeetingsNeeds) {
     /** From a meeting's start until its last words are transcribed. */
     isRunning: (): boolean => live.isBusy,
     /** Until its sound is in the archive too. */
-    isBusy: (): boolean => live.isBusy || wrapUps.isRunning,
+    isBusy,
 
-    /** Archives the recordings that a crash or a quit cut short. */
     async start(): Promise<void> {
       watcher.start();
       void systemAudio.windows.getCapability();
-      for (const name of await leftovers) {
-        await captureFolder
-          .recover(name, (noteId, tracks) => atStop.recoverRecording(noteId, tracks))
-          .catch((error) =>
-            logger.warn('A recording could not be recovered', { name, error: messageOf(error) }),
-          );
-      }
+      await recovery.start();
     },
-    stop: () => Promise.all([watcher.stop(), live.shutDown(), postMeeting.stop()]),
+    stop() {
+      recovery.stop();
+      return Promise.all([watcher.stop(), live.shutDown(), postMeeting.stop()]);
+    },
   };
 }

@@ -1,8 +1,10 @@
 import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { describe, expect, it, vi } from 'vitest';
+import { describe, expect, it, onTestFinished, test, vi } from 'vitest';
+import { silentLogger } from '../../../shared/logger.ts';
 import { scratchFolder } from '../testing/madeAudio.ts';
 import { CaptureFolder } from './captureFolder.ts';
+import { CaptureRecovery } from './captureRecovery.ts';
 import { type CaptureOptions, MeetingCaptureSession } from './meetingCaptureSession.ts';
 import { MeetingDiagnosticsLog } from './meetingDiagnosticsLog.ts';
 import type { ArchiveTracks } from './records.ts';
@@ -107,6 +109,28 @@ describe('a capture', () => {
     ]);
     await capture.finish();
   });
+});
+
+test('what the archive could not take is offered again, but not while a meeting is on its way there', async () => {
+  const { capture, folder } = startCapture();
+  capture.write('mic', chunk(1));
+  await expect.poll(() => folder.recordNames()).toHaveLength(1);
+  vi.useFakeTimers({ toFake: ['setInterval'] });
+  onTestFinished(() => void vi.useRealTimers());
+  const recoverRecording = vi.fn(async () => false);
+  const isBusy = vi.fn(() => false).mockReturnValueOnce(true);
+  const recovery = new CaptureRecovery({ folder, recoverRecording, isBusy, logger: silentLogger });
+  await recovery.start();
+  onTestFinished(() => recovery.stop());
+  for (const [looks, offers] of [
+    [1, 1],
+    [2, 2],
+  ]) {
+    vi.advanceTimersByTime(10 * 60_000);
+    await expect.poll(() => isBusy.mock.calls).toHaveLength(looks as number);
+    await expect.poll(() => recoverRecording.mock.calls).toHaveLength(offers as number);
+  }
+  await capture.discard();
 });
 
 describe('the diagnostics log', () => {

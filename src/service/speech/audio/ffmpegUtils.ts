@@ -5,6 +5,7 @@ import { join } from 'node:path';
 import { createAbortError } from '../../../shared/async/abortError.ts';
 import type { Environment } from '../../../shared/brand.ts';
 import { type Logger, silentLogger } from '../../../shared/logger.ts';
+import { pcm16ToWav } from '../../../shared/speech/audioUtils.ts';
 import { isPcm16Mono16kWav } from '../../../shared/speech/wav.ts';
 import type { ApplicationFolders } from '../../core/processes/applicationFolders.ts';
 import { becomesExecutable, mayExecute } from '../../core/processes/binaryResolver.ts';
@@ -88,6 +89,9 @@ export interface AudioSegment {
 const FFMPEG_MISSING =
   'FFmpeg not found - the bundled FFmpeg is missing from this install and no system FFmpeg was found on PATH; reinstalling Orvane should fix this';
 
+/** Of one recording: nearly four hours. */
+const MOST_SAMPLE_BYTES = 400 << 20;
+
 const AUDIO_FORMATS = 'mp3,wav,w64,mov,matroska,ogg,flac,aac,mpeg,mpegts,avi,asf,aiff,caf,amr,ac3,au,wv,ape';
 
 /** A file that came from outside. ffmpeg goes by content, and a playlist would have it read the user's other files. */
@@ -115,16 +119,29 @@ export function convertToMp3(
   return runFFmpegConversion([...outsideInput(input), ...shape], output, options);
 }
 
-export const convertBufferToWav = (audio: Uint8Array, options: WavOptions = {}): Promise<Buffer> =>
-  withPrivateFolder('reencode', async (folder) => {
-    const [input, output] = [join(folder, 'input'), join(folder, 'output.wav')];
-    await writeFile(input, audio);
-    await convertToWav(input, output, options);
-    return readFile(output);
+/** Through memory alone: a dictation is to be heard on a full disk too, and leaves no copy there. */
+export async function convertBufferToWav(
+  audio: Uint8Array,
+  { signal, logger = silentLogger }: ConversionOptions = {},
+): Promise<Uint8Array> {
+  const ffmpeg = getFFmpegPath(logger);
+  if (!ffmpeg) throw new Error(FFMPEG_MISSING);
+  const args = [...outsideInput('pipe:0'), '-ar', '16000', '-ac', '1', '-f', 's16le', 'pipe:1'];
+  const outcome = await runProgram(ffmpeg, args, {
+    signal,
+    input: audio,
+    encoding: 'latin1',
+    outputLimit: MOST_SAMPLE_BYTES,
   });
+  assertSuccess(outcome, 'FFmpeg', logger);
+  const samples = Buffer.from(outcome.stdout, 'latin1');
+  if (samples.length === 0) throw new Error('FFmpeg conversion produced empty output');
+  if (samples.length >= MOST_SAMPLE_BYTES) throw new Error('The recording is too long');
+  return pcm16ToWav(samples);
+}
 
 /** The audio as the local engines take it. Recordings of the windows are so already. */
-export async function toEngineWav(audio: Uint8Array, options: WavOptions = {}): Promise<Uint8Array> {
+export async function toEngineWav(audio: Uint8Array, options: ConversionOptions = {}): Promise<Uint8Array> {
   if (isPcm16Mono16kWav(audio)) return audio;
   if (!getFFmpegPath(options.logger)) {
     throw new Error('FFmpeg not found - required for audio conversion. Please ensure FFmpeg is installed.');

@@ -1,4 +1,4 @@
-import { expect, it, vi } from 'vitest';
+import { expect, it, onTestFinished, vi } from 'vitest';
 import { silentLogger } from '../../../shared/logger.ts';
 import type { RecordingSettings } from '../recordingSettings.ts';
 import { aDictation } from '../testing/aDictation.ts';
@@ -121,6 +121,23 @@ it.each([
   const recording = { ...recordingOf('hello'), release };
   expect(await history.saveTranscription({ ...dictation, recording })).toBe(kept);
   expect(release).toHaveBeenCalledTimes(kept ? 1 : 0);
+});
+
+it('stores what a full disk has refused as soon as there is room', async () => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  const { history, bridge, keptAudio } = openHistory();
+  const full = new Error('database or disk is full');
+  bridge.saveTranscription.mockRejectedValueOnce(full).mockRejectedValueOnce(full);
+  bridge.saveTranscriptionAudio.mockResolvedValueOnce({ success: false });
+  const release = vi.fn();
+  await history.saveFailedTranscription({ ...recordingOf('failed'), release }, { message: 'no' });
+  expect(await history.saveTranscription(dictation)).toBe(false);
+  await vi.advanceTimersByTimeAsync(5000);
+  expect(bridge.deleteTranscription.mock.calls).toEqual([[1]]);
+  expect([keptAudio().at(-1), release.mock.calls]).toEqual([[2, 'hello'], []]);
+  await vi.advanceTimersByTimeAsync(10_000);
+  expect([keptAudio().at(-1), release.mock.calls]).toEqual([[3, 'failed'], [[]]]);
 });
 
 it('keeps a failed dictation for a retry, without counting it', async () => {

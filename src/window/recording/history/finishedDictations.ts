@@ -1,3 +1,5 @@
+import { delay } from '../../../shared/async/delay.ts';
+import type { SaveTranscriptionOptions } from '../../../shared/bridge/history.ts';
 import type { Bridge } from '../../../shared/bridge/index.ts';
 import { countSpokenWords, localDateKey, resolveAnalyticsMode } from '../../../shared/insights/analytics.ts';
 import type { Logger } from '../../../shared/logger.ts';
@@ -26,6 +28,9 @@ interface FinishedDictationsNeeds {
   trackTelemetry: typeof trackTelemetry;
   logger: Logger;
 }
+
+const FIRST_PAUSE_MS = 5000;
+const LONGEST_PAUSE_MS = 60_000;
 
 const factsOf = (error: unknown) => ({ error: messageOf(error) });
 
@@ -69,7 +74,7 @@ export class FinishedDictations implements HistoryPart {
     const clientTranscriptionId = dictation.clientTranscriptionId ?? crypto.randomUUID();
     const analyticsOccurredAt = dictation.analyticsOccurredAt ?? new Date().toISOString();
     await this.#count(dictation, clientTranscriptionId, new Date(analyticsOccurredAt));
-    try {
+    return this.#store(async () => {
       const routeKind = recording?.routeKind ?? null;
       const options = { clientTranscriptionId, routeKind, analyticsOccurredAt };
       const { id } = await bridge.saveTranscription(text, rawText ?? text, options);
@@ -79,54 +84,28 @@ export class FinishedDictations implements HistoryPart {
         );
       }
       recording?.release?.();
-      return true;
-    } catch (error) {
-      logger.error('Failed to save a dictation', factsOf(error));
-      return false;
-    }
+    }, 'Failed to save a dictation');
   }
 
   async saveFailedTranscription(recording: DictationRecording, failure: TranscriptionFailure): Promise<void> {
-    const { bridge, getSettings, logger } = this.#needs;
+    const { getSettings, logger } = this.#needs;
     if (!getSettings().dataRetentionEnabled) {
       logger.debug('Skipping failed transcription save — data retention disabled', {}, 'audio');
       return recording.release?.();
     }
-    const { routeKind, analyticsOccurredAt } = recording;
-    try {
-      const { id } = await bridge.saveTranscription('', null, {
-        status: 'failed',
-        errorMessage: failure.message,
-        errorCode: failure.code ?? null,
-        routeKind,
-        analyticsOccurredAt,
-      });
-      await this.#saveAudio(id, recording).then(recording.release, (error) =>
-        logger.warn('Failed to save audio for failed transcription', factsOf(error), 'audio'),
-      );
-    } catch (error) {
-      logger.error('Failed to save failed transcription record', factsOf(error));
-    }
+    const row = { status: 'failed', errorMessage: failure.message, errorCode: failure.code ?? null } as const;
+    await this.#store(
+      () => this.#saveRecording(recording, row),
+      'Failed to save failed transcription record',
+    );
   }
 
-  /**
-   * Only its audio makes such a row useful, so without it the row goes again. It also goes when the user wants the text
-   * after all, and the history has that.
-   */
+  /** Its row goes when the user wants the text after all, and the history has that. */
   async saveDiscardedTranscription(recording: DictationRecording): Promise<void> {
     const { bridge, getSettings, logger } = this.#needs;
-    const { durationSeconds, routeKind, analyticsOccurredAt, release } = recording;
-    if (!shouldSaveDiscardedRecording(getSettings(), durationSeconds)) return release?.();
+    if (!shouldSaveDiscardedRecording(getSettings(), recording.durationSeconds)) return recording.release?.();
     try {
-      const row = { status: 'discarded', routeKind, analyticsOccurredAt } as const;
-      const { id } = await bridge.saveTranscription('', null, row);
-      try {
-        await this.#saveAudio(id, recording);
-      } catch (error) {
-        await bridge.deleteTranscription(id);
-        throw error;
-      }
-      release?.();
+      const id = await this.#saveRecording(recording, { status: 'discarded' });
       recording.release = () => void bridge.deleteTranscription(id).catch(() => undefined);
     } catch (error) {
       logger.error('Failed to save discarded transcription record', factsOf(error));
@@ -143,6 +122,33 @@ export class FinishedDictations implements HistoryPart {
       duration_bucket: duration,
       language_code: settings.preferredLanguage || 'auto',
     });
+  }
+
+  /** Answers whether it is stored now. If not, it will be: a full disk has room again at some time. */
+  async #store(save: () => Promise<unknown>, failure: string, pauseMs = FIRST_PAUSE_MS): Promise<boolean> {
+    try {
+      await save();
+      return true;
+    } catch (error) {
+      this.#needs.logger.error(failure, factsOf(error));
+      void delay(pauseMs).then(() => this.#store(save, failure, Math.min(2 * pauseMs, LONGEST_PAUSE_MS)));
+      return false;
+    }
+  }
+
+  /** Only its audio makes a row without text useful, so without it the row goes again. */
+  async #saveRecording(recording: DictationRecording, row: SaveTranscriptionOptions): Promise<number> {
+    const { bridge } = this.#needs;
+    const { routeKind, analyticsOccurredAt, release } = recording;
+    const { id } = await bridge.saveTranscription('', null, { ...row, routeKind, analyticsOccurredAt });
+    try {
+      await this.#saveAudio(id, recording);
+    } catch (error) {
+      await bridge.deleteTranscription(id);
+      throw error;
+    }
+    release?.();
+    return id;
   }
 
   /** The counter shares its id and its moment with the row, which may be deleted before it. */

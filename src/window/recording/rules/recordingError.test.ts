@@ -22,6 +22,7 @@ test.each([
   ['API Error: 400 {"oops":1}', 'API Error: 400 {"oops":1}'],
   ['Parakeet failed: fetch failed', 'engineFailed(Parakeet, unreachable())'],
   ['Connection lost (code: 1006)', 'generic()'],
+  ['Local Whisper failed: ENOSPC: no space left on device, write', 'diskFull()'],
   ['Parakeet failed: parakeet-ws transcription timed out', 'engineFailed(Parakeet, stopped())'],
   [
     'Parakeet failed: Parakeet model "v3" not downloaded. Please download it from Settings.. OpenAI fallback also failed: Busy',

@@ -39,10 +39,11 @@ const OWN_REASONS = Object.entries({
   unreachable: /^(fetch failed|Failed to fetch)$/,
 });
 
-/** Troubles whose details help nobody: a local server died, hangs or did not start, or a live connection broke. */
+/** Troubles whose details help nobody. A local server may have died, hang or not have started. */
 const IN_OTHER_WORDS: ReadonlyArray<readonly [RegExp, key: string]> = [
   [/^(whisper-server|parakeet-ws) /, 'models.errors.stopped'],
   [/^Connection lost \(code: \d+\)$/, 'streaming.errors.cloudUnreachable.generic'],
+  [/no space left on device/i, 'hooks.modelDownload.errors.diskFull'],
 ];
 
 /** Some speech providers have a place for their words that no language model's provider has. */
