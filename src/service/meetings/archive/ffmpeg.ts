@@ -1,5 +1,6 @@
 import { createAbortError } from '../../../shared/async/abortError.ts';
 import { runProgram } from '../../core/processes/runProgram.ts';
+import { hasWrittenAll } from '../../speech/audio/ffmpegUtils.ts';
 
 const AAC_BITRATE = '48k';
 const QUIETLY = ['-hide_banner', '-loglevel', 'error', '-y'];
@@ -18,13 +19,14 @@ export async function runFfmpeg(
   signal?: AbortSignal,
 ): Promise<void> {
   if (!ffmpeg) throw new Error('FFmpeg not found');
-  const { ended, code, error, stderr } = await runProgram(ffmpeg, [...QUIETLY, ...args], {
+  const { ended, error, ...outcome } = await runProgram(ffmpeg, [...QUIETLY, ...args], {
     signal,
     endsWithService: true,
   });
   if (ended === 'signal') throw createAbortError('Cancelled');
   if (error) throw error;
-  if (code !== 0) throw new Error(`ffmpeg exited ${code}: ${stderr.trim().slice(-300)}`);
+  const { code, stderr } = outcome;
+  if (!hasWrittenAll(outcome)) throw new Error(`ffmpeg exited ${code}: ${stderr.trim().slice(-300)}`);
 }
 
 export const encodePcmToM4a = (

@@ -90,6 +90,20 @@ test.each([
   expect(existsSync(mic.pcmPath)).toBe(false);
 });
 
+test('the samples are kept when the disk was full by the end of the encoding, which ffmpeg takes for a success', async () => {
+  const ffmpeg = join(scratchFolder(), 'ffmpeg');
+  const lines = [
+    '#!/bin/sh',
+    'for output; do :; done',
+    'echo half > "$output"',
+    'echo "Error writing trailer of $output: No space left on device" >&2',
+  ];
+  writeFileSync(ffmpeg, lines.join('\n'), { mode: 0o755 });
+  const archive = newArchive({ getFFmpegPath: () => ffmpeg });
+  const session = (await archive.archive(1, recording()))?.sessions[0];
+  expect(readdirSync(session?.dir ?? '').sort()).toEqual(['mic.pcm', 'system.pcm']);
+});
+
 test('an empty recording leaves nothing, and spares the one that is still being encoded', async () => {
   const archive = newArchive();
   const empty = () => ({ mic: rawTrack(new Int16Array(), START + 9000) });

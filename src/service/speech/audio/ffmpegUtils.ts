@@ -194,14 +194,19 @@ async function runFFmpegConversion(
   logger.debug('FFmpeg conversion complete', { size }, 'ffmpeg');
 }
 
+/** Where the disk is full by the last of its output, it says so, ends with 0 and leaves a file that nobody can read. */
+export const hasWrittenAll = ({ code, stderr }: Pick<ProgramOutcome, 'code' | 'stderr'>): boolean =>
+  code === 0 && !/Error (writing trailer|closing file)/.test(stderr);
+
 function assertSuccess(
-  { ended, code, error, stderr }: ProgramOutcome,
+  { ended, error, ...outcome }: ProgramOutcome,
   what: string,
   logger: Logger = silentLogger,
 ): void {
   if (ended === 'signal') throw createAbortError('Audio conversion cancelled');
   if (error) throw new Error(`FFmpeg process error: ${error.message}`);
-  if (code === 0) return;
+  if (hasWrittenAll(outcome)) return;
+  const { code, stderr } = outcome;
   const tail = stderr.slice(-500).trim();
   logger.debug('FFmpeg conversion failed', { code, tail }, 'ffmpeg');
   throw new Error(`${what} exited with code ${code}${tail && `: ${tail}`}`);
