@@ -87,7 +87,9 @@ export function SearchPalette(props: SearchPaletteProps) {
   });
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: new rows are shown from their first one
-  useEffect(() => document.getElementById(listId)?.scrollTo(0, 0), [listId, rows]);
+  useEffect(() => {
+    document.getElementById(listId)?.scrollTo(0, 0);
+  }, [listId, rows]);
   useEffect(() => {
     if (!isChoosing || (isPending && highlighted === 0)) return;
     setIsChoosing(false);
