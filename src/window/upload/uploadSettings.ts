@@ -5,6 +5,7 @@ import { parakeetModels } from '../../shared/config/modelRegistry/speechModels.t
 import { byokFileSizeLimit, getBatchTranscriptionModel } from '../../shared/speech/transcriptionRoute.ts';
 import type { Translate } from '../../shared/translate.ts';
 import { type SettingsState, selectResolvedUploadTranscription } from '../settings/index.ts';
+import { endpointHost } from '../settings/jobs/jobLanes.ts';
 import { engineLabel } from '../settings/jobs/postMeetingEngines.ts';
 import { getTranscriptionProvider } from '../speech/transcriptionProviders.ts';
 
@@ -73,11 +74,11 @@ function localModelLabel(
   return stoodIn.includes(model) ? t('settingsView.models.smallRecogniser') : joined('Whisper', model);
 }
 
-/** Who hears a file that leaves this computer, by the name that the settings use. */
-export function providerNameOf(config: UploadTranscriptionConfig, t: Translate): string {
+/** Who hears a file that leaves this computer, as the settings call it: a server of the user's own by its address. */
+export function providerNameOf(config: UploadTranscriptionConfig): string {
   const id = cloudProviderOf(config);
-  if (id === null) return t('settingsPage.transcription.modes.selfHosted');
-  return id === 'custom' ? t('notes.upload.custom') : (getTranscriptionProvider(id)?.name ?? id);
+  const host = id ? id === 'custom' && config.cloudTranscriptionBaseUrl : config.remoteTranscriptionUrl;
+  return (host && endpointHost(host)) || (getTranscriptionProvider(id ?? '')?.name ?? id ?? '');
 }
 
 /** `stoodIn` are the Whisper models in whose place the small recogniser answers. */
@@ -87,7 +88,7 @@ export function getActiveModelLabel(
   stoodIn: readonly string[] = [],
 ): string {
   if (config.useLocalWhisper) return localModelLabel(config, t, stoodIn);
-  const name = providerNameOf(config, t);
+  const name = providerNameOf(config);
   if (isSelfHosted(config)) return joined(name, config.remoteTranscriptionModel);
   const provider = config.cloudTranscriptionProvider;
   const modelId = getBatchTranscriptionModel(provider) ?? config.cloudTranscriptionModel;

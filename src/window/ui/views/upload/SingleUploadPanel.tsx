@@ -11,8 +11,8 @@ import {
 } from '../../../upload/uploadSettings.ts';
 import type { UploadPage } from '../../../upload/useUploadPage.ts';
 import { Card, IconTile } from '../../kit/cards/index.ts';
-import { Button, IconButton } from '../../kit/controls/index.ts';
-import { CloseIcon, ErrorIcon, FileAudioIcon, WarningIcon } from '../../kit/icons/index.ts';
+import { Button } from '../../kit/controls/index.ts';
+import { ErrorIcon, FileAudioIcon, WarningIcon } from '../../kit/icons/index.ts';
 import { Callout } from '../../kit/page/index.ts';
 import { ModelLink } from './ModelLink.tsx';
 import { UploadComplete } from './UploadComplete.tsx';
@@ -40,9 +40,6 @@ function SelectedFile({ page, file }: { page: UploadPage; file: SelectedUploadFi
             <ModelLink config={page.config} />
           </p>
         </div>
-        <IconButton label={t('common.close')} onClick={page.reset}>
-          <CloseIcon size={14} />
-        </IconButton>
       </div>
       {isRefused && (
         <Callout tone="warning" icon={WarningIcon} title={t('notes.upload.byokTooLarge', { size })}>
@@ -102,8 +99,6 @@ function UploadFailure({ page, error, name }: { page: UploadPage; error: string;
           {uploadErrorText(error, { size: sizeLimitInMebibytes(page.config) })}
         </span>
       }
-      dismissLabel={t('common.close')}
-      onDismiss={page.reset}
       actions={
         <>
           {canRetry && (
@@ -137,7 +132,7 @@ function Transcribing({
   const waits = useWaitingText(percent === 0 && !isFetching);
   const work = config.useLocalWhisper
     ? t('notes.upload.transcribingLocal')
-    : t('notes.upload.transcribingProvider', { provider: providerNameOf(config, t) });
+    : t('notes.upload.transcribingProvider', { provider: providerNameOf(config) });
   return (
     <WorkPanel
       label={isFetching ? t('notes.upload.downloadingModels') : (waits ?? work)}

@@ -1,6 +1,7 @@
 import { useTranslation } from 'react-i18next';
 import { openNote } from '../../../panel/panelNavigation.ts';
 import { isUnderWay } from '../../../upload/singleUpload.ts';
+import { isUnreadable } from '../../../upload/uploadErrors.ts';
 import {
   cancelAll,
   isFinished,
@@ -46,16 +47,15 @@ function ItemProgress({ item: { status, progress, name } }: { item: UploadQueueI
 function ItemEnd({ item, sizeLimit }: { item: UploadQueueItem; sizeLimit: number }) {
   const { t } = useTranslation();
   const { note } = item;
-  if (item.status === 'queued') {
-    return (
-      <IconButton
-        label={t('notes.upload.removeFromQueue')}
-        onClick={onFirstClick(() => removeFromQueue(item.id))}
-      >
-        <CloseIcon size={14} />
-      </IconButton>
-    );
-  }
+  const removal = (
+    <IconButton
+      label={t('notes.upload.removeFromQueue')}
+      onClick={onFirstClick(() => removeFromQueue(item.id))}
+    >
+      <CloseIcon size={14} />
+    </IconButton>
+  );
+  if (item.status === 'queued') return removal;
   if (item.error) {
     const text = uploadErrorText(item.error, { size: sizeLimit });
     return (
@@ -63,9 +63,13 @@ function ItemEnd({ item, sizeLimit }: { item: UploadQueueItem; sizeLimit: number
         <span title={text} className="line-clamp-2 max-w-3/5 text-end text-destructive text-xs">
           {text}
         </span>
-        <IconButton label={t('common.retry')} onClick={onFirstClick(() => tryAgain(item.id))}>
-          <RefreshArrowsIcon size={14} />
-        </IconButton>
+        {isUnreadable(item.error) ? (
+          removal
+        ) : (
+          <IconButton label={t('common.retry')} onClick={onFirstClick(() => tryAgain(item.id))}>
+            <RefreshArrowsIcon size={14} />
+          </IconButton>
+        )}
       </>
     );
   }
