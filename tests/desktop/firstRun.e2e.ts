@@ -219,8 +219,8 @@ it('the first ten minutes, without an account and without a network', async () =
   await panel.getByRole('img', { name: 'F9' }).waitFor();
   await button('Continue').waitFor();
   await panel.locator('[data-capturing]').waitFor();
-  // Past the chip with the default, hold, tap and Back
-  await hands.keys('Tab', 'Tab', 'Tab', 'Tab', 'Tab', 'Return');
+  // Past the chip with the default, the choice of tap or hold, and Back
+  await hands.keys('Tab', 'Tab', 'Tab', 'Tab', 'Return');
   await see('Your setup · 2 of 4');
   await press('Use this computer', 'Ready');
   await look('small-recogniser');
