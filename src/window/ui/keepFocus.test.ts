@@ -1,6 +1,6 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { keepFocus } from './keepFocus.ts';
-import { isFocusFree } from './kit/freeFocus.ts';
+import { isFocusFree } from './kit/keys/freeFocus.ts';
 
 keepFocus();
 beforeEach(() => {

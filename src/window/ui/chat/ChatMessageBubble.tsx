@@ -3,10 +3,10 @@ import { useTranslation } from 'react-i18next';
 import { openSettings } from '../../panel/panelNavigation.ts';
 import type { Message, NoteMention } from '../../reasoning/chat/chatRecords.ts';
 import { collectNoteLinks } from '../../reasoning/chat/noteLinks.ts';
+import { useCopyFeedback } from '../kit/clipboard/useCopyFeedback.ts';
 import { Button, IconButton } from '../kit/controls/index.ts';
 import { CheckIcon, CopyIcon, FileTextIcon } from '../kit/icons/index.ts';
-import { Markdown } from '../kit/Markdown.tsx';
-import { useCopyFeedback } from '../kit/useCopyFeedback.ts';
+import { Markdown } from '../kit/texts/Markdown.tsx';
 import { CloudChatActionRow } from './CloudChatActionRow.tsx';
 import { ToolCallStep } from './ToolCallStep.tsx';
 

@@ -5,7 +5,7 @@ import { openNote } from '../../panel/panelNavigation.ts';
 import { type Message, newMessage } from '../../reasoning/chat/chatRecords.ts';
 import type { AgentState } from '../../reasoning/chat/chatTurns.ts';
 import { classNames } from '../kit/classNames.ts';
-import { useScrollFollow } from '../kit/useScrollFollow.ts';
+import { useScrollFollow } from '../kit/scrolling/useScrollFollow.ts';
 import { ChatMessageBubble } from './ChatMessageBubble.tsx';
 import './chat.css';
 

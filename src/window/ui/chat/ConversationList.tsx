@@ -4,8 +4,8 @@ import type { ConversationPreview } from '../../../shared/bridge/conversations.t
 import { classNames } from '../kit/classNames.ts';
 import { Button, type ButtonProps } from '../kit/controls/index.ts';
 import { ArchiveBoxIcon, ComposeIcon, FindIcon, type Icon } from '../kit/icons/index.ts';
+import { VirtualRows } from '../kit/scrolling/VirtualRows.tsx';
 import { useDelayedFlag } from '../kit/useDelayedFlag.ts';
-import { VirtualRows } from '../kit/VirtualRows.tsx';
 import { type ConversationActions, ConversationRow } from './ConversationRow.tsx';
 import { buildConversationRows, type ConversationListRow, neighbourOf } from './conversationRows.ts';
 

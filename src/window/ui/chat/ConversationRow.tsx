@@ -4,7 +4,6 @@ import { useUiLocale } from '../../settings/index.ts';
 import { classNames } from '../kit/classNames.ts';
 import { IconButton } from '../kit/controls/index.ts';
 import { ArchiveBoxIcon, MoreIcon, TrashIcon, UnarchiveIcon } from '../kit/icons/index.ts';
-import { markdownPreview } from '../kit/markdownPreview.ts';
 import {
   DropdownMenu,
   DropdownMenuContent,
@@ -12,6 +11,7 @@ import {
   DropdownMenuSeparator,
   DropdownMenuTrigger,
 } from '../kit/menus/index.ts';
+import { markdownPreview } from '../kit/texts/markdownPreview.ts';
 import { formatCompactAge } from './conversationRows.ts';
 
 export interface ConversationActions {

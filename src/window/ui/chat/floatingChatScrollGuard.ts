@@ -1,4 +1,4 @@
-import { createScrollFollowController } from '../kit/scrollFollow.ts';
+import { createScrollFollowController } from '../kit/scrolling/scrollFollow.ts';
 
 const NEAR_BOTTOM_PX = 80;
 const GAP_PX = 32;

@@ -2,7 +2,7 @@ import { act, renderHook } from '@testing-library/react';
 import { afterEach, expect, test, vi } from 'vitest';
 import { fakeService } from '../../bridge/testing/fakeService.ts';
 import '../../settings/index.ts';
-import { useClipboard } from './useClipboard.ts';
+import { useClipboard } from './clipboard/useClipboard.ts';
 import { useDelayedFlag } from './useDelayedFlag.ts';
 
 afterEach(() => {

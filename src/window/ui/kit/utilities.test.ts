@@ -1,8 +1,8 @@
 import { expect, test, vi } from 'vitest';
-import { formatAmount, formatBytes, formatMmSs } from './amounts.ts';
 import { withUtm } from './externalLinks.ts';
-import { createScrollFollowController } from './scrollFollow.ts';
+import { createScrollFollowController } from './scrolling/scrollFollow.ts';
 import { SecureCache } from './secureCache.ts';
+import { formatAmount, formatBytes, formatMmSs } from './texts/amounts.ts';
 
 test.each([
   [1536, '1.5 KB'],

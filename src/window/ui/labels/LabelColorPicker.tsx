@@ -2,7 +2,7 @@ import type { KeyboardEvent } from 'react';
 import { useTranslation } from 'react-i18next';
 import { LABEL_COLORS, type LabelColor } from '../../../shared/bridge/labelRecords.ts';
 import { colorAfter, LABEL_COLOR_KEYS } from '../../labels/labelChips.ts';
-import { arrowStep } from '../kit/arrowStep.ts';
+import { arrowStep } from '../kit/keys/arrowStep.ts';
 import { LabelDot, labelColorStyle } from './LabelChip.tsx';
 
 export function LabelColorPicker({

@@ -2,7 +2,7 @@ import { Fragment } from 'react';
 import { useTranslation } from 'react-i18next';
 import { type DigestSentence, formatDigestValue } from '../../../shared/home/index.ts';
 import { useUiLocale } from '../../settings/index.ts';
-import { RichTranslation } from '../kit/RichTranslation.tsx';
+import { RichTranslation } from '../kit/texts/RichTranslation.tsx';
 
 const SUMMARY_TEXT =
   'mt-3 max-w-3xl text-pretty font-display text-[21px] text-muted-foreground leading-[31px]';

@@ -1,6 +1,6 @@
 import { type ReactNode, useEffect, useRef, useState } from 'react';
 import { Input } from '../controls/index.ts';
-import { nextOptionIndex, useOptionKeys } from './useOptionKeys.ts';
+import { nextOptionIndex, useOptionKeys } from '../keys/useOptionKeys.ts';
 import './menu.css';
 
 export interface SearchOption {

@@ -1,7 +1,7 @@
 import { useTranslation } from 'react-i18next';
 import { classNames } from '../classNames.ts';
+import { useCopyFeedback } from '../clipboard/useCopyFeedback.ts';
 import { CheckIcon, CopyIcon } from '../icons/index.ts';
-import { useCopyFeedback } from '../useCopyFeedback.ts';
 import '../kit.css';
 import './copyableCommand.css';
 

@@ -1,6 +1,6 @@
 import { useTranslation } from 'react-i18next';
+import { useCopyFeedback } from '../clipboard/useCopyFeedback.ts';
 import { CheckIcon, CloseIcon, CopyIcon } from '../icons/index.ts';
-import { useCopyFeedback } from '../useCopyFeedback.ts';
 import { countdownAnimation } from './countdown.ts';
 import type { Toast } from './toast.ts';
 

@@ -10,7 +10,7 @@ import type { NoteSelection } from '../../../labels/page/useNoteSelection.ts';
 import { openNoteInTree } from '../../../notes/store/index.ts';
 import { useUiLocale } from '../../../settings/index.ts';
 import { Checkbox } from '../../kit/controls/index.ts';
-import { VirtualRows } from '../../kit/VirtualRows.tsx';
+import { VirtualRows } from '../../kit/scrolling/VirtualRows.tsx';
 import { badgesOf, LabelRowFacts } from './LabelRowFacts.tsx';
 
 interface LabelNoteListProps {

@@ -13,7 +13,7 @@ import { formatRelativeTime } from '../../kit/dates/dateFormatting.ts';
 import { CheckIcon, CloseIcon, SparklesIcon } from '../../kit/icons/index.ts';
 import { onFirstClick } from '../../kit/onFirstClick.ts';
 import { EmptyStateCard } from '../../kit/page/index.ts';
-import { VirtualRows } from '../../kit/VirtualRows.tsx';
+import { VirtualRows } from '../../kit/scrolling/VirtualRows.tsx';
 import { noteIconOf } from '../../notes/noteIcons.ts';
 import { SelectionBar } from '../SelectionBar.tsx';
 

@@ -9,7 +9,7 @@ import { attendeeLabel, facesOf } from '../../../meetings/note/noteHeading.ts';
 import type { Participants } from '../../../meetings/note/useParticipants.ts';
 import { Button, IconButton, Input } from '../../kit/controls/index.ts';
 import { CloseIcon, UsersIcon } from '../../kit/icons/index.ts';
-import { isEnter } from '../../kit/isEnter.ts';
+import { isEnter } from '../../kit/keys/isEnter.ts';
 import { Popover, PopoverContent, PopoverTrigger } from '../../kit/menus/index.ts';
 import { onFirstClick } from '../../kit/onFirstClick.ts';
 import { PersonAvatar } from '../../kit/PersonAvatar.tsx';

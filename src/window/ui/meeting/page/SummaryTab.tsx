@@ -1,5 +1,5 @@
 import { turnsSpanSeconds } from '../../../../shared/meetings/view/index.ts';
-import { useScrollFollow } from '../../kit/useScrollFollow.ts';
+import { useScrollFollow } from '../../kit/scrolling/useScrollFollow.ts';
 import { MarkdownNoteEditor } from '../../notes/editor/MarkdownNoteEditor.tsx';
 import { ActionsAndPinsSection } from '../summary/ActionsAndPinsSection.tsx';
 import { StreamedSummaryView } from '../summary/StreamedSummaryView.tsx';

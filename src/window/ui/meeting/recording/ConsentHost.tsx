@@ -10,6 +10,7 @@ import {
   resolveConsentConfirmation,
   useConsentHelperStore,
 } from '../../../notes/consentHelperStore.ts';
+import { useCopyFeedback } from '../../kit/clipboard/useCopyFeedback.ts';
 import { Button, IconButton } from '../../kit/controls/index.ts';
 import {
   Dialog,
@@ -20,7 +21,6 @@ import {
   DialogTitle,
 } from '../../kit/dialogs/index.ts';
 import { CheckIcon, CloseIcon, ConsentIcon, CopyIcon } from '../../kit/icons/index.ts';
-import { useCopyFeedback } from '../../kit/useCopyFeedback.ts';
 import './recording.css';
 
 const CONSENT_COPIED_MS = 6000;

@@ -5,10 +5,10 @@ import {
   useMeetingRecordingStore,
 } from '../../../meetings/recording/meetingRecordingState.ts';
 import { AudioLevelBars } from '../../kit/AudioLevelBars.tsx';
-import { formatMmSs } from '../../kit/amounts.ts';
 import { Button, IconButton } from '../../kit/controls/index.ts';
 import { SquareIcon } from '../../kit/icons/index.ts';
 import { Spinner } from '../../kit/page/index.ts';
+import { formatMmSs } from '../../kit/texts/amounts.ts';
 import './recording.css';
 
 const WAVE_HEIGHTS_PX = [6, 12, 9, 11];

@@ -15,7 +15,7 @@ import {
 import { classNames } from '../../kit/classNames.ts';
 import { Button, Input, Label } from '../../kit/controls/index.ts';
 import { PlusIcon } from '../../kit/icons/index.ts';
-import { isEnter } from '../../kit/isEnter.ts';
+import { isEnter } from '../../kit/keys/isEnter.ts';
 import { PopoverContent } from '../../kit/menus/index.ts';
 import './speakers.css';
 

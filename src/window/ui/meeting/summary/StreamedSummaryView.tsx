@@ -6,8 +6,8 @@ import type { Translate } from '../../../../shared/translate.ts';
 import { useSummaryLoaderPhase } from '../../../meetings/note/summaryLoader.ts';
 import type { NoteActionState } from '../../../reasoning/noteActions/index.ts';
 import { Button } from '../../kit/controls/index.ts';
-import { Markdown } from '../../kit/Markdown.tsx';
 import { Spinner } from '../../kit/page/index.ts';
+import { Markdown } from '../../kit/texts/Markdown.tsx';
 import './summary.css';
 
 interface StreamedSummaryViewProps {

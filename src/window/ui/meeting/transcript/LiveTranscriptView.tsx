@@ -16,7 +16,7 @@ import { useMeetingRecordingStore } from '../../../meetings/recording/meetingRec
 import { MISSING_LINES } from '../../../meetings/recording/noteRecordingOptions.ts';
 import { WarningIcon } from '../../kit/icons/index.ts';
 import { Callout } from '../../kit/page/index.ts';
-import { useScrollFollow } from '../../kit/useScrollFollow.ts';
+import { useScrollFollow } from '../../kit/scrolling/useScrollFollow.ts';
 import { SpeakerIdentificationPill, WorkingStrip } from '../speakers/SpeakerIdentificationPill.tsx';
 import { SpeakerDot } from '../speakers/SpeakerName.tsx';
 import { SpeakerTimeline } from '../speakers/SpeakerTimeline.tsx';

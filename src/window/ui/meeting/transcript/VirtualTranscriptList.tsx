@@ -10,7 +10,7 @@ import {
 import type { ScrollRequest } from '../../../meetings/note/useNoteTabs.ts';
 import type { TranscriptSearch } from '../../../meetings/note/useTranscriptFind.ts';
 import { isTurnSelected } from '../../../meetings/note/useTurnSelection.ts';
-import { followRowKeys } from '../../kit/rowKeys.ts';
+import { followRowKeys } from '../../kit/keys/rowKeys.ts';
 import { ChapterHeaderRow, type ListTraits, TranscriptTurnRow } from './TranscriptTurnRow.tsx';
 import { useListScrolling } from './useListScrolling.ts';
 import './transcript.css';

@@ -12,7 +12,7 @@ import { Button, Checkbox } from '../../kit/controls/index.ts';
 import { formatRelativeTime } from '../../kit/dates/dateFormatting.ts';
 import { groupItemsByDate } from '../../kit/dates/dateGrouping.ts';
 import { onFirstClick } from '../../kit/onFirstClick.ts';
-import { VirtualRows } from '../../kit/VirtualRows.tsx';
+import { VirtualRows } from '../../kit/scrolling/VirtualRows.tsx';
 import { LabelChipRow } from '../../labels/LabelChip.tsx';
 import { noteIconOf } from '../noteIcons.ts';
 import { LoadMoreSentinel } from './LoadMoreSentinel.tsx';

@@ -10,8 +10,8 @@ import { useAttempt } from '../../../notes/useAttempt.ts';
 import { Button } from '../../kit/controls/index.ts';
 import { ConfirmDialog, useDialogs } from '../../kit/dialogs/index.ts';
 import { TrashIcon } from '../../kit/icons/index.ts';
+import { VirtualRows } from '../../kit/scrolling/VirtualRows.tsx';
 import { useToast } from '../../kit/toasts/index.ts';
-import { VirtualRows } from '../../kit/VirtualRows.tsx';
 import { noteIconOf } from '../noteIcons.ts';
 import { ListPage } from './ListPage.tsx';
 

@@ -5,7 +5,7 @@ import { type NotesTreeModel, useNotesTree } from '../../../notes/tree/useNotesT
 import type { NoteCommands } from '../../../notes/useNoteCommands.ts';
 import { ConfirmDialog, useDialogs } from '../../kit/dialogs/index.ts';
 import { SpinnerIcon } from '../../kit/icons/index.ts';
-import { VirtualRows } from '../../kit/VirtualRows.tsx';
+import { VirtualRows } from '../../kit/scrolling/VirtualRows.tsx';
 import { LabelDialogs } from '../../labels/LabelDialogs.tsx';
 import { LabelProposalsDialog } from '../../labels/LabelProposalsDialog.tsx';
 import { FolderItemRow, NewFolderItemRow, SpaceHeading } from './folderRows.tsx';

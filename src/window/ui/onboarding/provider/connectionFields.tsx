@@ -12,8 +12,8 @@ import {
 import { CodeInput, Field } from '../../kit/controls/index.ts';
 import { Select, SelectContent, SelectItem, SelectTrigger } from '../../kit/menus/index.ts';
 import { ProviderLogo } from '../../kit/providers/ProviderLogo.tsx';
-import { RichTranslation } from '../../kit/RichTranslation.tsx';
 import { Badge, ExternalTextLink, TextLink } from '../../kit/texts/index.ts';
+import { RichTranslation } from '../../kit/texts/RichTranslation.tsx';
 import { keyedProvider } from '../../settings/pickers/providerCatalogue.ts';
 import { MaskedKeyInput } from './MaskedKeyInput.tsx';
 

@@ -4,11 +4,11 @@ import { type DemoStatus, useDictationDemo } from '../../../onboarding/useDictat
 import type { OnboardingFlowState } from '../../../onboarding/useOnboardingFlow.ts';
 import { useSettingsStore } from '../../../settings/index.ts';
 import { Button } from '../../kit/controls/index.ts';
-import { HotkeyCaps } from '../../kit/HotkeyCaps.tsx';
 import { MailIcon, MicrophoneIcon } from '../../kit/icons/index.ts';
 import { Spinner } from '../../kit/page/index.ts';
-import { RichTranslation } from '../../kit/RichTranslation.tsx';
+import { HotkeyCaps } from '../../kit/texts/HotkeyCaps.tsx';
 import { TextLink } from '../../kit/texts/index.ts';
+import { RichTranslation } from '../../kit/texts/RichTranslation.tsx';
 import { ContinueButton, FooterSlotPortal, SkipButton } from '../frame/OnboardingShell.tsx';
 import { DottedText, ErrorNotice, OnboardingCard } from '../frame/pieces.tsx';
 import { StepPage } from '../frame/StepPage.tsx';

@@ -14,7 +14,6 @@ import { lacksModel } from '../../../settings/jobs/jobLanes.ts';
 import { useJobLanes } from '../../../settings/jobs/useJobLanes.ts';
 import { updateTelemetryConsent, useTelemetryState } from '../../../telemetry/index.ts';
 import { Button, Toggle } from '../../kit/controls/index.ts';
-import { HotkeyCaps } from '../../kit/HotkeyCaps.tsx';
 import {
   CloudIcon,
   KeyIcon,
@@ -23,6 +22,7 @@ import {
   ServerIcon,
   SparklesIcon,
 } from '../../kit/icons/index.ts';
+import { HotkeyCaps } from '../../kit/texts/HotkeyCaps.tsx';
 import { ContinueButton, FooterSlotPortal } from '../frame/OnboardingShell.tsx';
 import { OnboardingCard, OnboardingRow } from '../frame/pieces.tsx';
 import { StepPage } from '../frame/StepPage.tsx';

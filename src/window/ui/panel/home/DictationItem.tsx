@@ -7,7 +7,6 @@ import { bridge } from '../../../bridge/index.ts';
 import { openSettings } from '../../../panel/panelNavigation.ts';
 import { getRecordingErrorDescription } from '../../../recording/rules/recordingError.ts';
 import { useUiLocale } from '../../../settings/index.ts';
-import { formatMmSs } from '../../kit/amounts.ts';
 import { classNames } from '../../kit/classNames.ts';
 import { Button, IconButton } from '../../kit/controls/index.ts';
 import { CopyIcon, ErrorIcon, LanguagesIcon, MicrophoneIcon, MoreIcon } from '../../kit/icons/index.ts';
@@ -18,8 +17,9 @@ import {
   DropdownMenuTrigger,
 } from '../../kit/menus/index.ts';
 import { Spinner } from '../../kit/page/index.ts';
-import { RichTranslation } from '../../kit/RichTranslation.tsx';
+import { formatMmSs } from '../../kit/texts/amounts.ts';
 import { TextLink } from '../../kit/texts/index.ts';
+import { RichTranslation } from '../../kit/texts/RichTranslation.tsx';
 import { dotted } from './dotted.ts';
 import { FEED_ROW, FeedTimeColumn } from './FeedTimeColumn.tsx';
 import type { HistoryActions } from './useHistoryActions.ts';

@@ -3,7 +3,7 @@ import { openSettings } from '../../../panel/panelNavigation.ts';
 import { lacksModel } from '../../../settings/jobs/jobLanes.ts';
 import { useJobLanes } from '../../../settings/jobs/useJobLanes.ts';
 import { Button } from '../../kit/controls/index.ts';
-import { RichTranslation } from '../../kit/RichTranslation.tsx';
+import { RichTranslation } from '../../kit/texts/RichTranslation.tsx';
 import { HotkeyBadge } from '../HotkeyBadge.tsx';
 
 /** Before the first dictation: the key that starts it, or the way to what it still lacks. */

@@ -21,7 +21,7 @@ import { useLabelLinksForNotes } from '../../../labels/labelStore.ts';
 import { useUiLocale } from '../../../settings/index.ts';
 import { Button } from '../../kit/controls/index.ts';
 import { formatDateGroup } from '../../kit/dates/dateFormatting.ts';
-import { VirtualRows } from '../../kit/VirtualRows.tsx';
+import { VirtualRows } from '../../kit/scrolling/VirtualRows.tsx';
 import { DictationItem } from './DictationItem.tsx';
 import { dotted } from './dotted.ts';
 import { HomeNoteItem } from './HomeNoteItem.tsx';

@@ -10,7 +10,7 @@ import {
 import { localDateKey } from '../../../../shared/insights/analytics.ts';
 import { useUiLocale } from '../../../settings/index.ts';
 import { LiveDot } from '../../kit/page/index.ts';
-import { RichTranslation } from '../../kit/RichTranslation.tsx';
+import { RichTranslation } from '../../kit/texts/RichTranslation.tsx';
 
 type Progress = NonNullable<ReturnType<typeof bookProgress>>;
 

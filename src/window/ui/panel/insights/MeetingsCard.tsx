@@ -7,7 +7,7 @@ import {
   formatUnits,
 } from '../../../../shared/home/index.ts';
 import { useUiLocale } from '../../../settings/index.ts';
-import { RichTranslation } from '../../kit/RichTranslation.tsx';
+import { RichTranslation } from '../../kit/texts/RichTranslation.tsx';
 import { Bars, InsightsCard } from './InsightsCard.tsx';
 
 const KINDS = [

@@ -3,7 +3,7 @@ import type { InsightsDigest } from '../../../../shared/bridge/home.ts';
 import { formatCount, talkingPace, typingSpeed } from '../../../../shared/home/index.ts';
 import { sumOf } from '../../../../shared/sumOf.ts';
 import { useUiLocale } from '../../../settings/index.ts';
-import { RichTranslation } from '../../kit/RichTranslation.tsx';
+import { RichTranslation } from '../../kit/texts/RichTranslation.tsx';
 import { Bars, InsightsCard } from './InsightsCard.tsx';
 
 const FASTER_FROM = 1.1;

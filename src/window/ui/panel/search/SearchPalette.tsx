@@ -4,7 +4,7 @@ import type { SearchRow } from '../../../panel/commandSearchRows.ts';
 import { IconButton } from '../../kit/controls/index.ts';
 import { Dialog, DialogContent, DialogDescription, DialogTitle } from '../../kit/dialogs/index.ts';
 import { CloseIcon, FindIcon } from '../../kit/icons/index.ts';
-import { stepWithin, useOptionKeys } from '../../kit/menus/useOptionKeys.ts';
+import { stepWithin, useOptionKeys } from '../../kit/keys/useOptionKeys.ts';
 import { KbdChip } from '../../kit/page/index.ts';
 import { SearchResult } from './SearchResult.tsx';
 import '../../kit/menus/menu.css';

@@ -6,7 +6,7 @@ import { useUiLocale } from '../../../settings/index.ts';
 import { classNames } from '../../kit/classNames.ts';
 import { formatRelativeTime } from '../../kit/dates/dateFormatting.ts';
 import { ChatIcon, FolderIcon, LockIcon, MicrophoneIcon } from '../../kit/icons/index.ts';
-import { markdownPreview } from '../../kit/markdownPreview.ts';
+import { markdownPreview } from '../../kit/texts/markdownPreview.ts';
 import { LabelDot } from '../../labels/LabelChip.tsx';
 import { noteIconOf } from '../../notes/noteIcons.ts';
 

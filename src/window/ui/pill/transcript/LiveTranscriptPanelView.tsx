@@ -1,8 +1,8 @@
 import { useTranslation } from 'react-i18next';
+import { useCopyFeedback } from '../../kit/clipboard/useCopyFeedback.ts';
 import { IconButton } from '../../kit/controls/IconButton.tsx';
 import { CheckIcon, ChevronDownIcon, CopyIcon } from '../../kit/icons/index.ts';
-import { useCopyFeedback } from '../../kit/useCopyFeedback.ts';
-import { useScrollFollow } from '../../kit/useScrollFollow.ts';
+import { useScrollFollow } from '../../kit/scrolling/useScrollFollow.ts';
 import { resolveLiveTranscriptEntrancePresentation } from '../presentation/liveTranscriptEntrance.ts';
 import { splitTranscriptForShimmer } from './splitTranscriptForShimmer.ts';
 import type { LiveTranscriptPanel } from './useLiveTranscriptPanel.ts';

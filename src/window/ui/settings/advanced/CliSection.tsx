@@ -7,11 +7,11 @@ import { messageOf } from '../../../../shared/messageOf.ts';
 import { bridge } from '../../../bridge/index.ts';
 import { useServiceAnswer } from '../../../useServiceAnswer.ts';
 import { Card, CardBlock, CardRow, IconTile } from '../../kit/cards/index.ts';
+import { useCopyFeedback } from '../../kit/clipboard/useCopyFeedback.ts';
 import { CheckIcon, IntegrationsIcon, TerminalIcon } from '../../kit/icons/index.ts';
 import { CopyableCommand } from '../../kit/page/index.ts';
-import { RichTranslation } from '../../kit/RichTranslation.tsx';
 import { ErrorText } from '../../kit/texts/index.ts';
-import { useCopyFeedback } from '../../kit/useCopyFeedback.ts';
+import { RichTranslation } from '../../kit/texts/RichTranslation.tsx';
 import { SettingsButton, SettingsPageSection } from '../shared/index.ts';
 
 const COPIED_MS = 3000;

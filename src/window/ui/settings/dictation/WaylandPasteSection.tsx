@@ -5,6 +5,7 @@ import { bridge } from '../../../bridge/index.ts';
 import { useTypingAccess } from '../../../permissions/useTypingAccess.ts';
 import { useServiceAnswer } from '../../../useServiceAnswer.ts';
 import { Card, CardRow } from '../../kit/cards/index.ts';
+import { useCopyFeedback } from '../../kit/clipboard/useCopyFeedback.ts';
 import {
   BookIcon,
   CheckIcon,
@@ -14,7 +15,6 @@ import {
   StatusOkIcon,
 } from '../../kit/icons/index.ts';
 import { Footnote, TextLink } from '../../kit/texts/index.ts';
-import { useCopyFeedback } from '../../kit/useCopyFeedback.ts';
 import {
   PermissionRow,
   PreformattedText,

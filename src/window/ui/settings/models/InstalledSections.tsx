@@ -12,8 +12,8 @@ import { type InstalledModels, localModelKey } from '../../../settings/models/us
 import { Card, CardBlock } from '../../kit/cards/index.ts';
 import { classNames } from '../../kit/classNames.ts';
 import { TrashIcon } from '../../kit/icons/index.ts';
-import { RichTranslation } from '../../kit/RichTranslation.tsx';
 import { Badge, TextLink } from '../../kit/texts/index.ts';
+import { RichTranslation } from '../../kit/texts/RichTranslation.tsx';
 import type { PostMeetingEngines } from '../pickers/localModelRows.tsx';
 import { useSettingsNavigation } from '../settingsNavigation.ts';
 import {

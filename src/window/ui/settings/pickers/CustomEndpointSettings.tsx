@@ -13,8 +13,8 @@ import {
 } from '../../../settings/models/endpointModels.ts';
 import { Field } from '../../kit/controls/index.ts';
 import { Spinner } from '../../kit/page/index.ts';
-import { RichTranslation } from '../../kit/RichTranslation.tsx';
 import { ErrorText, WarningText } from '../../kit/texts/index.ts';
+import { RichTranslation } from '../../kit/texts/RichTranslation.tsx';
 import { SettingsButton, SettingsCodeInput } from '../shared/index.ts';
 import { ApiKeyHelpLink, ApiKeyInput } from './ApiKeyInput.tsx';
 import { ModelCardList, type ModelListProps } from './modelCards.tsx';

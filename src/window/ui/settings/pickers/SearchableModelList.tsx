@@ -2,7 +2,7 @@ import { useVirtualizer } from '@tanstack/react-virtual';
 import { type ReactNode, useCallback, useMemo, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { classNames } from '../../kit/classNames.ts';
-import { useOptionKeys } from '../../kit/menus/useOptionKeys.ts';
+import { useOptionKeys } from '../../kit/keys/useOptionKeys.ts';
 import { SettingsCodeInput } from '../shared/index.ts';
 import { MODEL_CARD, ModelCard, type ModelListProps } from './modelCards.tsx';
 import { buildModelRows, type ModelRow, matchesModel, nextOptionRow } from './modelRows.ts';

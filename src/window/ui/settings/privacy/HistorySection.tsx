@@ -4,8 +4,8 @@ import { bridge } from '../../../bridge/index.ts';
 import { forMachine } from '../../../machine.ts';
 import { useSettingsStore } from '../../../settings/index.ts';
 import { useServiceAnswer } from '../../../useServiceAnswer.ts';
-import { formatBytes } from '../../kit/amounts.ts';
 import { CardRow } from '../../kit/cards/index.ts';
+import { formatBytes } from '../../kit/texts/amounts.ts';
 import { useSettingsNavigation } from '../settingsNavigation.ts';
 import {
   SettingsButton,

@@ -5,6 +5,7 @@ import { getDefaultPromptText } from '../../../reasoning/prompts.ts';
 import { getSettings, useSettingsStore } from '../../../settings/index.ts';
 import { useAgentName } from '../../../settings/useAgentName.ts';
 import { getLanguageLabel } from '../../../text/index.ts';
+import { useCopyFeedback } from '../../kit/clipboard/useCopyFeedback.ts';
 import { Field, Tabs, TabsContent, TabsList, TabsTrigger } from '../../kit/controls/index.ts';
 import {
   CheckIcon,
@@ -15,9 +16,8 @@ import {
   TestTubeIcon,
 } from '../../kit/icons/index.ts';
 import { Spinner } from '../../kit/page/index.ts';
-import { RichTranslation } from '../../kit/RichTranslation.tsx';
 import { Badge, WarningText } from '../../kit/texts/index.ts';
-import { useCopyFeedback } from '../../kit/useCopyFeedback.ts';
+import { RichTranslation } from '../../kit/texts/RichTranslation.tsx';
 import { useSettingsNavigation } from '../settingsNavigation.ts';
 import {
   PreformattedText,

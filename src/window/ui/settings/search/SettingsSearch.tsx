@@ -7,7 +7,7 @@ import { useTelemetryState } from '../../../telemetry/index.ts';
 import { useUpdateState } from '../../../updates/index.ts';
 import { classNames } from '../../kit/classNames.ts';
 import { CloseIcon, FindIcon } from '../../kit/icons/index.ts';
-import { stepWithin, useOptionKeys } from '../../kit/menus/useOptionKeys.ts';
+import { stepWithin, useOptionKeys } from '../../kit/keys/useOptionKeys.ts';
 import type { SettingsTarget } from '../settingsNavigation.ts';
 import { SettingsButton, SettingsInput } from '../shared/index.ts';
 import { SETTINGS_SEARCH_INDEX, type SettingsSearchEntry } from './searchIndex.ts';

@@ -7,9 +7,9 @@ import {
   shortModelLabel,
 } from '../../../settings/jobs/jobLanes.ts';
 import { Card } from '../../kit/cards/index.ts';
-import { HotkeyCaps } from '../../kit/HotkeyCaps.tsx';
 import { ArrowRightIcon, type Icon } from '../../kit/icons/index.ts';
 import { ProviderLogo } from '../../kit/providers/ProviderLogo.tsx';
+import { HotkeyCaps } from '../../kit/texts/HotkeyCaps.tsx';
 import { WarningText } from '../../kit/texts/index.ts';
 import { ChangeLink, whereLabel } from './lanes.tsx';
 import { SettingsEyebrow } from './layout.tsx';

@@ -6,7 +6,7 @@ import { type ChordOutcome, HotkeyChord } from '../../../hotkeys/hotkeyChord.ts'
 import { formatHotkeyLabel } from '../../../hotkeys/index.ts';
 import { logger } from '../../../logger.ts';
 import { usePanelShown } from '../../../panel/usePanelShown.ts';
-import { isFocusFree } from '../../kit/freeFocus.ts';
+import { isFocusFree } from '../../kit/keys/freeFocus.ts';
 
 const CAPTURE_ERROR_CLEAR_MS = 4000;
 

@@ -8,7 +8,7 @@ import type { usePermissions } from '../../../permissions/usePermissions.ts';
 import { classNames } from '../../kit/classNames.ts';
 import { InfoIcon, WarningIcon } from '../../kit/icons/index.ts';
 import { Callout, CopyableCommand } from '../../kit/page/index.ts';
-import { RichTranslation } from '../../kit/RichTranslation.tsx';
+import { RichTranslation } from '../../kit/texts/RichTranslation.tsx';
 import { PreformattedText, SettingsButton } from '../shared/index.ts';
 
 interface PermissionNoticesProps {

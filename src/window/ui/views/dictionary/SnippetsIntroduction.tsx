@@ -3,7 +3,7 @@ import type { Snippet } from '../../../../shared/bridge/dictionary.ts';
 import { Card } from '../../kit/cards/index.ts';
 import { Button } from '../../kit/controls/index.ts';
 import { PlusIcon } from '../../kit/icons/index.ts';
-import { RichTranslation } from '../../kit/RichTranslation.tsx';
+import { RichTranslation } from '../../kit/texts/RichTranslation.tsx';
 
 const SNIPPET_EXAMPLE_IDS = ['linkedin', 'rewrite', 'intro', 'signoff'];
 

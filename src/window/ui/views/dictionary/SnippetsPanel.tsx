@@ -14,10 +14,10 @@ import { getSettings, useSettingsStore } from '../../../settings/index.ts';
 import { Card } from '../../kit/cards/index.ts';
 import { Button, Textarea } from '../../kit/controls/index.ts';
 import { EnterIcon } from '../../kit/icons/index.ts';
-import { isEnter } from '../../kit/isEnter.ts';
+import { isEnter } from '../../kit/keys/isEnter.ts';
 import { KbdChip } from '../../kit/page/index.ts';
+import { VirtualRows } from '../../kit/scrolling/VirtualRows.tsx';
 import { ErrorText } from '../../kit/texts/index.ts';
-import { VirtualRows } from '../../kit/VirtualRows.tsx';
 import {
   EntryButtons,
   EntryField,

@@ -8,8 +8,8 @@ import { Button, NameInput } from '../../kit/controls/index.ts';
 import { ConfirmDialog } from '../../kit/dialogs/index.ts';
 import { BookIcon, SparklesIcon, UploadIcon } from '../../kit/icons/index.ts';
 import { EmptyStateCard } from '../../kit/page/index.ts';
+import { VirtualRows } from '../../kit/scrolling/VirtualRows.tsx';
 import { Footnote } from '../../kit/texts/index.ts';
-import { VirtualRows } from '../../kit/VirtualRows.tsx';
 import {
   EntryButtons,
   EntryField,

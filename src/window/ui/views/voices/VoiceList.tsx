@@ -5,7 +5,7 @@ import { useShallow } from 'zustand/shallow';
 import { visibleCards } from '../../../voices/voiceDirectoryModel.ts';
 import { commandForKey, type VoicesKeyPress } from '../../../voices/voiceKeys.ts';
 import type { VoiceReview } from '../../../voices/voiceReview.ts';
-import { isFocusFree } from '../../kit/freeFocus.ts';
+import { isFocusFree } from '../../kit/keys/freeFocus.ts';
 import { LAYER } from '../../kit/layers.ts';
 import { VoiceClusterCard } from './VoiceClusterCard.tsx';
 

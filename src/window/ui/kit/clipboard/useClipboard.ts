@@ -1,8 +1,8 @@
 import { useCallback } from 'react';
 import { useTranslation } from 'react-i18next';
-import { bridge } from '../../bridge/index.ts';
-import { logger } from '../../logger.ts';
-import type { ShowAlertDialog } from './dialogs/index.ts';
+import { bridge } from '../../../bridge/index.ts';
+import { logger } from '../../../logger.ts';
+import type { ShowAlertDialog } from '../dialogs/index.ts';
 
 type SetText = (text: string) => void;
 

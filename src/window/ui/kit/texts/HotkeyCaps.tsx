@@ -1,6 +1,6 @@
-import { formatHotkeyParts } from '../../hotkeys/hotkeyParts.ts';
-import { classNames } from './classNames.ts';
-import { GlobeIcon } from './icons/index.ts';
+import { formatHotkeyParts } from '../../../hotkeys/hotkeyParts.ts';
+import { classNames } from '../classNames.ts';
+import { GlobeIcon } from '../icons/index.ts';
 
 export const KEY_CAP =
   'inline-flex items-center gap-1.5 whitespace-nowrap rounded-md border border-border-hover border-b-2 bg-surface-1 px-2 font-medium font-sans text-foreground text-xs';

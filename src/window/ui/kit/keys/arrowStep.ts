@@ -1,4 +1,4 @@
-import { pageDirection } from './pageDirection.ts';
+import { pageDirection } from '../pageDirection.ts';
 
 /** Rows and controls to go on. */
 export function arrowStep(key: string): { rows: number; controls: number } | undefined {

@@ -1,6 +1,6 @@
 import { cleanup, fireEvent, render } from '@testing-library/react';
 import { afterEach, expect, it, onTestFinished } from 'vitest';
-import { fakeService } from '../../bridge/testing/fakeService.ts';
+import { fakeService } from '../../../bridge/testing/fakeService.ts';
 import { Markdown } from './Markdown.tsx';
 
 afterEach(cleanup);

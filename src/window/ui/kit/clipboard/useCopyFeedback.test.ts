@@ -1,6 +1,6 @@
 import { act, renderHook } from '@testing-library/react';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { fakeService } from '../../bridge/testing/fakeService.ts';
+import { fakeService } from '../../../bridge/testing/fakeService.ts';
 import { useCopyFeedback } from './useCopyFeedback.ts';
 
 let service: ReturnType<typeof fakeService>;

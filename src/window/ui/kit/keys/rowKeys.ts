@@ -1,5 +1,5 @@
 import type { KeyboardEvent } from 'react';
-import { clamp } from '../../../shared/clamp.ts';
+import { clamp } from '../../../../shared/clamp.ts';
 import { arrowStep } from './arrowStep.ts';
 import { focusableIn } from './focusable.ts';
 

@@ -1,5 +1,5 @@
 import { useCallback, useEffect, useRef, useState } from 'react';
-import { copyText } from '../../copyText.ts';
+import { copyText } from '../../../copyText.ts';
 
 const CONFIRMATION_MS = 1800;
 
