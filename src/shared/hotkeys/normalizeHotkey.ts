@@ -1,4 +1,5 @@
 import type { Platform } from '../platform.ts';
+import { namedKey } from './namedKeys.ts';
 
 type ModifierFamily = 'control' | 'alt' | 'shift' | 'command' | 'super';
 type Side = 'left' | 'right';
@@ -20,30 +21,8 @@ const FAMILIES: Readonly<Record<string, ModifierFamily>> = {
 const FAMILY_NAMES = Object.keys(FAMILIES).join('|');
 const SIDED_MODIFIER = new RegExp(`^(?:(left|right)(${FAMILY_NAMES})|(${FAMILY_NAMES})(left|right))$`);
 
-const KEY_NAMES: Readonly<Record<string, string>> = {
-  arrowleft: 'Left',
-  arrowright: 'Right',
-  arrowup: 'Up',
-  arrowdown: 'Down',
-  escape: 'Esc',
-  esc: 'Esc',
-  printscreen: 'PrintScreen',
-  print: 'PrintScreen',
-  pageup: 'PageUp',
-  pgup: 'PageUp',
-  pagedown: 'PageDown',
-  pgdown: 'PageDown',
-  scrolllock: 'ScrollLock',
-  numlock: 'NumLock',
-  delete: 'Delete',
-  del: 'Delete',
-  insert: 'Insert',
-  ins: 'Insert',
-  space: 'Space',
-  tab: 'Tab',
-  home: 'Home',
-  end: 'End',
-  backspace: 'Backspace',
+/** Only the listener of a Mac tells of these. */
+const MAC_KEYS: Readonly<Record<string, string>> = {
   globe: 'GLOBE',
   fn: 'Fn',
   mousebutton4: 'MouseButton4',
@@ -102,7 +81,7 @@ export function readSidedModifier(token: string): { side: Side; family: Modifier
 
 export function normalizeKeyToken(token: string): string {
   const key = token.replace(/\s/g, '');
-  const name = KEY_NAMES[key.toLowerCase()];
+  const name = namedKey(key)?.name ?? MAC_KEYS[key.toLowerCase()];
   if (name) return name;
   const capital = key.toUpperCase();
   const hasCapital = capital.length === 1; // ß has none

@@ -1,3 +1,4 @@
+import { NAMED_KEYS } from '../../shared/hotkeys/namedKeys.ts';
 import type { Platform } from '../../shared/platform.ts';
 import { bridge } from '../bridge/index.ts';
 
@@ -6,16 +7,8 @@ export type KeyPress = Pick<KeyboardEvent, 'code' | 'key' | 'ctrlKey' | 'metaKey
 const numbered = (count: number, from: number, entry: (number: number) => [string, string]) =>
   Array.from({ length: count }, (_, index) => entry(from + index));
 
-const SAME_NAME = [
-  ...['Space', 'Tab', 'Enter', 'Backspace', 'Insert', 'Delete', 'Home', 'End', 'PageUp', 'PageDown'],
-  ...['Pause', 'PrintScreen', 'MediaPlayPause', 'MediaStop'],
-];
-
-const OTHER_NAME = {
-  ArrowUp: 'Up',
-  ArrowDown: 'Down',
-  ArrowLeft: 'Left',
-  ArrowRight: 'Right',
+/** Keys that write a sign, by where a US keyboard has it. */
+const SIGNS = {
   Backquote: '`',
   Minus: '-',
   Equal: '=',
@@ -27,27 +20,18 @@ const OTHER_NAME = {
   Comma: ',',
   Period: '.',
   Slash: '/',
-  Escape: 'Esc',
-  ScrollLock: 'Scrolllock',
-  NumLock: 'Numlock',
-  NumpadAdd: 'numadd',
-  NumpadSubtract: 'numsub',
-  NumpadMultiply: 'nummult',
-  NumpadDivide: 'numdiv',
-  NumpadDecimal: 'numdec',
-  NumpadEnter: 'Enter',
-  MediaTrackNext: 'MediaNextTrack',
-  MediaTrackPrevious: 'MediaPreviousTrack',
 };
 
 /** What a hotkey calls each key that can be recorded, by its place on the keyboard. */
 const KEY_CODE_MAP: ReadonlyMap<string, string> = new Map([
   ...[...'ABCDEFGHIJKLMNOPQRSTUVWXYZ'].map((letter): [string, string] => [`Key${letter}`, letter]),
   ...numbered(10, 0, (digit) => [`Digit${digit}`, `${digit}`]),
-  ...numbered(10, 0, (digit) => [`Numpad${digit}`, `num${digit}`]),
   ...numbered(24, 1, (number) => [`F${number}`, `F${number}`]),
-  ...SAME_NAME.map((name): [string, string] => [name, name]),
-  ...Object.entries(OTHER_NAME),
+  ...NAMED_KEYS.flatMap(
+    ({ code, name, recorded = name }): Array<[string, string]> => (code ? [[code, recorded]] : []),
+  ),
+  ['NumpadEnter', 'Enter'],
+  ...Object.entries(SIGNS),
 ]);
 
 export type Modifier = 'Control' | 'Meta' | 'Alt' | 'Shift';

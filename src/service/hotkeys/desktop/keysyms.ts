@@ -1,20 +1,6 @@
-/** Display servers have names of their own for these keys. In lower case, as hotkeys are written in any. */
-const KEYS: ReadonlyMap<string, string> = new Map([
-  ['pageup', 'Page_Up'],
-  ['pagedown', 'Page_Down'],
-  ['scrolllock', 'Scroll_Lock'],
-  ['printscreen', 'Print'],
-  ['enter', 'Return'],
-  ['esc', 'Escape'],
-  ['arrowup', 'Up'],
-  ['arrowdown', 'Down'],
-  ['arrowleft', 'Left'],
-  ['arrowright', 'Right'],
-  ['backquote', 'grave'],
-  ['plus', 'plus'],
-]);
+import { NAMED_KEYS, namedKey } from '../../../shared/hotkeys/namedKeys.ts';
 
-/** And for signs, from one character on. */
+/** What X11 calls signs, from one character on. */
 const CHARACTERS: ReadonlyArray<readonly [first: string, names: string]> = [
   [
     '!',
@@ -62,7 +48,6 @@ const charactersFrom = (first: string, count: number) =>
   Array.from({ length: count }, (_, index) => String.fromCharCode(first.charCodeAt(0) + index));
 
 const KEYSYMS: ReadonlyMap<string, string> = new Map([
-  ...KEYS,
   ...CHARACTERS.flatMap(([first, list]) => {
     const names = list.split(' ');
     return charactersFrom(first, names.length).map((sign, index) => [sign, names[index] ?? ''] as const);
@@ -75,14 +60,14 @@ const KEYSYMS: ReadonlyMap<string, string> = new Map([
   ...OTHER_NAMES.map((pair) => pair.split(' ') as [string, string]),
 ]);
 
-/** Null for a key that has no name of its own there. */
+/** Null for a key that has no name there by which a desktop could bind it. */
 export function keysymOf(key: string): string | null {
-  const name = key.toLowerCase();
-  return KEYSYMS.get(name) ?? (/^[a-z\d]$/.test(name) ? name : null);
+  const character = key.toLowerCase();
+  return namedKey(key)?.x11 ?? KEYSYMS.get(character) ?? (/^[a-z\d]$/.test(character) ? character : null);
 }
 
 /** The other way round: as hotkeys name the key. */
 export function keyOfKeysym(name: string): string {
-  const [key = name] = [...KEYSYMS].find(([, keysym]) => keysym === name) ?? [];
-  return key.charAt(0).toUpperCase() + key.slice(1);
+  const [sign = name] = [...KEYSYMS].find(([, keysym]) => keysym === name) ?? [];
+  return NAMED_KEYS.find(({ x11 }) => x11 === name)?.name ?? sign.charAt(0).toUpperCase() + sign.slice(1);
 }

@@ -15,25 +15,6 @@ const PORTAL_MODIFIER_NAMES: Record<Modifier, string> = {
   Super: 'LOGO',
 };
 
-/** GNOME tells upper from lower case in a key's name. */
-const HOTKEY_TO_GNOME_KEY_MAP: ReadonlyMap<string, string> = new Map([
-  ['space', 'space'],
-  ['tab', 'Tab'],
-  ['escape', 'Escape'],
-  ['backspace', 'BackSpace'],
-  ['delete', 'Delete'],
-  ['return', 'Return'],
-  ['home', 'Home'],
-  ['end', 'End'],
-  ['insert', 'Insert'],
-  ['pause', 'Pause'],
-  ['print', 'Print'],
-  ['up', 'Up'],
-  ['down', 'Down'],
-  ['left', 'Left'],
-  ['right', 'Right'],
-]);
-
 /** Hotkeys name the keys of a US keyboard, GNOME the character that comes out: with Shift held, another one. */
 const SHIFTED_PUNCTUATION_TO_GNOME_KEY_MAP: ReadonlyMap<string, string> = new Map([
   ['`', 'asciitilde'],
@@ -95,8 +76,5 @@ export function convertToPortalFormat(hotkey: string): string | null {
 
 const NO_KEY = { modifiers: [], key: null };
 
-function gnomeKeyOf(key: string): string | null {
-  const name = key.toLowerCase();
-  if (/^f(?:[1-9]|1\d|2[0-4])$/.test(name)) return name.toUpperCase();
-  return keysymOf(key) ?? HOTKEY_TO_GNOME_KEY_MAP.get(name) ?? null;
-}
+const gnomeKeyOf = (key: string): string | null =>
+  /^f(?:[1-9]|1\d|2[0-4])$/i.test(key) ? key.toUpperCase() : keysymOf(key);

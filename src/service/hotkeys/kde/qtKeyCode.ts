@@ -1,3 +1,4 @@
+import { NAMED_KEYS, namedKey } from '../../../shared/hotkeys/namedKeys.ts';
 import { normalizeHotkey } from '../../../shared/hotkeys/normalizeHotkey.ts';
 import { type Modifier, readDesktopHotkey } from '../desktop/desktopHotkey.ts';
 
@@ -11,30 +12,8 @@ const QT_MODIFIER_MASK = 0xfe000000;
 const FIRST_FUNCTION_KEY = 0x01000030;
 const LAST_CHARACTER = 0xffff;
 
-/** Letters, digits and signs have the number of their character, letters that of the upper case. */
-const QT_KEYS: ReadonlyMap<string, number> = new Map([
-  ['escape', 0x01000000],
-  ['tab', 0x01000001],
-  ['backspace', 0x01000003],
-  ['return', 0x01000004],
-  ['enter', 0x01000005],
-  ['insert', 0x01000006],
-  ['delete', 0x01000007],
-  ['pause', 0x01000008],
-  ['print', 0x01000009],
-  ['home', 0x01000010],
-  ['end', 0x01000011],
-  ['left', 0x01000012],
-  ['up', 0x01000013],
-  ['right', 0x01000014],
-  ['down', 0x01000015],
-  ['pageup', 0x01000016],
-  ['pagedown', 0x01000017],
-  ['scrolllock', 0x01000026],
-  ['space', 0x20],
-  ['plus', 0x2b],
-  ['grave', 0x60],
-]);
+/** Every program needs the first, and Plasma itself the second. */
+const REFUSED = new Set(['Esc', 'PrintScreen']);
 
 /** KDE takes a hotkey as one number. Null for a key that it is not known to have. */
 export function convertToQtKeyCode(hotkey: string): number | null {
@@ -49,7 +28,7 @@ export function readQtKeyCode(code: number): string | null {
   const number = code & ~QT_MODIFIER_MASK;
   const modifiers = Object.entries(QT_MODIFIERS).flatMap(([name, bit]) => (code & bit ? name : []));
   const functionKey = `F${number - FIRST_FUNCTION_KEY + 1}`;
-  const [named] = [...QT_KEYS].find(([, other]) => other === number) ?? [];
+  const named = NAMED_KEYS.find(({ qt }) => qt === number)?.name;
   const keys = [named, functionKey, ...(number <= LAST_CHARACTER ? [String.fromCodePoint(number)] : [])];
   const hotkeys = keys.map((key) => normalizeHotkey([...modifiers, key].join('+'), 'linux'));
   return hotkeys.find((hotkey) => convertToQtKeyCode(hotkey) === code) ?? null;
@@ -60,9 +39,11 @@ export const isModifierOnly = (code: number): boolean => (code & ~QT_MODIFIER_MA
 function keyNumber(name: string): number | null {
   const functionKey = /^f([1-9]|1[0-2])$/.exec(name)?.[1];
   if (functionKey) return FIRST_FUNCTION_KEY + Number(functionKey) - 1;
+  // Signs have the number of their character, letters that of the upper case
   if (/^[^\p{C}\p{Z}]$/u.test(name)) {
     const upper = name.toUpperCase();
     return (upper.length > name.length ? name : upper).codePointAt(0) ?? null;
   }
-  return QT_KEYS.get(name.replace(/^arrow/, '')) ?? null;
+  const key = namedKey(name);
+  return key?.qt === undefined || REFUSED.has(key.name) ? null : key.qt;
 }
