@@ -21,14 +21,15 @@ export const TOMBSTONE_HASH = 'tombstone';
 /** One record, opened. Another device wrote it, so only its kind and id are known to be sound. */
 export type SyncRecordPayload = Fields & { kind: SyncKind; id: string };
 
-/** What the rules read of a device's bookkeeping. */
+/** What the rules read of a device's bookkeeping. `SyncRecord` has the table of its states. */
 export interface RecordState {
-  /** Of the last version that was pushed or applied here, like the hash and `updated_at`; 0 for none. */
+  /** Of the last version that was seen, 0 for none. */
   seq: number;
-  /** Null: this device's version must go up again. */
+  /** Of that version. Null: this device's own must go up. */
   body_hash: string | null;
-  /** When it was last written here. 0 for housekeeping, which has no time. */
+  /** When it was last written here. */
   changed_at: number | null;
+  /** The clock of the newest version that was seen. */
   updated_at: number | null;
 }
 
@@ -55,7 +56,6 @@ export function contentHash(payload: Fields | null): string {
   return createHash('sha256').update(canonicalJson(content)).digest('hex');
 }
 
-/** A row that no trigger ever marked is dated by its own time. */
 export const localChangeTime = (record: RecordState | null, rowTimeMs: number | null): number =>
   record?.changed_at ?? rowTimeMs ?? 0;
 

@@ -40,7 +40,7 @@ export const SYNCED_TABLES = {
 const NOW_MS = "CAST((julianday('now') - 2440587.5) * 86400000 AS INTEGER)";
 const BY_USER = 'NOT EXISTS (SELECT 1 FROM sync_quiet)';
 
-/** A quiet write has no time of its own, so that it never outranks what a person did on another device. */
+/** `SyncRecord` has the table of what this leads to. */
 const mark = (kind: string, stableId: string, space: string, where: string, from = '') => `
   INSERT INTO sync_records (space, kind, local_id, edited, changed_at)
   SELECT ${space}, '${kind}', ${stableId}, ${BY_USER}, iif(${BY_USER}, ${NOW_MS}, 0) ${from}

@@ -105,7 +105,6 @@ export class SpaceMoves {
   /** Whoever took the note out of a team's folder may not have known what was last written there. */
   holdsTeamsLastWords({ local_id, space, updatedAt }: PulledRecord): boolean {
     const record = space === PERSONAL ? this.#sharedRecordOf(local_id) : null;
-    // A version that was pulled has left no time of change.
     return record !== null && (Boolean(record.changed_at) || (record.updated_at ?? 0) > updatedAt);
   }
 
@@ -212,8 +211,8 @@ export class SpaceMoves {
   }
 
   /**
-   * What the space sent while these rows lived elsewhere was set aside, so it is pulled from its start. The move is no
-   * edit and has no time, but an edit that has not gone up yet travels along.
+   * What the space sent while these rows lived elsewhere was set aside, so it is pulled from its start. An edit that has
+   * not gone up yet travels along.
    */
   #arrivedIn(space: string, kind: SyncKind, stableIds: readonly string[]): void {
     const { database, records } = this.#ground;

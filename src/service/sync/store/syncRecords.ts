@@ -13,16 +13,36 @@ export interface RecordKey {
   local_id: string;
 }
 
+/**
+ * What this device knows of a row's copy in one space. Triggers mark every write of the row (`schema/syncTables.ts`); a
+ * push or a pull settles the record.
+ *
+ * | the row                            | dirty | edited | changed_at      | seq      | body_hash | aside |
+ * |------------------------------------|-------|--------|-----------------|----------|-----------|-------|
+ * | stands there as it was pulled      | 0     | 0      | null            | its      | its       | 0     |
+ * | stands there as it was pushed      | 0     | 0      | of the edit     | its      | its       | 0     |
+ * | was written by a person since      | 1     | 1      | now             | the last | the last  | 0     |
+ * | was written by housekeeping since  | 1     | 0      | 0               | the last | the last  | 0     |
+ * | is older than the triggers         | 1     | 0      | null            | 0        | null      | 0     |
+ * | has won over a version that came   | 1     | as was | as was, or 0    | its      | null      | 0     |
+ * | has come here from another space   | 1     | as was there | as was there, or 0 | 0 | null    | 0     |
+ * | lives elsewhere while a version came | edited | as was | as was       | its      | as was    | 1     |
+ * | is gone for good                   | 0     | 0      | any             | its      | tombstone | 0     |
+ *
+ * The time of a change decides which of two versions is newer. Housekeeping has none, so it never outranks a person on
+ * another device; without any (null) the row's own time counts. A note that lies in Recently deleted only because it left
+ * a shared folder stands in `sync_evicted`, and may come back.
+ */
 export interface SyncRecord extends RecordKey, RecordState {
   /** What the cloud calls it. */
   rid: string | null;
   /** It may have something to push. */
   dirty: Flag;
-  /** A person wrote to the row since its content last went up, as opposed to housekeeping. */
+  /** Words of a person that have not gone up yet. */
   edited: Flag;
   /** Counts the writes, so that one that lands during a push is noticed. */
   marks: number;
-  /** The team's newest version has not landed, because the row lived elsewhere when it came. */
+  /** The version that came has not landed. */
   aside: Flag;
 }
 
