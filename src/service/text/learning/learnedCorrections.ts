@@ -3,7 +3,6 @@ import type { Logger } from '../../../shared/logger.ts';
 import type { Push } from '../../core/hub/hub.ts';
 import type { Dictionary } from '../../storage/dictionary/dictionary.ts';
 import type { TextEditedEvent, TextEditMonitor } from '../target/textEditMonitor.ts';
-import { applyAutoLearnSetting } from './applyAutoLearnSetting.ts';
 import { extractCorrections } from './extractCorrections.ts';
 
 export interface LearnedCorrectionsNeeds {
@@ -33,9 +32,10 @@ export class LearnedCorrections {
     needs.monitor.on('text-edited', this.#follow);
   }
 
+  /** Every window tells its setting at its start, which changes nothing most of the time. */
   setEnabled(setting: unknown): void {
-    const { changed, enabled } = applyAutoLearnSetting(this.#enabled, setting);
-    if (!changed) return;
+    const enabled = Boolean(setting);
+    if (enabled === this.#enabled) return;
     this.#enabled = enabled;
     if (!enabled) clearTimeout(this.#learning);
     this.#log('Setting changed', { enabled });
