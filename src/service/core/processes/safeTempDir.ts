@@ -30,6 +30,12 @@ export function chooseTempDir({ platform, environment, systemTemp, createFolder 
   return systemTemp;
 }
 
+/** A crash can leave such a folder behind, and the next start knows it by its purpose. */
+export const TEMP_PURPOSES = [
+  ...(['url', 'diarize', 'meeting-reprocess', 'fingerprints', 'reencode', 'audio-merge'] as const),
+  ...(['gpu-pack', 'process-upload', 'upload', 'upload-archive', 'upload-engine', 'front-window'] as const),
+] as const;
+
 let chosen: string | undefined;
 
 /** Settled by the first call and kept for the life of the process. */
@@ -48,7 +54,7 @@ export function getSafeTempDir(): string {
  * Recordings under guessable names in a shared folder could be read or swapped by others.
  */
 export async function withPrivateFolder<Result>(
-  purpose: string,
+  purpose: (typeof TEMP_PURPOSES)[number],
   work: (folder: string) => Promise<Result>,
   parent = getSafeTempDir(),
 ): Promise<Result> {

@@ -91,14 +91,15 @@ export class ServerProcess {
     timeoutMs: number,
     assertWanted: () => void,
   ): Promise<void> {
-    const startedAt = Date.now();
+    const startedAt = performance.now();
     try {
-      while (Date.now() - startedAt < timeoutMs) {
+      while (performance.now() - startedAt < timeoutMs) {
         assertWanted();
         if (this.closed || this.process.killed) throw this.deathError();
         if (await isReady()) {
           this.ready = !this.closed;
-          this.logger.debug(`${this.#name} ready`, { startupMs: Date.now() - startedAt }, this.#scope);
+          const startupMs = Math.round(performance.now() - startedAt);
+          this.logger.debug(`${this.#name} ready`, { startupMs }, this.#scope);
           return;
         }
         await delay(STARTUP_POLL_INTERVAL_MS);

@@ -67,10 +67,10 @@ async function killStaleSidecar(
 
 /** Answers true as soon as the process is gone, false when the time passes first. */
 export async function waitForExit(pid: number, timeoutMs: number): Promise<boolean> {
-  const deadline = Date.now() + timeoutMs;
+  const deadline = performance.now() + timeoutMs;
   while (isProcessAlive(pid)) {
-    if (Date.now() >= deadline) return false;
-    await delay(Math.min(EXIT_POLL_INTERVAL_MS, deadline - Date.now()));
+    if (performance.now() >= deadline) return false;
+    await delay(Math.min(EXIT_POLL_INTERVAL_MS, deadline - performance.now()));
   }
   return true;
 }

@@ -5,7 +5,7 @@ import { withPrivateFolder } from './safeTempDir.ts';
 import { sweepStaleTempArtifacts } from './staleTempArtifacts.ts';
 
 test('only our own leftovers of more than a day ago are swept', () =>
-  withPrivateFolder('test', async (folder) => {
+  withPrivateFolder('upload', async (folder) => {
     const hoursOld = {
       'orvane-url-a': 25,
       'orvane-url-b': 23,

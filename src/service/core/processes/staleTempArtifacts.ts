@@ -1,14 +1,11 @@
 import { lstat, readdir, rm } from 'node:fs/promises';
 import { join } from 'node:path';
-import { getSafeTempDir } from './safeTempDir.ts';
+import { getSafeTempDir, TEMP_PURPOSES } from './safeTempDir.ts';
 
 const DAY_MS = 86_400_000;
 
-/** Downloads, and audio that was decoded for an engine. */
-const PURPOSES = [
-  ...['url', 'diarize', 'meeting-reprocess', 'fingerprints'],
-  ...['process-upload', 'upload', 'reencode', 'audio-merge', 'voice-draft', 'gpu-pack'],
-];
+/** A draft is a file, not a folder. */
+const PURPOSES = [...TEMP_PURPOSES, 'voice-draft'];
 
 /** Removes what a crash left in the temporary folder more than a day ago. Never fails. */
 export async function sweepStaleTempArtifacts(folder = getSafeTempDir(), maxAgeMs = DAY_MS): Promise<void> {
