@@ -1,20 +1,20 @@
 import type { SystemAudioAccessResult } from '../../../shared/bridge/systemAccess.ts';
 import type { Platform } from '../../../shared/platform.ts';
 
-interface Capability {
-  available?: boolean;
-  supportsSystemAudio?: boolean;
-  supportsNativeCapture?: boolean;
-  portalVersion?: number | null;
-  error?: string | undefined;
-}
 type Permission = Pick<SystemAudioAccessResult, 'granted' | 'status'>;
 
-/** What can record the sound of a call. Each may be missing. */
+/** What can record the sound of a call. */
 export interface SystemAudioRecorders {
-  linux?: { getCapability(): Promise<Capability> };
-  windows?: { getCapability(): Promise<Capability> };
-  mac?: {
+  /** How meetings do it on this machine. Without a source the window records, or nobody. */
+  plan(): Promise<Pick<SystemAudioAccessResult, 'mode' | 'strategy'> & { source: object | null }>;
+  linux: {
+    getCapability(): Promise<
+      Pick<SystemAudioAccessResult, 'supportsNativeCapture' | 'portalVersion' | 'error'> & {
+        isInstalled: boolean;
+      }
+    >;
+  };
+  mac: {
     isSupported(): boolean;
     checkAccess(): Permission;
     /** Makes the system ask the user. */
@@ -43,56 +43,34 @@ const buildSystemAudioAccess = (known: Partial<SystemAudioAccessResult> = {}): S
   portalVersion: null,
   ...known,
 });
-const NATIVE = { mode: 'native', strategy: 'native' } as const;
-
-/** Without the helper, the window records the default output itself. */
-async function getWindowsSystemAudioAccess({ windows }: SystemAudioNeeds): Promise<SystemAudioAccessResult> {
-  const capability = await windows?.getCapability().catch(() => undefined);
-  const supportsNativeCapture = capability?.available === true;
-  const strategy = supportsNativeCapture ? 'wasapi-loopback' : 'loopback';
-  return buildSystemAudioAccess({
-    granted: true,
-    status: 'granted',
-    mode: 'loopback',
-    strategy,
-    supportsNativeCapture,
-  });
-}
-
-async function getLinuxSystemAudioAccess({ linux }: SystemAudioNeeds): Promise<SystemAudioAccessResult> {
-  const failed = (failure: Error): Capability => ({ error: failure.message });
-  const capability = (await linux?.getCapability().catch(failed)) ?? {};
-  const { available, supportsSystemAudio, supportsNativeCapture = false, portalVersion, error } = capability;
-  const granted = available === true && supportsSystemAudio === true && supportsNativeCapture;
-  const isMissing = !error || error.includes('helper binary not found');
-  return buildSystemAudioAccess({
-    granted,
-    status: granted ? 'granted' : 'unknown',
-    ...(granted && { mode: 'loopback', strategy: 'pipewire-loopback' }),
-    supportsNativeCapture,
-    portalVersion: portalVersion ?? null,
-    ...(!isMissing && { error }),
-  });
-}
-
-async function getMacSystemAudioAccess({ mac }: SystemAudioNeeds): Promise<SystemAudioAccessResult> {
-  return buildSystemAudioAccess(mac?.isSupported() ? { ...mac.checkAccess(), ...NATIVE } : {});
-}
-
-const ACCESS = {
-  linux: getLinuxSystemAudioAccess,
-  win32: getWindowsSystemAudioAccess,
-  darwin: getMacSystemAudioAccess,
-};
 
 /** Whether meetings can record what the others say. Never asks the user. */
-export const getSystemAudioAccess = (needs: SystemAudioNeeds): Promise<SystemAudioAccessResult> =>
-  ACCESS[needs.platform](needs);
+export async function getSystemAudioAccess({
+  platform,
+  plan,
+  linux,
+  mac,
+}: SystemAudioNeeds): Promise<SystemAudioAccessResult> {
+  const { mode, strategy, source } = await plan();
+  if (platform === 'darwin')
+    return buildSystemAudioAccess(mac.isSupported() ? { ...mac.checkAccess(), mode, strategy } : {});
+  const granted = platform === 'win32' || source !== null;
+  const way = { granted, mode, strategy, supportsNativeCapture: source !== null };
+  if (platform === 'win32') return buildSystemAudioAccess({ ...way, status: 'granted' });
+  const { supportsNativeCapture, portalVersion, error, isInstalled } = await linux.getCapability();
+  return buildSystemAudioAccess({
+    ...way,
+    status: granted ? 'granted' : 'unknown',
+    supportsNativeCapture,
+    portalVersion,
+    ...(isInstalled && error && { error }),
+  });
+}
 
 /** Only macOS asks the user, and only once; after a refusal the settings are the way back. */
 export async function requestSystemAudioAccess(needs: SystemAudioNeeds): Promise<SystemAudioAccessResult> {
   const { platform, mac, openSettings } = needs;
-  if (platform === 'darwin' && mac?.isSupported()) {
+  if (platform === 'darwin' && mac.isSupported()) {
     const { granted } = await mac.requestAccess().catch(() => ({ granted: false }));
     if (!granted) await openSettings();
   }

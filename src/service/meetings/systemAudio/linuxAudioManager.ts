@@ -4,7 +4,6 @@ import { CaptureHelper, probeHelper } from './captureHelper.ts';
 import { findHelper, type HelperDialect, type HelperNeeds, makeExecutable } from './helperRun.ts';
 
 const HELPER = 'linux-system-audio-helper';
-const NOT_FOUND = 'Linux PipeWire system audio helper binary not found.';
 
 const DIALECT: HelperDialect = {
   tag: 'LinuxAudioManager',
@@ -19,7 +18,8 @@ const DIALECT: HelperDialect = {
 
 const textOf = (value: unknown) => (typeof value === 'string' ? value : undefined);
 
-const toCapability = (answer: Record<string, unknown>) => ({
+const toCapability = (answer: Record<string, unknown>, isInstalled = true) => ({
+  isInstalled,
   available: Boolean(answer.ok && answer.supportsSystemAudio && answer.supportsNativeCapture),
   portalVersion: Number.isFinite(answer.portalVersion) ? Number(answer.portalVersion) : null,
   supportsPersistMode: Boolean(answer.supportsPersistMode),
@@ -57,7 +57,7 @@ export class LinuxAudioManager extends CaptureHelper {
     } catch (failure) {
       const error = messageOf(failure);
       this.#needs.logger.warn('[LinuxAudioManager] Capability probe failed', { error }, 'meeting');
-      return toCapability({ error });
+      return toCapability({ error }, findHelper(HELPER, this.#needs) !== null);
     }
   });
 
@@ -69,7 +69,7 @@ export class LinuxAudioManager extends CaptureHelper {
 
   #program(): string {
     const path = findHelper(HELPER, this.#needs);
-    if (!path) throw new Error(NOT_FOUND);
+    if (!path) throw new Error('Linux PipeWire system audio helper binary not found.');
     return makeExecutable(path);
   }
 }
