@@ -8,4 +8,6 @@ export interface IpcFailureMetadata {
 export interface IpcResult extends IpcFailureMetadata {
   success: boolean;
   messageKey?: string;
+  /** See `ErrorDetails`. */
+  messageParams?: Readonly<Record<string, unknown>>;
 }

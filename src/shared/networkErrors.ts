@@ -29,6 +29,8 @@ const CAUSES: Readonly<Record<string, readonly string[]>> = {
     'CERT_HAS_EXPIRED',
     'UNABLE_TO_VERIFY_LEAF_SIGNATURE',
     'DEPTH_ZERO_SELF_SIGNED_CERT',
+    // A hotel's network answers in everybody's place until the user has signed in
+    'ERR_TLS_CERT_ALTNAME_INVALID',
   ],
 };
 

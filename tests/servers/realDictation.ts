@@ -105,7 +105,7 @@ export async function realDictation(changes: Partial<RecordingSettings> = {}): P
       const startedAt = performance.now();
       const text = await engine(recording, dictation).then(
         (result) => result.text,
-        (failure: Error) => {
+        (failure: Error & { code?: string }) => {
           if (heardNothing(failure)) return '';
           throw failure;
         },

@@ -9,6 +9,7 @@ import { only } from '../../shared/bridge/member.ts';
 import { codedError } from '../../shared/codedError.ts';
 import { getBaseLanguageCode } from '../../shared/config/languageRegistry.ts';
 import type { Logger } from '../../shared/logger.ts';
+import { NOTHING_HEARD } from '../../shared/speech/nothingHeard.ts';
 import {
   chosenSherpaModel,
   DEFAULT_SHERPA_MODEL,
@@ -22,9 +23,10 @@ import {
 import type { Hub } from '../core/hub/hub.ts';
 import { toIpcFailure } from '../core/hub/ipcFailure.ts';
 import type { CloudSpeech } from './cloud/createCloudSpeech.ts';
+import type { LocalTranscriptionResult } from './localTranscriptionResult.ts';
+import { noEngine } from './transcriptionFailure.ts';
 import type { VoiceActivitySettings } from './voiceActivitySettings.ts';
 import type { WhisperManager } from './whisper/whisperManager.ts';
-import type { LocalTranscriptionResult } from './whisper/whisperResult.ts';
 
 interface Heard {
   text: string;
@@ -52,8 +54,7 @@ export interface RetryNeeds {
   logger: Logger;
 }
 
-const NO_ENGINE = 'No transcription engine available';
-const NOTHING_HEARD = 'No audio detected';
+const refusal = (error: string, messageKey: string) => ({ success: false, error, messageKey });
 
 async function transcribeHere(
   audio: Uint8Array,
@@ -70,7 +71,8 @@ async function transcribeHere(
     const options = { model: settings.whisperModel, language, ...activity };
     answer = await whisper.transcribeLocalWhisper(audio, options);
   }
-  if (!answer?.success) throw new Error(answer?.message ?? NO_ENGINE);
+  if (!answer) throw noEngine();
+  if (!answer.success) throw codedError(answer.message, answer);
   return { text: answer.text, provider: 'local', model: null };
 }
 
@@ -91,7 +93,7 @@ async function transcribe(audio: Uint8Array, settings: RetrySettings, needs: Ret
   const route = resolveTranscriptionRoute({ settings });
   if (route.transport === 'local') return transcribeHere(audio, settings, needs);
   const heard = await transcribeByProvider(audio, route, needs.cloud);
-  if (!heard.text.trim()) throw new Error(NOTHING_HEARD);
+  if (!heard.text.trim()) throw codedError(NOTHING_HEARD.message, NOTHING_HEARD);
   return heard;
 }
 
@@ -102,10 +104,12 @@ async function retryTranscription(
   needs: RetryNeeds,
 ): Promise<RetryResult> {
   const audio = await needs.audio.getAudioBuffer(id);
-  if (!audio) return { success: false, error: 'Audio file not found' };
+  if (!audio) return refusal('Audio file not found', 'hooks.audioRecording.reasons.audioMissing');
   const heard = await transcribe(audio, settings, needs);
   const transcription = needs.archive.completeTranscription(id, heard);
-  if (!transcription) return { success: false, error: 'The dictation was deleted in the meantime' };
+  if (!transcription) {
+    return refusal('The dictation was deleted in the meantime', 'hooks.audioRecording.reasons.deleted');
+  }
   void needs.rebuildCounters?.();
   return { success: true, transcription };
 }

@@ -47,14 +47,15 @@ describe('a transcription asked for by a window', () => {
   });
 
   test.each([
-    [clip, { model: 'tiny' }, 'model_not_found', 'Whisper model "tiny" not downloaded.'],
-    [Buffer.from('no audio'), {}, 'ffmpeg_error', 'Audio conversion failed.'],
-    [new Uint8Array(), {}, 'no_audio_data', 'No audio detected'],
-  ])('answers failures that the window can explain', async (audio, options, error, message) => {
-    expect(await channels.call('transcribeLocalWhisper', audio, options)).toEqual({
+    [clip, { model: 'tiny' }, 'model_not_found', 'Whisper model "tiny" not downloaded.', 'modelMissing'],
+    [Buffer.from('no audio'), {}, 'ffmpeg_error', 'Audio conversion failed.', 'conversionFailed'],
+    [new Uint8Array(), {}, 'no_audio_data', 'No audio detected', 'noAudio'],
+  ])('answers a failure with the text that says it', async (audio, options, error, message, text) => {
+    expect(await channels.call('transcribeLocalWhisper', audio, options)).toMatchObject({
       success: false,
       error,
       message: expect.stringContaining(message),
+      messageKey: `hooks.audioRecording.reasons.${text}`,
     });
   });
 

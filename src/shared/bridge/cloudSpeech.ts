@@ -1,11 +1,11 @@
+import type { ErrorDetails } from '../codedError.ts';
 import type { IpcResult } from '../ipcResult.ts';
 import { prefixed, push, request, send } from './member.ts';
 import type { DictationRealtimeSessionOptions } from './speechSettings.ts';
 
 /** A failure is answered, never thrown, so that its code and translation key arrive. The window raises it again. */
 export type ProxyTranscriptionResult =
-  | { text: string; model?: string; error?: undefined }
-  | { error: string; code?: string; messageKey?: string; text?: undefined };
+  { text: string; model?: string; error?: undefined } | ({ error: string; text?: undefined } & ErrorDetails);
 
 interface Recording {
   audioBuffer: Uint8Array;
@@ -127,7 +127,7 @@ const endOfUtterance = send();
 const streamingPushes = {
   PartialTranscript: push<string>(),
   FinalTranscript: push<string>(),
-  Error: push<string>(),
+  Error: push<string, [details: ErrorDetails]>(),
   SessionEnd: push<StreamingSessionEnd>(),
 };
 
@@ -156,6 +156,6 @@ export const dictationRealtimeMembers = {
   dictationRealtimeStop: request<StopStreaming>(),
   onDictationRealtimePartial: push<string>(),
   onDictationRealtimeFinal: push<string>(),
-  onDictationRealtimeError: push<string>(),
+  onDictationRealtimeError: push<string, [details: ErrorDetails]>(),
   onDictationRealtimeSessionEnd: push<StreamingSessionEnd>(),
 };

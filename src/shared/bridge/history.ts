@@ -1,3 +1,4 @@
+import type { ErrorDetails } from '../codedError.ts';
 import type { InferenceMode } from '../config/inferenceScopes.ts';
 import type { IpcResult } from '../ipcResult.ts';
 import { push, request, send } from './member.ts';
@@ -42,6 +43,8 @@ export interface TranscriptionItem {
   status: TranscriptionStatus;
   error_message: string | null;
   error_code: string | null;
+  /** The text that says it, as JSON of an `ErrorDetails`. Rows from before December 2026 have none. */
+  error_details?: string | null;
   route_kind?: string | null;
   /** The same on every device. */
   client_transcription_id: string;
@@ -52,6 +55,7 @@ export interface SaveTranscriptionOptions {
   status?: TranscriptionStatus;
   errorMessage?: string | null;
   errorCode?: string | null;
+  errorDetails?: ErrorDetails | null;
   /** "translation" for a dictation that was translated, so that a retry translates it too. */
   routeKind?: string | null;
   clientTranscriptionId?: string;

@@ -50,7 +50,9 @@ export const send = <Arguments extends unknown[] = []>(naming: Naming = {}): Sen
   kind: 'send',
   ...naming,
 });
-export const push = <Payload>(naming: Naming = {}): PushMember<[Payload], 'push'> => ({
+export const push = <Payload, More extends unknown[] = []>(
+  naming: Naming = {},
+): PushMember<[Payload, ...More], 'push'> => ({
   kind: 'push',
   ...naming,
 });

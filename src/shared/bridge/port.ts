@@ -1,5 +1,7 @@
 // What crosses between a page and the service, and the events on `document` that carry it.
 
+import type { Failure } from '../codedError.ts';
+
 /** From the page to the shell's port; `detail` is the text. */
 export const toServiceEvent = 'orvane:to-service';
 /** From the shell's port to the page; `detail` is the text. */
@@ -16,9 +18,10 @@ export interface PageMessage {
   id?: string;
 }
 
-/** Only the message of an error survives the way to a window. */
 export type ServiceMessage =
-  { id: string; answer?: unknown } | { id: string; failure: string } | { channel: string; values: unknown[] };
+  | { id: string; answer?: unknown }
+  | { id: string; failure: Failure }
+  | { channel: string; values: unknown[] };
 
 /** A page parks a file under a key in this global and asks on this channel for its path. */
 export const parkedFilesGlobal = 'orvaneFiles';

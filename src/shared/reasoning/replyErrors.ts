@@ -1,6 +1,6 @@
 import { LLM_REQUEST_TIMEOUT_CODE } from '../async/apiRetryStrategy.ts';
-import { type Fields, fieldsOf, isRecord, listOf, recordsOf, textOf } from '../looseJson.ts';
-import { messageOf } from '../messageOf.ts';
+import { type Failure, failureOf } from '../codedError.ts';
+import { type Fields, fieldsOf, listOf, recordsOf, textOf } from '../looseJson.ts';
 import { classifyNetworkError } from '../networkErrors.ts';
 
 export const TRUNCATED_OUTPUT_MESSAGE_KEY = 'hooks.audioRecording.errorDescriptions.cleanupTruncated';
@@ -8,12 +8,8 @@ export const EMPTY_OUTPUT_MESSAGE_KEY = 'hooks.audioRecording.errorDescriptions.
 
 const LONGEST_QUOTED_BODY = 500;
 
-/** What the user is told of a failure. The translation of the key, where there is one, wins over the message. */
-export interface FailureText {
-  message: string;
-  messageKey?: string;
-  messageParams?: Record<string, unknown>;
-}
+/** Without its code, which means something else where speech is transcribed. */
+export type FailureText = Omit<Failure, 'code'>;
 
 const MESSAGE_KEYS = new Map<unknown, string>([
   ['API_KEY_MISSING', 'reasoning.errors.keyMissing'],
@@ -25,12 +21,9 @@ const usualKeyOf = (error: unknown): string | undefined =>
   classifyNetworkError(error) ? 'reasoning.errors.unreachable' : MESSAGE_KEYS.get(fieldsOf(error).code);
 
 export function failureTextOf(error: unknown): FailureText {
-  const { messageKey = usualKeyOf(error), messageParams } = fieldsOf(error);
-  return {
-    message: messageOf(error),
-    ...(typeof messageKey === 'string' && { messageKey }),
-    ...(isRecord(messageParams) && { messageParams }),
-  };
+  const { code: _, ...failure } = failureOf(error);
+  const messageKey = failure.messageKey ?? usualKeyOf(error);
+  return { ...failure, ...(messageKey && { messageKey }) };
 }
 
 export const truncatedOutputError = (message = 'Model output was truncated'): Error =>

@@ -8,6 +8,7 @@ import {
   toServiceEvent,
 } from '../../shared/bridge/port.ts';
 import { createWire } from '../../shared/bridge/wire.ts';
+import { codedError } from '../../shared/codedError.ts';
 
 type Listener = (values: unknown[]) => void;
 interface Waiting {
@@ -79,7 +80,7 @@ export class PagePort {
     }
     const waiting = this.#waiting.get(message.id);
     this.#waiting.delete(message.id);
-    if ('failure' in message) waiting?.reject(new Error(message.failure));
+    if ('failure' in message) waiting?.reject(codedError(message.failure.message, message.failure));
     else waiting?.resolve(message.answer);
   }
 }

@@ -1,6 +1,7 @@
 // The records of one dictation, from the open microphone to the finished text.
 
 import type { ScreenContextImage } from '../../shared/bridge/systemAccess.ts';
+import type { Failure } from '../../shared/codedError.ts';
 import type { AgentSelectionContext } from '../../shared/reasoning/agentSelectionContext.ts';
 import type { FailureText } from '../../shared/reasoning/replyErrors.ts';
 import type { EarlyTranscript, PcmTap } from './audio/pcmTap.ts';
@@ -19,14 +20,9 @@ export interface AudioManagerState {
 export type MicCaptureStatus = 'inactive' | 'active' | 'reconnecting' | 'unavailable';
 
 /** A failure, or with the variant "default" a notice, that the user sees. */
-export interface RecordingError {
-  code?: string;
+export interface RecordingError extends Partial<Failure> {
   /** A code with a title of its own wins over it. */
   titleKey: string;
-  /** Without it the code's own text stands, or else the reason alone. */
-  messageKey?: string;
-  /** In the words of the engine or the provider; a text names it as `{{reason}}`. */
-  reason?: string;
   /** A finished text that did not reach its place, for the user to read and copy. */
   transcript?: string;
   variant?: 'default' | 'destructive';

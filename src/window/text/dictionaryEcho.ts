@@ -1,5 +1,8 @@
 // A speech model that was given the dictionary to read may answer with it, above all when it hears nothing.
 
+import { codedError } from '../../shared/codedError.ts';
+import { NOTHING_HEARD } from '../../shared/speech/nothingHeard.ts';
+
 export const DICTIONARY_ECHO_CODE = 'DICTIONARY_ECHO';
 
 const DELIMITER = /[,、，]/;
@@ -103,5 +106,5 @@ export const payloadSendsDictionaryBias = ({ prompt, contextBias, keyterms }: Bi
   Boolean(prompt?.trim() || contextBias?.length || keyterms?.length);
 
 /** It reads as silence to the user; the code alone tells that something was heard and discarded. */
-export const dictionaryEchoError = (): Error & { code: string } =>
-  Object.assign(new Error('No audio detected'), { code: DICTIONARY_ECHO_CODE });
+export const dictionaryEchoError = (): Error =>
+  codedError(NOTHING_HEARD.message, { code: DICTIONARY_ECHO_CODE });

@@ -3,6 +3,7 @@ import { useTranslation } from 'react-i18next';
 import { windowRoleOf } from '../../shared/windows/windowRole.ts';
 import { bridge } from '../bridge/index.ts';
 import { cleanupFailureStore, takeCleanupFailure } from '../reasoning/cleanupFailureStore.ts';
+import { sayFailure } from '../sayFailure.ts';
 import { takeWithdrawals, withdrawalStore } from '../settings/index.ts';
 import { useToast } from './kit/toasts/index.ts';
 
@@ -44,12 +45,9 @@ function useCleanupFailureToast(): void {
   useEffect(() => {
     const failure = isPending && takeCleanupFailure();
     if (!failure) return;
-    const { message, messageKey, messageParams } = failure;
     comeIntoSight();
     toast({
-      title: messageKey
-        ? t(messageKey, { ...messageParams })
-        : message || t('app.toasts.cleanupFailed.title'),
+      title: sayFailure(failure, t) || t('app.toasts.cleanupFailed.title'),
       secondaryDescription: t('app.toasts.cleanupFailed.description'),
       variant: 'destructive',
       duration: CLEANUP_FAILURE_MS,

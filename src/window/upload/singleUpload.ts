@@ -1,4 +1,5 @@
 import { createStore } from 'zustand';
+import type { Failure } from '../../shared/codedError.ts';
 import { getSettings } from '../settings/index.ts';
 import {
   CANCELLED,
@@ -10,6 +11,7 @@ import {
   runProcessUpload,
   type UploadDiarizationOptions,
   type UploadedNote,
+  uploadFailure,
 } from './uploadRequests.ts';
 import { selectUploadConfig } from './uploadSettings.ts';
 import { isDownloadable, type UploadFile } from './uploadSources.ts';
@@ -26,7 +28,7 @@ type SingleUploadState =
   | { phase: 'transcribing'; id: string; file: SelectedUploadFile; progress: number }
   | ({ phase: 'complete' } & UploadedNote)
   /** `source` is what a retry begins with. */
-  | { phase: 'error'; error: string; source: SelectedUploadFile | string };
+  | { phase: 'error'; error: Failure; source: SelectedUploadFile | string };
 
 export const isUnderWay = ({ phase }: SingleUploadState): boolean =>
   phase === 'downloading' || phase === 'transcribing';
@@ -49,7 +51,8 @@ export class SingleUpload {
   }
 
   async submitUrl(url: string): Promise<void> {
-    if (!isDownloadable(url)) return this.#show({ phase: 'error', error: 'urlInvalid', source: url });
+    if (!isDownloadable(url))
+      return this.#show({ phase: 'error', error: uploadFailure('urlInvalid'), source: url });
     const id = crypto.randomUUID();
     this.#show({ phase: 'downloading', id, progress: { stage: 'resolving', percent: 0 } });
     const outcome = await downloadAddress(url, id, (progress) => {

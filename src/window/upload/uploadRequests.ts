@@ -1,13 +1,12 @@
-// The requests behind an upload. What goes wrong is told as a key below `notes.upload`, or as a finished text.
+// The requests behind an upload.
 import type { ProcessUploadOptions } from '../../shared/bridge/audioFiles.ts';
 import type { NoteItem } from '../../shared/bridge/noteRecords.ts';
 import { clamp } from '../../shared/clamp.ts';
-import { messageOf } from '../../shared/messageOf.ts';
+import { type Failure, failureOf } from '../../shared/codedError.ts';
+import type { IpcResult } from '../../shared/ipcResult.ts';
 import { bridge } from '../bridge/index.ts';
 import { inBackground } from '../inBackground.ts';
-import { getRecordingErrorDescription, translateReason } from '../recording/rules/recordingError.ts';
-import { i18n } from '../settings/index.ts';
-import { transcriptionErrorKey, URL_IMPORT_ERROR_KEYS } from './uploadErrors.ts';
+import { explainedInUpload } from '../speech/speechFailures.ts';
 import type { UploadFile } from './uploadSources.ts';
 
 export type UploadDiarizationOptions = ProcessUploadOptions['diarization'];
@@ -20,40 +19,41 @@ export interface UploadedNote {
 
 export type DownloadProgress = Parameters<Parameters<typeof bridge.onUrlDownloadProgress>[0]>[0];
 
-type Failure = { error: string };
+/** A failure of our own, by the name of its text. */
+export const uploadFailure = (name: string, messageParams?: Failure['messageParams']): Failure => ({
+  message: name,
+  messageKey: `notes.upload.${name}`,
+  messageParams,
+});
 
-export const CANCELLED = 'batchCancelled';
-const TEXTS = 'notes.upload.';
+export const CANCELLED = uploadFailure('batchCancelled');
 
-export function uploadErrorText(error: string, values: { size: number }): string {
-  const key = TEXTS + error;
-  return /^\w+$/.test(error) && i18n.exists(key) ? i18n.t(key, values) : translateReason(error, i18n.t);
+interface Failed {
+  error: Failure;
 }
 
-/** What has no words of its own here is told as a dictation would tell it. */
-function failureOf(failure: unknown, otherwise: string): Failure {
-  const { code, messageKey, error } = Object(failure);
-  if (typeof messageKey === 'string' && messageKey.startsWith(TEXTS))
-    return { error: messageKey.slice(TEXTS.length) };
-  const reason = failure instanceof Error ? messageOf(failure) : error;
-  const told = getRecordingErrorDescription({ code, messageKey, reason }, i18n.t);
-  return { error: transcriptionErrorKey(failure) ?? (told || otherwise) };
+function failed(failure: Partial<Failure>, otherwise: string): Failed {
+  const error = explainedInUpload(failure);
+  return { error: error.messageKey || error.message ? error : uploadFailure(otherwise) };
 }
+
+const refused = ({ error, ...details }: IpcResult, otherwise: string): Failed =>
+  failed({ ...details, message: error }, otherwise);
 
 /** Progress ends at 99: only the answer tells that the note is there. */
 export async function runProcessUpload(
   request: ProcessUploadOptions,
   onProgress: (percent: number) => void,
-): Promise<UploadedNote | Failure> {
+): Promise<UploadedNote | Failed> {
   const stopFollowing = bridge.onUploadProcessingProgress(({ requestId, percent }) => {
     if (requestId === request.requestId && Number.isFinite(percent)) onProgress(clamp(percent, 0, 99));
   });
   try {
     const answer = await bridge.processUpload(request);
     const { success, note, text = '', diarizationWarning = false } = answer;
-    return success && note ? { note, text, diarizationWarning } : failureOf(answer, 'transcriptionFailed');
+    return success && note ? { note, text, diarizationWarning } : refused(answer, 'errorOccurred');
   } catch (failure) {
-    return failureOf(failure, 'errorOccurred');
+    return failed(failureOf(failure), 'errorOccurred');
   } finally {
     stopFollowing();
   }
@@ -64,7 +64,7 @@ export async function downloadAddress(
   url: string,
   id: string,
   onProgress: (progress: DownloadProgress) => void,
-): Promise<UploadFile | Failure> {
+): Promise<UploadFile | Failed> {
   const stopFollowing = bridge.onUrlDownloadProgress((progress) => {
     if (!progress.downloadId || progress.downloadId === id) onProgress(progress);
   });
@@ -73,10 +73,9 @@ export async function downloadAddress(
     if (answer.success)
       return { name: answer.title || url, path: answer.tempPath, sizeBytes: answer.sizeBytes };
     if (answer.code === 'DOWNLOAD_CANCELLED') return { error: CANCELLED };
-    if (answer.messageKey) return { error: i18n.t(answer.messageKey) };
-    return { error: URL_IMPORT_ERROR_KEYS[answer.code ?? ''] ?? (answer.error || 'urlDownloadFailed') };
+    return refused(answer, 'urlDownloadFailed');
   } catch (failure) {
-    return { error: messageOf(failure) || 'urlDownloadFailed' };
+    return failed(failureOf(failure), 'urlDownloadFailed');
   } finally {
     stopFollowing();
   }

@@ -1,23 +1,13 @@
-import type { IpcFailureMetadata, IpcResult } from '../../../shared/ipcResult.ts';
+import { type ErrorDetails, failureOf } from '../../../shared/codedError.ts';
+import type { IpcResult } from '../../../shared/ipcResult.ts';
 
-interface SerializedIpcError extends IpcFailureMetadata {
+interface SerializedIpcError extends ErrorDetails {
   error: string;
-  messageKey?: string;
 }
 
-const textField = (value: unknown, field: string): string | undefined => {
-  const content = typeof value === 'object' && value !== null ? Reflect.get(value, field) : undefined;
-  return typeof content === 'string' && content !== '' ? content : undefined;
-};
-
-function partsOf(error: unknown): SerializedIpcError {
-  const code = textField(error, 'code');
-  const messageKey = textField(error, 'messageKey');
-  return {
-    error: textField(error, 'message') ?? String(error),
-    ...(code && { code }),
-    ...(messageKey && { messageKey }),
-  };
+function partsOf(thrown: unknown): SerializedIpcError {
+  const { message: error, ...details } = failureOf(thrown);
+  return { error: error || String(thrown), ...details };
 }
 
 /** The answer that tells a window of a failure without losing its code. */

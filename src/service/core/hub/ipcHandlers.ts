@@ -2,8 +2,8 @@ import { channelOf } from '../../../shared/bridge/channel.ts';
 import { type BridgeTable, bridgeTable } from '../../../shared/bridge/index.ts';
 import type { Handlers, Member, MemberTable, PushPayloads } from '../../../shared/bridge/member.ts';
 import { approvalChannel, type PageMessage, parkedFilesGlobal } from '../../../shared/bridge/port.ts';
+import { failureOf } from '../../../shared/codedError.ts';
 import type { Logger } from '../../../shared/logger.ts';
-import { messageOf } from '../../../shared/messageOf.ts';
 import type { Shell, ShellWindow } from '../../../shell/index.ts';
 import type { AudioPaths } from './audioPaths.ts';
 import type { Hub, Push } from './hub.ts';
@@ -77,8 +77,8 @@ export class IPCHandlers implements Hub {
       this.#tellOfTrouble(from, answer);
       if (id !== undefined) post([from], { id, answer });
     } catch (error) {
-      const failure = messageOf(error);
-      this.#needs.logger.debug('A handler failed', { channel, failure }, 'bridge');
+      const failure = failureOf(error);
+      this.#needs.logger.debug('A handler failed', { channel, failure: failure.message }, 'bridge');
       this.#tellOfTrouble(from, error);
       if (id !== undefined) post([from], { id, failure });
     }

@@ -1,6 +1,7 @@
 import { realpathSync, statSync } from 'node:fs';
 import { attempt } from '../../../shared/attempt.ts';
 import { textOf } from '../../../shared/looseJson.ts';
+import { NOTHING_HEARD } from '../../../shared/speech/nothingHeard.ts';
 import type { LocalTranscriptionModel } from '../../speech/localTranscriptionModels.ts';
 import type { DatabaseManager } from '../../storage/databaseManager.ts';
 import type { DictationArchive } from '../../storage/history/dictationArchive.ts';
@@ -68,7 +69,7 @@ export const speechRoutes = ({
       const language = textOf(body.language) || undefined;
       const heard = await transcribe(file, { provider, model, language, signal });
       if (heard.success) return item({ text: heard.text, provider, model });
-      if (heard.code === 'NO_SPEECH_DETECTED' || heard.message === 'No audio detected') {
+      if (heard.code === NOTHING_HEARD.code) {
         return item({ text: '', provider, model, warning: 'No speech detected' });
       }
       throw new Error(heard.error || heard.message || 'Local transcription failed');

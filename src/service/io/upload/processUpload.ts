@@ -8,6 +8,7 @@ import { MeetingAudioArchive } from '../../meetings/archive/meetingAudioArchive.
 import type { WordOptions } from '../../meetings/engines/engineDeps.ts';
 import type { PassOptions } from '../../meetings/pass/passOptions.ts';
 import { reprocessMeeting } from '../../meetings/pass/reprocessMeeting.ts';
+import { engineTrouble } from '../../speech/transcriptionFailure.ts';
 import { type ArchivedUpload, archiveUploadAudio } from './archiveUploadAudio.ts';
 import { type CommitNeeds, commitUpload } from './commitUpload.ts';
 import { type FileAnswer, hasTimes, trackTranscriptionOf } from './trackTranscription.ts';
@@ -60,7 +61,11 @@ async function hear(
     embed: diarization.enabled ? needs.embed : null,
     onProgress: ({ stage }) => report(stage),
     async transcribe(_engineId, wav, options) {
-      if (isLocal && !engineId.startsWith('cohere:')) return needs.transcribe(engineId, wav, options);
+      if (isLocal && !engineId.startsWith('cohere:')) {
+        return needs.transcribe(engineId, wav, options).catch((failure) => {
+          throw engineTrouble(failure);
+        });
+      }
       const answer = await (isLocal ? needs.transcribeUntimed(wav, options) : needs.transcribeByok());
       needs.signal.throwIfAborted();
       lacksSpeakers = !hasTimes(answer);

@@ -3,7 +3,7 @@ import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, expect, it } from 'vitest';
-import type { LocalTranscriptionResult } from '../../speech/whisper/whisperResult.ts';
+import type { LocalTranscriptionResult } from '../../speech/localTranscriptionResult.ts';
 import { type LocalFileNeeds, transcribeLocalFile } from './transcribeLocalFile.ts';
 
 const folder = mkdtempSync(join(tmpdir(), 'orvane-test-'));

@@ -1,14 +1,15 @@
 import { join } from 'node:path';
 import { pcm16ToWav } from '../../../shared/speech/audioUtils.ts';
+import { NOTHING_HEARD } from '../../../shared/speech/nothingHeard.ts';
 import { isSherpaLocalProvider } from '../../../shared/speech/parakeetModelInfo.ts';
 import { planChunks } from '../../../shared/speech/planChunks.ts';
 import { isDiskFull } from '../../core/files/isDiskFull.ts';
 import { withPrivateFolder } from '../../core/processes/safeTempDir.ts';
 import { getFFmpegPath } from '../../speech/audio/ffmpegUtils.ts';
+import type { LocalTranscriptionResult } from '../../speech/localTranscriptionResult.ts';
 import type { ParakeetManager, ParakeetTranscriptionOptions } from '../../speech/sherpa/parakeetManager.ts';
 import type { VoiceActivitySettings } from '../../speech/voiceActivitySettings.ts';
 import type { WhisperManager, WhisperTranscriptionOptions } from '../../speech/whisper/whisperManager.ts';
-import type { LocalTranscriptionResult } from '../../speech/whisper/whisperResult.ts';
 import type { TranscriptionEngineDeps, WordOptions } from './engineDeps.ts';
 import { listReprocessEngines } from './engineLists.ts';
 import { createTranscriptionEngines } from './meetingTranscriptionEngines.ts';
@@ -62,7 +63,7 @@ async function hearInPieces(
 ): Promise<LocalTranscriptionResult> {
   const samples = wavOnDisk(wav);
   const heard: Array<LocalTranscriptionResult & { success: true }> = [];
-  let silence: LocalTranscriptionResult = { success: false, message: 'No audio detected' };
+  let silence: LocalTranscriptionResult = { success: false, ...NOTHING_HEARD };
   for (const [start, end] of planChunks(samples, ...PIECE_SECONDS)) {
     const piece = await hear(pcm16ToWav(new Uint8Array(samples.subarray(start, end).buffer)));
     if (piece.success) heard.push(piece);

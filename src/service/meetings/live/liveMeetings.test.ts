@@ -1,6 +1,7 @@
 import { readdirSync, statSync, writeFileSync } from 'node:fs';
 import { describe, expect, it, vi } from 'vitest';
 import { deferred } from '../../../shared/async/deferred.ts';
+import { codedError } from '../../../shared/codedError.ts';
 import type { AecCallbacks } from '../systemAudio/meetingAecManager.ts';
 import { fakeWindow, liveMeetingTestBed, STARTED_AT } from '../testing/liveMeetingTestBed.ts';
 import { noise, toPcm } from '../testing/madeSound.ts';
@@ -279,8 +280,10 @@ describe('starting and stopping', () => {
 
   it('leaves nothing of a start that fails', async () => {
     const bed = liveMeetingTestBed();
-    vi.spyOn(bed.needs.cloud, 'fetchRealtimeTokens').mockRejectedValueOnce(new Error('No API key'));
-    expect(await bed.start(STREAMING)).toEqual({ success: false, error: 'No API key' });
+    vi.spyOn(bed.needs.cloud, 'fetchRealtimeTokens').mockRejectedValueOnce(
+      codedError('No key', { code: 'API_KEY_MISSING' }),
+    );
+    expect(await bed.start(STREAMING)).toEqual({ success: false, error: 'No key', code: 'API_KEY_MISSING' });
     expect(bed.events.map(({ event }) => event)).toEqual([
       'session-start',
       'session-start-failed',

@@ -1,7 +1,10 @@
+import { codedError } from '../../../shared/codedError.ts';
+import { NO_AUDIO_DATA } from '../transcriptionFailure.ts';
+
 /** The bytes of a recording that comes as any kind of bytes or as Base64 text. */
 export function toAudioBytes(audio: unknown): Uint8Array {
   const bytes = bytesOf(audio);
-  if (bytes.length === 0) throw new Error('Audio buffer is empty - no audio data received');
+  if (bytes.length === 0) throw codedError('Audio buffer is empty - no audio data received', NO_AUDIO_DATA);
   return bytes;
 }
 

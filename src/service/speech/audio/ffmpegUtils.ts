@@ -4,6 +4,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { createAbortError } from '../../../shared/async/abortError.ts';
 import type { Environment } from '../../../shared/brand.ts';
+import { codedError } from '../../../shared/codedError.ts';
 import { type Logger, silentLogger } from '../../../shared/logger.ts';
 import { pcm16ToWav } from '../../../shared/speech/audioUtils.ts';
 import { isPcm16Mono16kWav } from '../../../shared/speech/wav.ts';
@@ -12,6 +13,7 @@ import { becomesExecutable, mayExecute } from '../../core/processes/binaryResolv
 import { binFolders, platformToken, programName } from '../../core/processes/helperPrograms.ts';
 import { type ProgramOutcome, runProgram } from '../../core/processes/runProgram.ts';
 import { withPrivateFolder } from '../../core/processes/safeTempDir.ts';
+import { CONVERSION_FAILED, FFMPEG_MISSING } from '../transcriptionFailure.ts';
 
 interface Surroundings {
   platform?: NodeJS.Platform;
@@ -86,7 +88,7 @@ export interface AudioSegment {
   mimeType?: string;
 }
 
-const FFMPEG_MISSING =
+const NOT_IN_THIS_INSTALL =
   'FFmpeg not found - the bundled FFmpeg is missing from this install and no system FFmpeg was found on PATH; reinstalling Orvane should fix this';
 
 /** Of one recording: nearly four hours. */
@@ -125,7 +127,7 @@ export async function convertBufferToWav(
   { signal, logger = silentLogger }: ConversionOptions = {},
 ): Promise<Uint8Array> {
   const ffmpeg = getFFmpegPath(logger);
-  if (!ffmpeg) throw new Error(FFMPEG_MISSING);
+  if (!ffmpeg) throw codedError(NOT_IN_THIS_INSTALL, FFMPEG_MISSING);
   const args = [...outsideInput('pipe:0'), '-ar', '16000', '-ac', '1', '-f', 's16le', 'pipe:1'];
   const outcome = await runProgram(ffmpeg, args, {
     signal,
@@ -135,8 +137,8 @@ export async function convertBufferToWav(
   });
   assertSuccess(outcome, 'FFmpeg', logger);
   const samples = Buffer.from(outcome.stdout, 'latin1');
-  if (samples.length === 0) throw new Error('FFmpeg conversion produced empty output');
-  if (samples.length >= MOST_SAMPLE_BYTES) throw new Error('The recording is too long');
+  if (samples.length === 0) throw codedError('FFmpeg conversion produced empty output', CONVERSION_FAILED);
+  if (samples.length >= MOST_SAMPLE_BYTES) throw codedError('The recording is too long', CONVERSION_FAILED);
   return pcm16ToWav(samples);
 }
 
@@ -144,7 +146,10 @@ export async function convertBufferToWav(
 export async function toEngineWav(audio: Uint8Array, options: ConversionOptions = {}): Promise<Uint8Array> {
   if (isPcm16Mono16kWav(audio)) return audio;
   if (!getFFmpegPath(options.logger)) {
-    throw new Error('FFmpeg not found - required for audio conversion. Please ensure FFmpeg is installed.');
+    throw codedError(
+      'FFmpeg not found - required for audio conversion. Please ensure FFmpeg is installed.',
+      FFMPEG_MISSING,
+    );
   }
   return convertBufferToWav(audio, options);
 }
@@ -155,7 +160,7 @@ export async function mergeAudioSegments(segments: readonly AudioSegment[]): Pro
   if (!first) throw new Error('At least one audio segment is required');
   if (segments.length === 1) return Buffer.from(first.buffer);
   const ffmpeg = getFFmpegPath();
-  if (!ffmpeg) throw new Error('FFmpeg not found - required for audio segment recovery');
+  if (!ffmpeg) throw codedError('FFmpeg not found - required for audio segment recovery', FFMPEG_MISSING);
   return withPrivateFolder(
     'audio-merge',
     async (folder) => {
@@ -183,14 +188,14 @@ async function runFFmpegConversion(
 ): Promise<void> {
   if (signal?.aborted) throw createAbortError('Audio conversion cancelled');
   const ffmpeg = getFFmpegPath(logger);
-  if (!ffmpeg) throw new Error(FFMPEG_MISSING);
+  if (!ffmpeg) throw codedError(NOT_IN_THIS_INSTALL, FFMPEG_MISSING);
   assertSuccess(await runProgram(ffmpeg, [...args, '-y', output], { signal }), 'FFmpeg', logger);
   const size = await stat(output).then(
     (file) => file.size,
     () => null,
   );
-  if (size === null) throw new Error('FFmpeg conversion produced no output file');
-  if (size === 0) throw new Error('FFmpeg conversion produced empty output file');
+  if (size === null) throw codedError('FFmpeg conversion produced no output file', CONVERSION_FAILED);
+  if (size === 0) throw codedError('FFmpeg conversion produced empty output file', CONVERSION_FAILED);
   logger.debug('FFmpeg conversion complete', { size }, 'ffmpeg');
 }
 
@@ -204,12 +209,12 @@ function assertSuccess(
   logger: Logger = silentLogger,
 ): void {
   if (ended === 'signal') throw createAbortError('Audio conversion cancelled');
-  if (error) throw new Error(`FFmpeg process error: ${error.message}`);
+  if (error) throw codedError(`FFmpeg process error: ${error.message}`, CONVERSION_FAILED);
   if (hasWrittenAll(outcome)) return;
   const { code, stderr } = outcome;
   const tail = stderr.slice(-500).trim();
   logger.debug('FFmpeg conversion failed', { code, tail }, 'ffmpeg');
-  throw new Error(`${what} exited with code ${code}${tail && `: ${tail}`}`);
+  throw codedError(`${what} exited with code ${code}${tail && `: ${tail}`}`, CONVERSION_FAILED);
 }
 
 function extensionOf(mimeType = 'audio/webm'): string {

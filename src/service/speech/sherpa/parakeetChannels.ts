@@ -34,7 +34,7 @@ export function registerParakeetChannels(hub: Hub, needs: ParakeetChannelNeeds):
         return result;
       } catch (failure) {
         logger.error('Local Parakeet transcription error', failure);
-        return transcriptionFailure('parakeet', failure as Error);
+        return transcriptionFailure(failure as Error);
       }
     },
     checkParakeetInstallation: () => parakeet.checkInstallation(),

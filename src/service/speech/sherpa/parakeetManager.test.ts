@@ -100,6 +100,8 @@ describe('a recording', () => {
       success: false,
       error: 'model_not_found',
       message,
+      messageKey: 'hooks.audioRecording.reasons.modelMissing',
+      messageParams: { name: 'Parakeet', model },
     });
   });
 

@@ -4,6 +4,7 @@ import type {
   ParakeetModelResult,
   ParakeetServerStatus,
 } from '../../../shared/bridge/localSpeechRecords.ts';
+import { codedError } from '../../../shared/codedError.ts';
 import type { ParakeetModelInfo } from '../../../shared/config/modelRegistry/modelEntries.ts';
 import type { Platform } from '../../../shared/platform.ts';
 import {
@@ -23,9 +24,10 @@ import { applicationFolders, isPackaged } from '../../core/processes/application
 import type { ServerStart } from '../../core/processes/sharedServer.ts';
 import { getMacOSVersion } from '../../core/processes/systemVersion.ts';
 import { toAudioBytes } from '../audio/audioBytes.ts';
+import type { LocalTranscriptionResult } from '../localTranscriptionResult.ts';
 import { describeProgram } from '../models/modelRecords.ts';
 import { type OnModelProgress, SpeechModelStore } from '../models/speechModelStore.ts';
-import type { LocalTranscriptionResult } from '../whisper/whisperResult.ts';
+import { engineTrouble, modelMissing, programMissing } from '../transcriptionFailure.ts';
 import type { OnlineStreamCallbacks, OnlineTranscriptionStream } from './onlineTranscriptionStream.ts';
 import { parakeetLayout } from './parakeetModels.ts';
 import { parseParakeetResult } from './parakeetResult.ts';
@@ -144,14 +146,22 @@ export class ParakeetManager {
     const model = options.model || DEFAULT_SHERPA_MODEL;
     assertParakeetSupported(this.#system);
     if (!getWsBinaryPath(getModelRuntime(model))) {
-      throw new Error('sherpa-onnx binary not found. Please ensure the app is installed correctly.');
+      throw codedError(
+        'sherpa-onnx binary not found. Please ensure the app is installed correctly.',
+        programMissing('Parakeet'),
+      );
     }
     if (!this.models.isModelDownloaded(model)) {
-      throw new Error(`Parakeet model "${model}" not downloaded. Please download it from Settings.`);
+      throw codedError(
+        `Parakeet model "${model}" not downloaded. Please download it from Settings.`,
+        modelMissing('Parakeet', model),
+      );
     }
     const bytes = toAudioBytes(audio);
     this.#logPipeline('processing', { bytes: bytes.length, model });
-    const answer = await this.serverManager.transcribe(bytes, { ...options, model });
+    const answer = await this.serverManager.transcribe(bytes, { ...options, model }).catch((failure) => {
+      throw engineTrouble(failure);
+    });
     this.#logPipeline('completed', { elapsed: answer.elapsed, textLength: answer.text.length });
     return parseParakeetResult(answer);
   }

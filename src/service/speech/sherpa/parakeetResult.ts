@@ -1,4 +1,6 @@
-import type { LocalTranscriptionResult } from '../whisper/whisperResult.ts';
+import { NOTHING_HEARD } from '../../../shared/speech/nothingHeard.ts';
+import type { LocalTranscriptionResult } from '../localTranscriptionResult.ts';
+import { ENGINE_TROUBLE } from '../transcriptionFailure.ts';
 import type { DecodedAudio } from './parakeetWsServer.ts';
 
 /** Reads the engine's answer. One that was cut off before its first word is a broken decode and never silence. */
@@ -9,7 +11,8 @@ export function parseParakeetResult(output: DecodedAudio): LocalTranscriptionRes
     ? {
         success: false,
         error: 'invalid_response',
+        ...ENGINE_TROUBLE,
         message: 'Transcription engine returned an unexpected response',
       }
-    : { success: false, code: 'NO_SPEECH_DETECTED', message: 'No audio detected' };
+    : { success: false, ...NOTHING_HEARD };
 }

@@ -1,5 +1,6 @@
 import { createAbortError } from '../../../shared/async/abortError.ts';
 import { mapWithConcurrency } from '../../../shared/async/mapWithConcurrency.ts';
+import { codedError } from '../../../shared/codedError.ts';
 import type { ParakeetModelInfo } from '../../../shared/config/modelRegistry/modelEntries.ts';
 import {
   getModelRuntime,
@@ -12,6 +13,7 @@ import { computeFloat32RMS, wavToFloat32Samples, wavToInt16Samples } from '../..
 import type { ServerStart } from '../../core/processes/sharedServer.ts';
 import { toEngineWav } from '../audio/ffmpegUtils.ts';
 import type { SpeechModelStore } from '../models/speechModelStore.ts';
+import { modelMissing } from '../transcriptionFailure.ts';
 import type { OnlineStreamCallbacks, OnlineTranscriptionStream } from './onlineTranscriptionStream.ts';
 import { SAMPLE_RATE } from './parakeetConnection.ts';
 import type { ServedModel } from './parakeetWsArgs.ts';
@@ -94,7 +96,8 @@ export class ParakeetServerManager {
 
   async #transcribe(audio: Uint8Array, { model: id, language, signal }: ClipOptions): Promise<DecodedAudio> {
     const { logger } = this.#needs;
-    if (!this.#models.isModelDownloaded(id)) throw new Error(`Parakeet model "${id}" not downloaded`);
+    if (!this.#models.isModelDownloaded(id))
+      throw codedError(`Parakeet model "${id}" not downloaded`, modelMissing('Parakeet', id));
     assertNotCancelled(signal);
     const wav = await toEngineWav(audio, { signal, logger });
     const model = this.#serve(id, language);

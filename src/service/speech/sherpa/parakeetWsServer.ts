@@ -1,5 +1,6 @@
 import { existsSync } from 'node:fs';
 import type { ParakeetServerStatus } from '../../../shared/bridge/localSpeechRecords.ts';
+import { codedError } from '../../../shared/codedError.ts';
 import { getModelRuntime, isOnlineParakeetModel } from '../../../shared/speech/parakeetModelInfo.ts';
 import { SilentServerError } from '../../core/processes/askLocalServer.ts';
 import { getAvailableParallelism } from '../../core/processes/availableParallelism.ts';
@@ -9,6 +10,7 @@ import { getSafeTempDir } from '../../core/processes/safeTempDir.ts';
 import { ServerProcess, type ServerProcessNeeds } from '../../core/processes/serverProcess.ts';
 import { type AssertWanted, SharedServer } from '../../core/processes/sharedServer.ts';
 import { waitForClose } from '../../core/processes/stopProcess.ts';
+import { programMissing } from '../transcriptionFailure.ts';
 import { decodeOffline, decodeOnline } from './decodeClip.ts';
 import { type OnlineStreamCallbacks, OnlineTranscriptionStream } from './onlineTranscriptionStream.ts';
 import { SAMPLE_RATE } from './parakeetConnection.ts';
@@ -165,7 +167,8 @@ export class ParakeetWsServer {
     const { logger, portRange = [PORT_RANGE_START, PORT_RANGE_END] } = this.#needs;
     const runtime = getModelRuntime(model.id);
     const program = getWsBinaryPath(runtime);
-    if (!program) throw new Error(`sherpa-onnx ${runtime} WS server binary not found`);
+    if (!program)
+      throw codedError(`sherpa-onnx ${runtime} WS server binary not found`, programMissing('Parakeet'));
     if (!existsSync(model.folder)) throw new Error(`Model directory not found: ${model.folder}`);
     const port = await findAvailablePort(...portRange);
     // A stop may have come before there was a child to end.

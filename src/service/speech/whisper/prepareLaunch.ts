@@ -1,8 +1,10 @@
 import { existsSync } from 'node:fs';
 import { delimiter, dirname } from 'node:path';
+import { codedError } from '../../../shared/codedError.ts';
 import { whisperEnvironment } from '../../../shared/speech/whisperEnvironment.ts';
 import { findAvailablePort } from '../../core/processes/ports.ts';
 import { getSafeTempDir } from '../../core/processes/safeTempDir.ts';
+import { programMissing } from '../transcriptionFailure.ts';
 import { ownLanguages } from './ownLanguages.ts';
 import { appliedDevice, type StartAttempt } from './startAttempt.ts';
 import { backendOf, buildWhisperServerArgs, type GpuBackend } from './whisperServerArgs.ts';
@@ -24,7 +26,7 @@ export async function prepareLaunch(
 ): Promise<ServerLaunch> {
   const backend = backendOf(options);
   const program = findProgram(backend);
-  if (!program) throw new Error('whisper-server binary not found');
+  if (!program) throw codedError('whisper-server binary not found', programMissing('Whisper'));
   if (!existsSync(modelPath)) throw new Error(`Model file not found: ${modelPath}`);
   const port = await findAvailablePort(...portRange);
   const requestPath = `/${crypto.randomUUID()}`;

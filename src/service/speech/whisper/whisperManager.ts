@@ -6,6 +6,7 @@ import type {
   WhisperCheckResult,
   WhisperServerStatus,
 } from '../../../shared/bridge/localSpeechRecords.ts';
+import { codedError } from '../../../shared/codedError.ts';
 import type { WhisperModelInfo } from '../../../shared/config/modelRegistry/modelEntries.ts';
 import type { WhisperVadConfig } from '../../../shared/config/whisperVad.ts';
 import { messageOf } from '../../../shared/messageOf.ts';
@@ -14,11 +15,13 @@ import { applicationFolders, isPackaged } from '../../core/processes/application
 import type { ServerStart } from '../../core/processes/sharedServer.ts';
 import { toAudioBytes } from '../audio/audioBytes.ts';
 import { clearCache, getFFmpegPath } from '../audio/ffmpegUtils.ts';
+import type { LocalTranscriptionResult } from '../localTranscriptionResult.ts';
 import { describeProgram } from '../models/modelRecords.ts';
 import { SpeechModelStore } from '../models/speechModelStore.ts';
+import { engineTrouble, modelMissing, programMissing } from '../transcriptionFailure.ts';
 import { chooseGpuBackend, type GpuPacks, type GpuStartOptions } from './gpuStartOptions.ts';
 import { whisperLayout } from './whisperModels.ts';
-import { type LocalTranscriptionResult, parseWhisperResult } from './whisperResult.ts';
+import { parseWhisperResult } from './whisperResult.ts';
 import type { GpuBackend, WhisperStartOptions } from './whisperServerArgs.ts';
 import { WhisperServerManager, type WhisperServerNeeds } from './whisperServerManager.ts';
 
@@ -190,11 +193,17 @@ export class WhisperManager {
     options: WhisperTranscriptionOptions = {},
   ): Promise<LocalTranscriptionResult> {
     if (!this.serverManager.isAvailable()) {
-      throw new Error('whisper-server binary not found. Please ensure the app is installed correctly.');
+      throw codedError(
+        'whisper-server binary not found. Please ensure the app is installed correctly.',
+        programMissing('Whisper'),
+      );
     }
     const model = options.model || DEFAULT_MODEL;
     if (!existsSync(this.models.getModelPath(model))) {
-      throw new Error(`Whisper model "${model}" not downloaded. Please download it from Settings.`);
+      throw codedError(
+        `Whisper model "${model}" not downloaded. Please download it from Settings.`,
+        modelMissing('Whisper', model),
+      );
     }
     return this.transcribeViaServer(audio, model, options);
   }
@@ -222,6 +231,8 @@ export class WhisperManager {
         options.signal,
       );
       return parseWhisperResult(answer);
+    } catch (failure) {
+      throw engineTrouble(failure);
     } finally {
       this.#transcriptions--;
     }

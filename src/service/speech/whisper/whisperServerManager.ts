@@ -325,8 +325,8 @@ export class WhisperServerManager extends EventEmitter<WhisperServerEvents> {
     await dead.checkHealth();
     const startedSince = () => this.#shared.current !== dead || this.#shared.starting !== null;
     // Only its end tells a crash from a server that refused one request.
-    const deadline = Date.now() + (gpuServer ? PROCESS_EXIT_WAIT_MS : 0);
-    while (!dead.closed && !startedSince() && Date.now() < deadline) {
+    const deadline = performance.now() + (gpuServer ? PROCESS_EXIT_WAIT_MS : 0);
+    while (!dead.closed && !startedSince() && performance.now() < deadline) {
       await delay(PROCESS_EXIT_POLL_INTERVAL_MS);
     }
     if (startedSince()) {

@@ -32,10 +32,11 @@ export class DictationHistory {
     return this.#store.operation('Error saving transcription', () => {
       const insert = this.#store.sql<TranscriptionItem>(`
         INSERT INTO transcriptions (
-          text, raw_text, timestamp, status, error_message, error_code, route_kind, client_transcription_id)
+          text, raw_text, timestamp, status, error_message, error_code, error_details, route_kind,
+          client_transcription_id)
         VALUES (
-          @text, @rawText, COALESCE(@spokenAt, CURRENT_TIMESTAMP), @status, @errorMessage, @errorCode, @routeKind,
-          @clientId)
+          @text, @rawText, COALESCE(@spokenAt, CURRENT_TIMESTAMP), @status, @errorMessage, @errorCode, @errorDetails,
+          @routeKind, @clientId)
         RETURNING *`);
       const transcription = insert.get({
         text,
@@ -44,6 +45,7 @@ export class DictationHistory {
         status: options.status ?? 'completed',
         errorMessage: options.errorMessage ?? null,
         errorCode: options.errorCode ?? null,
+        errorDetails: options.errorDetails ? JSON.stringify(options.errorDetails) : null,
         routeKind: options.routeKind ?? null,
         clientId: options.clientTranscriptionId ?? randomUUID(),
       }) as TranscriptionItem;
@@ -130,7 +132,9 @@ export class DictationHistory {
       const row = this.#row(id);
       if (row && row.status !== status && status === 'completed') this.#countAnew(id);
       this.#store
-        .sql('UPDATE transcriptions SET status = ?, error_message = ?, error_code = ? WHERE id = ?')
+        .sql(`
+          UPDATE transcriptions SET status = ?, error_message = ?, error_code = ?, error_details = NULL
+          WHERE id = ?`)
         .run(status, errorMessage, errorCode, id);
       return { success: true };
     });

@@ -17,6 +17,7 @@ export const historyTables: TableGroup = {
         status: "TEXT NOT NULL DEFAULT 'completed'",
         error_message: 'TEXT',
         error_code: 'TEXT',
+        error_details: 'TEXT',
         route_kind: 'TEXT',
         client_transcription_id: 'TEXT',
         cloud_id: 'TEXT', // retired

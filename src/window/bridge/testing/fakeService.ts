@@ -2,7 +2,7 @@ import { channelOf } from '../../../shared/bridge/channel.ts';
 import { type BridgeTable, bridgeTable } from '../../../shared/bridge/index.ts';
 import type { Member, PushPayloads, RequestMember, SendMember } from '../../../shared/bridge/member.ts';
 import { type PageMessage, toPageEvent, toServiceEvent } from '../../../shared/bridge/port.ts';
-import { messageOf } from '../../../shared/messageOf.ts';
+import { failureOf } from '../../../shared/codedError.ts';
 import { pageWire } from '../pagePort.ts';
 
 type Answers = {
@@ -38,7 +38,7 @@ export function fakeService(answers: Answers = {}) {
       const value = answer ? await answer(...values) : REFUSAL;
       if (id !== undefined) toPage({ id, answer: value });
     } catch (error) {
-      if (id !== undefined) toPage({ id, failure: messageOf(error) });
+      if (id !== undefined) toPage({ id, failure: failureOf(error) });
     }
   }
   const listener = (event: Event) => void receive(event);

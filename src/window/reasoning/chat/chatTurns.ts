@@ -9,6 +9,7 @@ import {
 } from '../../../shared/reasoning/orvaneCloud.ts';
 import { failureTextOf } from '../../../shared/reasoning/replyErrors.ts';
 import type { Translate } from '../../../shared/translate.ts';
+import { sayFailure } from '../../sayFailure.ts';
 import type { ResolvedLLMConfig, SettingsState } from '../../settings/index.ts';
 import type { ReasoningService } from '../reasoningService.ts';
 import { type ChatScope, resolveChatStreamingInference } from '../scopes/dictationAgentInference.ts';
@@ -93,9 +94,9 @@ const hasTarget = ({ mode, model, remoteUrl }: ResolvedLLMConfig) =>
 
 /** What stands in the place of an answer. */
 export function chatFailureText(error: unknown, translate: Translate): string {
-  const { message, messageKey, messageParams } = failureTextOf(error);
-  if (messageKey) return translate(messageKey, messageParams as Parameters<Translate>[1]);
-  return translate('agentMode.chat.error', { reason: message || translate('common.unknownError') });
+  const failure = failureTextOf(error);
+  const reason = sayFailure(failure, translate) || translate('common.unknownError');
+  return failure.messageKey ? reason : translate('agentMode.chat.error', { reason });
 }
 
 /** Writes the assistant's answers into one view's conversations, one at a time into each. */

@@ -18,6 +18,7 @@ export function describeRecordingStartError(error: unknown): RecordingError {
   return {
     titleKey: `hooks.audioRecording.microphoneErrors.${trouble}.title`,
     messageKey: `hooks.audioRecording.microphoneErrors.${trouble}.description`,
-    reason: messageOf(error),
+    message: messageOf(error),
+    messageParams: { reason: messageOf(error) },
   };
 }

@@ -1,4 +1,5 @@
 import type { PasteOptions } from '../../../shared/bridge/textInsertion.ts';
+import type { Failure } from '../../../shared/codedError.ts';
 import type { AudioPlatform } from '../audio/audioPlatform.ts';
 import type { EarlyTranscript } from '../audio/pcmTap.ts';
 import type { PcmWorklet } from '../audio/pcmWorklet.ts';
@@ -75,16 +76,11 @@ export interface HistoryPart {
   /** Answers false only when the row could not be stored. */
   saveTranscription(dictation: DictationTranscriptionResult): Promise<boolean>;
   /** Keeps a recording that gave no text, for a retry. */
-  saveFailedTranscription(recording: DictationRecording, failure: TranscriptionFailure): Promise<void>;
+  saveFailedTranscription(recording: DictationRecording, failure: Failure): Promise<void>;
   /** Keeps a recording that the user has cancelled, where he wants that. */
   saveDiscardedTranscription(recording: DictationRecording): Promise<void>;
   /** Counts it for the usage statistics, which the user may have switched off. */
   reportDictationCompleted(dictation: DictationTranscriptionResult): void;
-}
-
-export interface TranscriptionFailure {
-  message: string;
-  code?: string;
 }
 
 export type DictationPasteOptions = PasteOptions & { fromStreaming?: boolean };

@@ -143,7 +143,11 @@ it('stores what a full disk has refused as soon as there is room', async () => {
 it('keeps a failed dictation for a retry, without counting it', async () => {
   const { history, bridge, keptAudio } = openHistory();
   const recording = { ...recordingOf('sorry'), routeKind: 'translation' } as const;
-  await history.saveFailedTranscription(recording, { message: 'No server', code: 'NETWORK' });
+  await history.saveFailedTranscription(recording, {
+    message: 'No server',
+    code: 'NETWORK',
+    messageKey: 'a.text',
+  });
   expect(bridge.saveTranscription.mock.calls).toEqual([
     [
       '',
@@ -152,6 +156,7 @@ it('keeps a failed dictation for a retry, without counting it', async () => {
         status: 'failed',
         errorMessage: 'No server',
         errorCode: 'NETWORK',
+        errorDetails: { messageKey: 'a.text' },
         routeKind: 'translation',
         analyticsOccurredAt: STARTED_AT,
       },
@@ -189,7 +194,7 @@ it('tells whether a text reached another program, and complains only when the pa
   expect(errors).toMatchObject([
     {
       messageKey: 'hooks.audioRecording.errorDescriptions.pasteFailed',
-      reason: 'No helper',
+      messageParams: { reason: { message: 'No helper' } },
       transcript: 'three',
     },
   ]);

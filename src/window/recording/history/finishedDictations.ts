@@ -1,6 +1,7 @@
 import { delay } from '../../../shared/async/delay.ts';
 import type { SaveTranscriptionOptions } from '../../../shared/bridge/history.ts';
 import type { Bridge } from '../../../shared/bridge/index.ts';
+import { type Failure, failureOf } from '../../../shared/codedError.ts';
 import { countSpokenWords, localDateKey, resolveAnalyticsMode } from '../../../shared/insights/analytics.ts';
 import type { Logger } from '../../../shared/logger.ts';
 import { messageOf } from '../../../shared/messageOf.ts';
@@ -8,7 +9,7 @@ import { dictationEngineFor, durationBucket } from '../../../shared/telemetry/te
 import type { trackTelemetry } from '../../telemetry/index.ts';
 import type { Dictation } from '../engine/dictation.ts';
 import type { EngineState } from '../engine/engineState.ts';
-import type { DictationPasteOptions, HistoryPart, TranscriptionFailure } from '../engine/parts.ts';
+import type { DictationPasteOptions, HistoryPart } from '../engine/parts.ts';
 import type { RecordingSettings } from '../recordingSettings.ts';
 import { shouldSaveDiscardedRecording } from '../rules/finishedRecording.ts';
 import type { DictationRecording, DictationTranscriptionResult } from '../types.ts';
@@ -56,8 +57,8 @@ export class FinishedDictations implements HistoryPart {
           ? 'hooks.audioRecording.errorDescriptions.pasteNotAllowed'
           : 'hooks.audioRecording.errorDescriptions.pasteFailed';
       const titleKey = 'hooks.audioRecording.errorTitles.paste';
-      const reason = messageOf(failure);
-      const error = { code: 'PASTE_FAILED', titleKey, messageKey, reason, transcript: text };
+      const messageParams = { reason: failureOf(failure) };
+      const error = { code: 'PASTE_FAILED', titleKey, messageKey, messageParams, transcript: text };
       state.callbacks.onError?.(error, dictation);
       return false;
     }
@@ -87,13 +88,21 @@ export class FinishedDictations implements HistoryPart {
     }, 'Failed to save a dictation');
   }
 
-  async saveFailedTranscription(recording: DictationRecording, failure: TranscriptionFailure): Promise<void> {
+  async saveFailedTranscription(
+    recording: DictationRecording,
+    { message, code, messageKey, messageParams }: Failure,
+  ): Promise<void> {
     const { getSettings, logger } = this.#needs;
     if (!getSettings().dataRetentionEnabled) {
       logger.debug('Skipping failed transcription save — data retention disabled', {}, 'audio');
       return recording.release?.();
     }
-    const row = { status: 'failed', errorMessage: failure.message, errorCode: failure.code ?? null } as const;
+    const row = {
+      status: 'failed',
+      errorMessage: message,
+      errorCode: code ?? null,
+      ...(messageKey && { errorDetails: { messageKey, messageParams } }),
+    } as const;
     await this.#store(
       () => this.#saveRecording(recording, row),
       'Failed to save failed transcription record',

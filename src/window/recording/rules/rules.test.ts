@@ -10,34 +10,11 @@ import {
   shouldSaveDiscardedRecording,
   withSalvageWarning,
 } from './finishedRecording.ts';
-import { getRecordingErrorDescription, getRecordingErrorTitle } from './recordingError.ts';
 import {
   createLocalSpeechGateState,
   getLocalSpeechGateDecision,
   recordLocalSpeechWindow,
 } from './speechGate.ts';
-
-const t = (key: string) => `<${key}>`;
-
-describe('recording errors', () => {
-  it.each([
-    ['SELECTION_EDIT_TOO_LARGE', 'x', '<hooks.audioRecording.selectionEditing.notAppliedTitle>'],
-    ['NETWORK_ERROR', 'x', '<streaming.errors.cloudUnreachable.title>'],
-    ['AUTH_REQUIRED', 'x', '<hooks.audioRecording.errorTitles.sessionExpired>'],
-    ['SOMETHING_ELSE', 'own', '<own>'],
-    [undefined, 'own', '<own>'],
-  ])('titles %s', (code, titleKey, shown) => {
-    expect(getRecordingErrorTitle({ ...(code && { code }), titleKey }, t)).toBe(shown);
-  });
-
-  it.each([
-    [{ messageKey: 'key', code: 'INVALID_KEY' }, '<key>'],
-    [{ code: 'INVALID_KEY' }, '<hooks.audioRecording.errorDescriptions.providerKeyRejected>'],
-    [{ messageKey: '', code: 'SOMETHING_ELSE' }, 'as told'],
-  ])('describes %o', (error, shown) => {
-    expect(getRecordingErrorDescription({ ...error, reason: 'as told' }, t)).toBe(shown);
-  });
-});
 
 it('previews committed and partial text as one line, and only where there is any', () => {
   expect(buildLiveTranscriptionPreview(' Hello ', 'world ')).toBe('Hello world');

@@ -1,8 +1,9 @@
 import type { OnboardingDemoEvent } from '../../../shared/bridge/onboarding.ts';
 import type { Translate } from '../../../shared/translate.ts';
+import { sayFailure } from '../../sayFailure.ts';
+import { explained, titleOf } from '../../speech/speechFailures.ts';
 import type { ToastAction } from '../../ui/kit/toasts/index.ts';
 import type { Dictation, DictationKind } from '../engine/dictation.ts';
-import { getRecordingErrorDescription, getRecordingErrorTitle } from '../rules/recordingError.ts';
 import type { RecordingError } from '../types.ts';
 import { getOnboardingDemoKind } from './onboardingDemo.ts';
 import type { SessionOptions } from './sessionOptions.ts';
@@ -57,8 +58,8 @@ export class DictationNotices {
 
   showError(error: RecordingError, dictation: Dictation): void {
     const { getOptions, translate } = this.#needs;
-    const title = getRecordingErrorTitle(error, translate);
-    const description = getRecordingErrorDescription(error, translate);
+    const title = translate(titleOf(error) ?? error.titleKey);
+    const description = sayFailure(explained(error), translate);
     this.tellDemo({ status: 'error', message: description || title });
     if (error.variant === 'default') getOptions().toast({ title, description, variant: 'default' });
     else {

@@ -1,4 +1,5 @@
 import type { StreamingOptions, StreamingStart, StreamingStop } from '../../../shared/bridge/cloudSpeech.ts';
+import { codedError } from '../../../shared/codedError.ts';
 import type { Logger } from '../../../shared/logger.ts';
 import { messageOf } from '../../../shared/messageOf.ts';
 import { buildLiveTranscriptionPreview } from '../rules/dictationPreview.ts';
@@ -11,7 +12,7 @@ interface LiveTranscriptNeeds {
   binding: StreamingProviderBinding;
   /** `text` is the turn in progress; all that was heard stands here. */
   onPartial(text: string): void;
-  onError(message: string): void;
+  onError(error: Error): void;
   logger: Logger;
 }
 
@@ -99,9 +100,9 @@ export class LiveTranscript {
       binding.onSessionEnd(({ text }) => {
         this.finalText = text || this.finalText;
       }),
-      binding.onError((message) => {
+      binding.onError((message, details) => {
         this.failure ??= message;
-        onError(message);
+        onError(codedError(message, details));
       }),
     );
   }

@@ -1,11 +1,11 @@
 import type { Logger } from '../../../shared/logger.ts';
+import { NOTHING_HEARD } from '../../../shared/speech/nothingHeard.ts';
 import { getBaseLanguageCode } from '../../text/index.ts';
 import type { Dictation } from '../engine/dictation.ts';
 import type { EngineCore, HistoryPart } from '../engine/parts.ts';
 import {
   type DictationFailure,
   heardNothing,
-  NOTHING_HEARD,
   type SpeechEngine,
   toDictationFailure,
 } from '../transcription/speechEngine.ts';
@@ -76,7 +76,7 @@ async function fromRecording(
     // That its provider takes no recordings is not why this one has no text.
     const isRefusal = second.code === 'STREAMING_ONLY_PROVIDER';
     if (failure !== undefined && !heardNothing(second)) throw isRefusal ? failure : second;
-    void history.saveFailedTranscription(recording, isRefusal ? { message: NOTHING_HEARD } : second);
+    void history.saveFailedTranscription(recording, isRefusal ? NOTHING_HEARD : second);
     return null;
   }
 }

@@ -5,6 +5,7 @@ import { unlessAborted } from '../../../shared/async/unlessAborted.ts';
 import type { StreamingOptions } from '../../../shared/bridge/cloudSpeech.ts';
 import { codedError } from '../../../shared/codedError.ts';
 import type { StreamingProviderName } from '../../../shared/speech/dictationStreamingRouting.ts';
+import { mayPassByItself } from '../../../shared/speech/mayPassByItself.ts';
 import { STREAMING_ONLY_PROVIDERS } from '../../../shared/speech/streamingOnlyProviders.ts';
 import type { Dictation } from '../engine/dictation.ts';
 import { type DictationFailure, toDictationFailure } from '../transcription/speechEngine.ts';
@@ -12,7 +13,6 @@ import { type LiveText, LiveTranscript } from './liveTranscript.ts';
 import { StreamedAudio, type StreamedAudioNeeds } from './streamedAudio.ts';
 import type { Streamed } from './streamedOutcome.ts';
 import type { StreamingProviderBinding } from './streamingProviders.ts';
-import { mayPassByItself } from './streamingStartError.ts';
 
 const NOTHING: LiveText = { text: '', isWhole: false, model: undefined };
 const RETRY_PAUSES_MS = [1000, 3000, 7000];
@@ -120,7 +120,7 @@ export class StreamedRecording {
   #openTranscript(): LiveTranscript {
     return new LiveTranscript({
       ...this.#needs,
-      onError: (message) => this.#comeBackFrom(new Error(message)),
+      onError: (error) => this.#comeBackFrom(error),
     });
   }
 

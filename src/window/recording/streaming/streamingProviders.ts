@@ -6,6 +6,7 @@ import type {
   StreamingWarmup,
 } from '../../../shared/bridge/cloudSpeech.ts';
 import type { Bridge } from '../../../shared/bridge/index.ts';
+import type { ErrorDetails } from '../../../shared/codedError.ts';
 import {
   LIVE_TRANSCRIBE_MODEL,
   type StreamingProviderName,
@@ -29,7 +30,7 @@ export interface StreamingProviderBinding {
   stop(discard?: boolean): Promise<StreamingStop>;
   onPartial: Subscribe<string>;
   onFinal: Subscribe<string>;
-  onError: Subscribe<string>;
+  onError(listener: (message: string, details?: ErrorDetails) => void): () => void;
   onSessionEnd: Subscribe<StreamingSessionEnd>;
   /** A stop waits at most this long until the text has settled, instead of pausing for a fixed time. */
   finalCeilingMs?: number;

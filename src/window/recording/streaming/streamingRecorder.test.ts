@@ -3,6 +3,7 @@ import { deferred } from '../../../shared/async/deferred.ts';
 import type { StreamingStart } from '../../../shared/bridge/cloudSpeech.ts';
 import { codedError } from '../../../shared/codedError.ts';
 import { silentLogger as logger } from '../../../shared/logger.ts';
+import { NOTHING_HEARD } from '../../../shared/speech/nothingHeard.ts';
 import { getSettings as defaults, type SettingsFields } from '../../settings/index.ts';
 import * as textRules from '../../text/index.ts';
 import { AudioManager } from '../engine/audioManager.ts';
@@ -111,7 +112,7 @@ function setScene() {
       doing = [isRecording && 'recording', isProcessing && 'processing'].filter(Boolean).join(' and ');
       if (doing !== before) note(doing || 'idle');
     },
-    onError: ({ reason, messageKey }) => note(`error: ${messageKey ?? reason}`),
+    onError: ({ message, messageKey }) => note(`error: ${messageKey ?? message}`),
     onTranscriptionComplete: ({ text, source, warning }) =>
       note(`result: ${[text, source, warning].filter(Boolean).join(', ')}`),
   });
@@ -317,7 +318,7 @@ it.each([
 it('keeps nothing of a slip of the finger that the provider never answered', async () => {
   const { binding, engine, begin, cloud, settled } = setScene();
   binding.stop = async () => ({ success: true, incomplete: true });
-  cloud.mockRejectedValue(new Error('No audio detected'));
+  cloud.mockRejectedValue(codedError(NOTHING_HEARD.message, NOTHING_HEARD));
   await begin();
   await pass(700);
   engine.stopRecording();

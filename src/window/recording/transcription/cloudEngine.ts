@@ -12,6 +12,7 @@ import {
 } from '../../../shared/speech/transcriptionRoute.ts';
 import { computeTranscriptionTimeoutMs } from '../../../shared/speech/transcriptionTimeLimit.ts';
 import type { SettingsFields } from '../../settings/index.ts';
+import { explained } from '../../speech/speechFailures.ts';
 import { transcriptionProviderApiKey } from '../../speech/transcriptionProviderApiKey.ts';
 import { dictionaryEchoError, getBaseLanguageCode } from '../../text/index.ts';
 import type { Dictation } from '../engine/dictation.ts';
@@ -145,7 +146,13 @@ async function transcribeHereInstead(
     const second = toDictationFailure(error);
     if (second.selectionEditFatal) throw second;
     const message = `OpenAI API failed: ${cloudFailure.message}. Local fallback also failed: ${second.message}`;
-    throw codedError(message, cloudFailure);
+    const first = explained(cloudFailure);
+    if (first.messageKey) throw codedError(message, cloudFailure);
+    throw codedError(message, {
+      code: cloudFailure.code,
+      messageKey: 'hooks.audioRecording.reasons.localFallbackFailed',
+      messageParams: { first, second: explained(second) },
+    });
   }
 }
 

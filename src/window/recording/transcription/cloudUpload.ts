@@ -108,5 +108,7 @@ export async function transcribeByUpload(upload: Upload, needs: UploadNeeds): Pr
   const { model, provider } = upload;
   const request = { model, provider, endpoint, blobSize: upload.audio.size, blobType: upload.audio.type };
   needs.logger.info('Transcription returned empty - check audio input', request, 'transcription');
-  throw new Error('No text transcribed - audio may be too short, silent, or in an unsupported format');
+  throw codedError('No text transcribed - audio may be too short, silent, or in an unsupported format', {
+    messageKey: 'hooks.audioRecording.reasons.noText',
+  });
 }

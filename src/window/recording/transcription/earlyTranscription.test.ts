@@ -1,6 +1,7 @@
 import { expect, it, vi } from 'vitest';
 import { codedError } from '../../../shared/codedError.ts';
 import { silentLogger } from '../../../shared/logger.ts';
+import { NOTHING_HEARD } from '../../../shared/speech/nothingHeard.ts';
 import { EarlyTranscription } from './earlyTranscription.ts';
 
 const FRAMES_A_SECOND = 20;
@@ -26,7 +27,7 @@ async function dictate(
 }
 
 const SPEECH = 3000;
-const nothing = new Error('No audio detected');
+const nothing = codedError(NOTHING_HEARD.message, NOTHING_HEARD);
 
 it.each<[string, Array<[number, number]>, number[]]>([
   [

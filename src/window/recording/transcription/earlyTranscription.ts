@@ -1,10 +1,12 @@
+import { codedError } from '../../../shared/codedError.ts';
 import type { Logger } from '../../../shared/logger.ts';
 import { joinSpeech } from '../../../shared/speech/joinSpeech.ts';
+import { NOTHING_HEARD } from '../../../shared/speech/nothingHeard.ts';
 import type { EarlyTranscript } from '../audio/pcmTap.ts';
 import { PCM_SAMPLE_RATE } from '../audio/pcmWorklet.ts';
 import { buildWav } from '../audio/wavBuilder.ts';
 import { endsInPause, HALF_PAUSE, levelOf } from '../rules/dictationPauses.ts';
-import { type DictationFailure, heardNothing, NOTHING_HEARD } from './speechEngine.ts';
+import type { DictationFailure } from './speechEngine.ts';
 
 type Frame = Int16Array<ArrayBuffer>;
 
@@ -46,7 +48,7 @@ export class EarlyTranscription implements EarlyTranscript {
       return null;
     });
     const text = texts && joinSpeech(texts);
-    if (text === '') throw new Error(NOTHING_HEARD);
+    if (text === '') throw codedError(NOTHING_HEARD.message, NOTHING_HEARD);
     return text;
   }
 
@@ -54,8 +56,8 @@ export class EarlyTranscription implements EarlyTranscript {
     const samples = this.#frames.reduce((sum, frame) => sum + frame.length, 0);
     const hearing = this.#hear(buildWav(this.#frames, PCM_SAMPLE_RATE), samples / PCM_SAMPLE_RATE);
     const piece = hearing.catch((failure: DictationFailure) => {
-      // An echo of the dictionary says the same, but has a code: it may have drowned what was said.
-      if (heardNothing(failure) && !failure.code) return '';
+      // An echo of the dictionary has another code: it may have drowned what was said.
+      if (failure.code === NOTHING_HEARD.code) return '';
       throw failure;
     });
     // Nobody waits for it before the end.

@@ -80,6 +80,11 @@ export async function transcribeByService(route: ProxiedRoute, dictation: Dictat
   const bias = provider.bias(dictation);
   const answer = await send(bridge, { audioBuffer, model, language, ...bias }, route);
   if (answer.error !== undefined) throw codedError(answer.error, answer);
-  if (!answer.text?.trim()) throw new Error(`No text transcribed - ${name} response was empty`);
+  if (!answer.text?.trim()) {
+    throw codedError(`No text transcribed - ${name} response was empty`, {
+      messageKey: 'hooks.audioRecording.reasons.emptyResponse',
+      messageParams: { name },
+    });
+  }
   return { rawText: answer.text, mayEcho: payloadSendsDictionaryBias(bias) };
 }

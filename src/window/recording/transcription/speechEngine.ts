@@ -1,5 +1,8 @@
 import type { Bridge } from '../../../shared/bridge/index.ts';
+import type { ErrorDetails } from '../../../shared/codedError.ts';
 import type { Logger } from '../../../shared/logger.ts';
+import { NOTHING_HEARD } from '../../../shared/speech/nothingHeard.ts';
+import { DICTIONARY_ECHO_CODE } from '../../text/index.ts';
 import type { Dictation } from '../engine/dictation.ts';
 import type { EngineCore } from '../engine/parts.ts';
 import type { RecordingSettings } from '../recordingSettings.ts';
@@ -19,9 +22,7 @@ export interface SpeechEngineNeeds {
 }
 
 /** What engines and the text step tell of a failure beside its message. */
-export interface DictationFailure extends Error {
-  code?: string;
-  messageKey?: string;
+export interface DictationFailure extends Error, ErrorDetails {
   /** Nothing may replace the user's selection any more, so no other engine is tried. */
   selectionEditFatal?: boolean;
 }
@@ -29,7 +30,5 @@ export interface DictationFailure extends Error {
 export const toDictationFailure = (error: unknown): DictationFailure =>
   error instanceof Error ? error : new Error(String(error));
 
-/** Every engine says it in these words when there was nothing to hear. */
-export const NOTHING_HEARD = 'No audio detected';
-
-export const heardNothing = ({ message }: Error): boolean => message === NOTHING_HEARD;
+export const heardNothing = ({ code }: ErrorDetails): boolean =>
+  code === NOTHING_HEARD.code || code === DICTIONARY_ECHO_CODE;

@@ -1,4 +1,5 @@
 import type { Bridge } from '../../../shared/bridge/index.ts';
+import { failureOf } from '../../../shared/codedError.ts';
 import { isSherpaLocalProvider } from '../../../shared/speech/parakeetModelInfo.ts';
 import { DICTIONARY_ECHO_CODE } from '../../text/index.ts';
 import type { Dictation } from '../engine/dictation.ts';
@@ -158,9 +159,7 @@ export class Transcription implements TranscriptionPart {
   }
 }
 
-export const describeFailure = ({ message: reason, code, messageKey }: DictationFailure): RecordingError => ({
-  code,
+export const describeFailure = (failure: DictationFailure): RecordingError => ({
   titleKey: 'hooks.audioRecording.errorTitles.transcription',
-  messageKey,
-  reason,
+  ...failureOf(failure),
 });

@@ -3,6 +3,7 @@ import { useTranslation } from 'react-i18next';
 import { bridge } from '../../bridge/index.ts';
 import { noteActions, queueNoteAutoTitle } from '../../reasoning/noteActions/index.ts';
 import { useOrvaneCloudToast } from '../../reasoning/noteActions/useOrvaneCloudToast.tsx';
+import { sayFailure } from '../../sayFailure.ts';
 
 /** Whichever view is open: titles the recordings that the service has finished, and tells of note actions that failed. */
 export function NoteWorkHost() {
@@ -17,8 +18,8 @@ export function NoteWorkHost() {
 
   useEffect(() => {
     if (!hasFailures) return;
-    for (const { message, messageKey, messageParams, orvane } of noteActions.takeActionErrorEvents()) {
-      const description = messageKey ? t(messageKey, { ...messageParams }) : message;
+    for (const { orvane, ...failure } of noteActions.takeActionErrorEvents()) {
+      const description = sayFailure(failure, t);
       toast({ title: t('notes.enhance.title'), description, variant: 'destructive' }, orvane);
     }
   }, [hasFailures, t, toast]);

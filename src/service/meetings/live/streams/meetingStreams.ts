@@ -1,13 +1,15 @@
 import { answerWithin } from '../../../../shared/async/answerWithin.ts';
 import { deferred } from '../../../../shared/async/deferred.ts';
 import type { MeetingLinesMissing, MeetingTrackKind } from '../../../../shared/bridge/meetingRecords.ts';
+import { detailsOf } from '../../../../shared/codedError.ts';
 import type { Logger } from '../../../../shared/logger.ts';
 import { messageOf } from '../../../../shared/messageOf.ts';
+import { classifyNetworkError } from '../../../../shared/networkErrors.ts';
 import { MEETING_STREAM_SAMPLE_RATE } from '../../../../shared/speech/audioUtils.ts';
+import { mayPassByItself } from '../../../../shared/speech/mayPassByItself.ts';
 import type { SessionText, StreamingClient } from '../../../speech/cloud/streaming/streamingClient.ts';
 import { computeChunkStats, isAudible } from '../../sound/meetingMicGate.ts';
 import type { MeetingChunk, PushToOwner } from '../records.ts';
-import { isConnectionTrouble, mayPassByItself } from './connectionTrouble.ts';
 import {
   type CloudSpeech,
   getMeetingConnectionKey,
@@ -39,6 +41,9 @@ const LATER_PAUSE_MS = 60_000;
 const START_PATIENCE_MS = 2000;
 /** The system's sound is digitally silent between words; at a microphone's threshold soft voices open no turn. */
 const MEETING_SYSTEM_VAD_THRESHOLD = 0.3;
+
+const isOutOfReach = (failure: unknown): boolean =>
+  classifyNetworkError(failure) !== null || detailsOf(failure).code === 'NETWORK_ERROR';
 
 const allConnected = (clients: Clients): boolean =>
   clients.size > 0 && [...clients.values()].every((client) => client.isConnected);
@@ -204,7 +209,7 @@ export class MeetingStreams {
         // What a short break costs comes back with the connection.
         if (opening || attempt > 1)
           this.#tellOfMissing(
-            isConnectionTrouble(failure) ? { reason: 'no-connection' } : { reason: 'failing', error },
+            isOutOfReach(failure) ? { reason: 'no-connection' } : { reason: 'failing', error },
           );
         await answerWithin(this.#closing.promise, RECONNECT_PAUSES_MS[attempt] ?? LATER_PAUSE_MS, undefined);
       }

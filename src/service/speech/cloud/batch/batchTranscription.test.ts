@@ -161,9 +161,10 @@ it('sends a film as MP3', async () => {
 
 it("holds a provider's cap, which the user's own server has not", async () => {
   const bytes = 15 * 1024 * 1024;
-  expect(await transcribe('talk.m4a', { provider: 'gemini' }, bytes)).toEqual({
+  expect(await transcribe('talk.m4a', { provider: 'gemini' }, bytes)).toMatchObject({
     success: false,
     error: 'File too large. Maximum size for bring-your-own-key is 14 MB.',
+    messageParams: { size: 14 },
   });
   const own = { transcriptionMode: 'self-hosted', remoteTranscriptionUrl: `${server().localUrl}/v1` };
   expect(await transcribe('talk.m4a', { provider: 'gemini', ...own }, bytes)).toMatchObject({ text: HEARD });

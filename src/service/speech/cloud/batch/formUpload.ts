@@ -62,7 +62,10 @@ export const postMultipart = (
 ): Promise<Response> =>
   providers.fetch(endpoint, { method: 'POST', headers, body: buildMultipartBody(audio, fields), signal });
 
-export const byokSizeCapError = (capBytes: number): Error =>
-  new Error(
-    `File too large. Maximum size for bring-your-own-key is ${Math.floor(capBytes / 1024 / 1024)} MB.`,
-  );
+export function byokSizeCapError(capBytes: number): Error {
+  const size = Math.floor(capBytes / 1024 / 1024);
+  return codedError(`File too large. Maximum size for bring-your-own-key is ${size} MB.`, {
+    messageKey: 'notes.upload.byokTooLarge',
+    messageParams: { size },
+  });
+}

@@ -135,9 +135,9 @@ async function isStillProcessed(
   { status: first }: { status?: string },
   ask: () => Promise<{ status?: string }>,
 ): Promise<boolean> {
-  const deadline = Date.now() + CORTI_PATIENCE_MS;
+  const deadline = performance.now() + CORTI_PATIENCE_MS;
   let status = first;
-  while (status === 'processing' && Date.now() < deadline) {
+  while (status === 'processing' && performance.now() < deadline) {
     await delay(CORTI_POLL_MS);
     ({ status } = await ask());
   }

@@ -17,6 +17,7 @@ import type { AudioPaths } from '../../../core/hub/audioPaths.ts';
 import { toIpcFailure } from '../../../core/hub/ipcFailure.ts';
 import { withPrivateFolder } from '../../../core/processes/safeTempDir.ts';
 import { convertToMp3 } from '../../audio/ffmpegUtils.ts';
+import { noEngine } from '../../transcriptionFailure.ts';
 import {
   byokSizeCapError,
   missingKey,
@@ -70,7 +71,7 @@ function routeOf(request: ByokFileTranscriptionOptions): CloudRoute {
     request: { effectiveLanguage: request.language },
   });
   if (route.transport === 'error') throw codedError(route.message, route);
-  if (route.transport === 'local') throw new Error('No transcription engine available');
+  if (route.transport === 'local') throw noEngine();
   return route;
 }
 

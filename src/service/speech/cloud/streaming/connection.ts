@@ -1,5 +1,6 @@
 import type { WebSocket } from 'ws';
 import { deferred } from '../../../../shared/async/deferred.ts';
+import { codedError, detailsOf } from '../../../../shared/codedError.ts';
 import { messageOf } from '../../../../shared/messageOf.ts';
 
 /** How one provider's socket becomes a session. */
@@ -22,6 +23,17 @@ export interface ConnectionListener<Message> {
   onUnreadable(reason: string): void;
 }
 
+/** The path broke, or a server is overloaded or starts again. By any other code the provider refuses. */
+const PASSING_CLOSURES = new Set([1001, 1006, 1011, 1012, 1013]);
+
+const closedBy = (code: number, error: Error): Error =>
+  PASSING_CLOSURES.has(code) && !detailsOf(error).code
+    ? codedError(error.message, {
+        code: 'NETWORK_ERROR',
+        messageKey: 'streaming.errors.cloudUnreachable.generic',
+      })
+    : error;
+
 const OPEN = 1;
 const NORMAL_CLOSURE = 1000;
 const PING_INTERVAL_MS = 15_000;
@@ -39,7 +51,11 @@ export class Connection<Message> {
   constructor(handshake: Handshake<Message>, listener: ConnectionListener<Message>) {
     this.#handshake = handshake;
     this.#listener = listener;
-    this.after(handshake.timeoutMs, () => this.isReady || this.close(new Error(handshake.timeoutMessage)));
+    const late = codedError(handshake.timeoutMessage, {
+      code: 'NETWORK_ERROR',
+      messageKey: 'streaming.errors.cloudUnreachable.timeout',
+    });
+    this.after(handshake.timeoutMs, () => this.isReady || this.close(late));
     handshake.open().then(
       (socket) => this.#adopt(socket),
       (failure) => this.close(failure),
@@ -134,7 +150,10 @@ export class Connection<Message> {
     };
     socket.on('message', (data) => this.#hear(String(data)));
     socket.on('close', (code) =>
-      this.#end(this.isReady ? new Error(`Connection lost (code: ${code})`) : closedEarly(code), true),
+      this.#end(
+        closedBy(code, this.isReady ? new Error(`Connection lost (code: ${code})`) : closedEarly(code)),
+        true,
+      ),
     );
     if (socket.readyState === OPEN) opened();
     else socket.once('open', opened);

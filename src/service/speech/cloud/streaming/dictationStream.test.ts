@@ -145,7 +145,11 @@ it('shows the partial text in the pill where asked to, and tells of a lost conne
       ['onDictationRealtimeFinal', 'Hello'],
       ['onDictationRealtimeSessionEnd', { text: 'Hello' }],
       ['no preview'],
-      ['onDictationRealtimeError', 'Connection lost (code: 1011)'],
+      [
+        'onDictationRealtimeError',
+        'Connection lost (code: 1011)',
+        expect.objectContaining({ code: 'NETWORK_ERROR' }),
+      ],
       ['no preview'],
     ]);
 });

@@ -37,7 +37,7 @@ const TOKEN_TIMEOUT_MS = 30_000;
 const MINUTE = 60_000;
 
 const storedKey =
-  (slot: SecretSlot, name: string, code?: string) =>
+  (slot: SecretSlot, name: string, code = 'API_KEY_MISSING') =>
   async ({ providers }: RealtimeNeeds): Promise<string> => {
     const key = await providers.keys.read(slot);
     if (!key) throw codedError(`No ${name} API key configured. Add your key in Settings.`, { code });

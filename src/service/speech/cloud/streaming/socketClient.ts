@@ -1,4 +1,4 @@
-import { codedError, type ErrorDetails } from '../../../../shared/codedError.ts';
+import { codedError, detailsOf, type ErrorDetails } from '../../../../shared/codedError.ts';
 import type { Logger } from '../../../../shared/logger.ts';
 import { detailsOfStatus } from '../../../../shared/speech/failedStatus.ts';
 import type { OpenSocket } from '../../../core/network/openSocket.ts';
@@ -199,6 +199,6 @@ export abstract class SocketClient<Message> implements DictationClient {
 
   #withoutToken(error: Error): Error {
     const message = withoutSecrets(error.message, [this.options.token]);
-    return message === error.message ? error : new Error(message);
+    return message === error.message ? error : codedError(message, detailsOf(error));
   }
 }

@@ -7,6 +7,7 @@ import {
   type StreamingOptions,
 } from '../../../../shared/bridge/cloudSpeech.ts';
 import { prefixed } from '../../../../shared/bridge/member.ts';
+import { detailsOf } from '../../../../shared/codedError.ts';
 import type { ShellWindow } from '../../../../shell/index.ts';
 import type { Hub, Push } from '../../../core/hub/hub.ts';
 import type { TranscriptionPreviews } from '../../../windows/transcriptionPreviews.ts';
@@ -26,7 +27,7 @@ const pushesOf =
   (window: ShellWindow): StreamingCallbacks => ({
     onPartialTranscript: (text) => push.to(window, `on${provider}PartialTranscript`, text),
     onFinalTranscript: (text) => push.to(window, `on${provider}FinalTranscript`, text),
-    onError: ({ message }) => push.to(window, `on${provider}Error`, message),
+    onError: (error) => push.to(window, `on${provider}Error`, error.message, detailsOf(error)),
     onSessionEnd: (end) => push.to(window, `on${provider}SessionEnd`, end),
   });
 
@@ -82,8 +83,8 @@ function registerRealtimeChannels(hub: Hub, needs: StreamingChannelNeeds) {
           previews?.showTranscriptionPreview(text);
         },
         onFinalTranscript: (text) => push.to(window, 'onDictationRealtimeFinal', text),
-        onError: ({ message }) => {
-          push.to(window, 'onDictationRealtimeError', message);
+        onError: (error) => {
+          push.to(window, 'onDictationRealtimeError', error.message, detailsOf(error));
           previews?.hideTranscriptionPreview();
         },
         onSessionEnd: (end) => {

@@ -4,8 +4,9 @@ import type { TranscriptionItem } from '../../../../shared/bridge/history.ts';
 import { formatDurationShort, formatUnits } from '../../../../shared/home/index.ts';
 import { countSpokenWords } from '../../../../shared/insights/analytics.ts';
 import { bridge } from '../../../bridge/index.ts';
+import { storedFailure } from '../../../home/storedFailure.ts';
 import { openSettings } from '../../../panel/panelNavigation.ts';
-import { getRecordingErrorDescription } from '../../../recording/rules/recordingError.ts';
+import { sayFailure } from '../../../sayFailure.ts';
 import { useUiLocale } from '../../../settings/index.ts';
 import { classNames } from '../../kit/classNames.ts';
 import { Button, IconButton } from '../../kit/controls/index.ts';
@@ -135,16 +136,15 @@ function SettingsHint({ canRetry }: { canRetry: boolean }) {
 
 function Failure({ item, id }: { item: TranscriptionItem; id: string }) {
   const { t } = useTranslation();
-  const { error_message, error_code, has_audio } = item;
+  const { error_code, has_audio } = item;
+  const failure = storedFailure(item);
   return (
     <div className="wrap-anywhere space-y-1 kit-note">
       <p id={id} className="flex items-center gap-1.5 font-medium text-[13px] text-destructive">
         <ErrorIcon size={14} />
         {t('controlPanel.history.transcriptionFailed')}
       </p>
-      {error_message && (
-        <p dir="auto">{getRecordingErrorDescription({ code: error_code ?? '', reason: error_message }, t)}</p>
-      )}
+      {failure && <p dir="auto">{sayFailure(failure, t)}</p>}
       {error_code === 'OFFLINE' && <p>{t('controlPanel.history.failedOffline')}</p>}
       {SETTINGS_ERRORS.includes(error_code ?? '') && <SettingsHint canRetry={has_audio === 1} />}
     </div>

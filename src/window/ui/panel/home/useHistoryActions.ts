@@ -11,7 +11,8 @@ import {
   removeHistoryItem,
   replaceHistoryItem,
 } from '../../../home/transcriptionHistoryStore.ts';
-import { translateReason } from '../../../recording/rules/recordingError.ts';
+import { sayFailure } from '../../../sayFailure.ts';
+import { explained } from '../../../speech/speechFailures.ts';
 import type { ShowAlertDialog, ShowConfirmDialog } from '../../kit/dialogs/index.ts';
 import { useToast } from '../../kit/toasts/index.ts';
 
@@ -30,7 +31,7 @@ function createHistoryActions(
   const refuse = (title: string, description?: string) =>
     void toast({ title, description, variant: 'destructive' });
   const reasonOf = (answer: IpcResult | null) =>
-    answer?.messageKey ? t(answer.messageKey) : answer?.error && translateReason(answer.error, t);
+    answer?.error ? sayFailure(explained({ ...answer, message: answer.error }), t) : undefined;
 
   async function deleteNow(id: number): Promise<void> {
     const answer = await bridge.deleteTranscription(id).catch(() => null);

@@ -1,8 +1,8 @@
 import { useTranslation } from 'react-i18next';
+import type { Failure } from '../../../../shared/codedError.ts';
+import { sayFailure } from '../../../sayFailure.ts';
 import type { SelectedUploadFile } from '../../../upload/singleUpload.ts';
-import { isUnreadable } from '../../../upload/uploadErrors.ts';
 import { useUploadQueue } from '../../../upload/uploadQueue.ts';
-import { uploadErrorText } from '../../../upload/uploadRequests.ts';
 import {
   formatUploadSize,
   isTooLarge,
@@ -20,6 +20,8 @@ import { useWaitingText } from './useWaitingText.ts';
 import { WorkProgress } from './WorkProgress.tsx';
 import './upload.css';
 
+/** No further try can read such a file. */
+const UNREADABLE = new Set<string | undefined>(['notes.upload.noAudio', 'notes.upload.fileUnusable']);
 const BAR_HEIGHTS = [10, 18, 26, 32, 24, 16, 12];
 
 function SelectedFile({ page, file }: { page: UploadPage; file: SelectedUploadFile }) {
@@ -87,16 +89,16 @@ const WorkPanel = ({ label, isWaiting, name, percent, cancelText, onCancel }: Wo
   </Card>
 );
 
-function UploadFailure({ page, error, name }: { page: UploadPage; error: string; name: string }) {
+function UploadFailure({ page, error, name }: { page: UploadPage; error: Failure; name: string }) {
   const { t } = useTranslation();
-  const canRetry = !isUnreadable(error);
+  const canRetry = !UNREADABLE.has(error.messageKey);
   return (
     <Callout
       tone="warning"
       icon={ErrorIcon}
       title={
         <span role="alert" className="wrap-anywhere">
-          {uploadErrorText(error, { size: sizeLimitInMebibytes(page.config) })}
+          {sayFailure(error, t)}
         </span>
       }
       actions={

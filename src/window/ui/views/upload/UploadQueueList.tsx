@@ -1,5 +1,6 @@
 import { useTranslation } from 'react-i18next';
 import { openNote } from '../../../panel/panelNavigation.ts';
+import { sayFailure } from '../../../sayFailure.ts';
 import { isUnderWay } from '../../../upload/singleUpload.ts';
 import { isUnreadable } from '../../../upload/uploadErrors.ts';
 import {
@@ -10,8 +11,6 @@ import {
   type UploadQueueItem,
   useUploadQueue,
 } from '../../../upload/uploadQueue.ts';
-import { uploadErrorText } from '../../../upload/uploadRequests.ts';
-import { sizeLimitInMebibytes } from '../../../upload/uploadSettings.ts';
 import type { UploadPage } from '../../../upload/useUploadPage.ts';
 import { Card } from '../../kit/cards/index.ts';
 import { classNames } from '../../kit/classNames.ts';
@@ -44,7 +43,7 @@ function ItemProgress({ item: { status, progress, name } }: { item: UploadQueueI
   return <WorkProgress percent={progress} label={name} className="me-2 w-24 flex-none" />;
 }
 
-function ItemEnd({ item, sizeLimit }: { item: UploadQueueItem; sizeLimit: number }) {
+function ItemEnd({ item }: { item: UploadQueueItem }) {
   const { t } = useTranslation();
   const { note } = item;
   const removal = (
@@ -57,7 +56,7 @@ function ItemEnd({ item, sizeLimit }: { item: UploadQueueItem; sizeLimit: number
   );
   if (item.status === 'queued') return removal;
   if (item.error) {
-    const text = uploadErrorText(item.error, { size: sizeLimit });
+    const text = sayFailure(item.error, t);
     return (
       <>
         <span title={text} className="line-clamp-2 max-w-3/5 text-end text-destructive text-xs">
@@ -144,7 +143,7 @@ export function UploadQueueList({ page }: { page: UploadPage }) {
             <span title={item.name} className="me-auto flex min-w-0">
               <bdi className="truncate">{item.name}</bdi>
             </span>
-            <ItemEnd item={item} sizeLimit={sizeLimitInMebibytes(page.config)} />
+            <ItemEnd item={item} />
           </li>
         ))}
       </ul>

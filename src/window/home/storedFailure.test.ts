@@ -1,8 +1,19 @@
 import { expect, test } from 'vitest';
-import type { Translate } from '../../../shared/translate.ts';
-import { translateReason } from './recordingError.ts';
+import type { Translate } from '../../shared/translate.ts';
+import { sayFailure } from '../sayFailure.ts';
+import { storedFailure } from './storedFailure.ts';
 
 const t: Translate = (key, values = {}) => `${key.split('.').at(-1)}(${Object.values(values).join(', ')})`;
+
+const said = (row: { message: string; code?: string; details?: object }) => {
+  const details = row.details ? JSON.stringify(row.details) : null;
+  const failure = storedFailure({
+    error_message: row.message,
+    error_code: row.code ?? null,
+    error_details: details,
+  });
+  return failure && sayFailure(failure, t);
+};
 
 test.each([
   ['Audio file not found', 'audioMissing()'],
@@ -28,6 +39,13 @@ test.each([
     'Parakeet failed: Parakeet model "v3" not downloaded. Please download it from Settings.. OpenAI fallback also failed: Busy',
     'fallbackFailed(engineFailed(Parakeet, modelMissing(Parakeet, v3)), Busy)',
   ],
-])('puts our own words of "%s" into the language of the user', (reason, expected) => {
-  expect(translateReason(reason, t)).toBe(expected);
+])('an old row that holds "%s" is said in the language of the user', (message, expected) => {
+  expect(said({ message })).toBe(expected);
+});
+
+test('a row says its own text, or that of its code', () => {
+  const details = { messageKey: 'a.failed', messageParams: { name: 'Whisper', reason: { message: 'Full' } } };
+  expect(said({ message: 'Whisper failed', code: 'INVALID_KEY', details })).toBe('failed(Whisper, Full)');
+  expect(said({ message: 'No', code: 'INVALID_KEY' })).toBe('providerKeyRejected()');
+  expect(said({ message: 'No', code: 'SOMETHING_ELSE' })).toBe('No');
 });

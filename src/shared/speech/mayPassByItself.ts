@@ -1,0 +1,13 @@
+import { detailsOf } from '../codedError.ts';
+
+/** Only the user can do something about these. */
+const LASTING = new Set<string | undefined>([
+  'API_KEY_MISSING',
+  'INVALID_KEY',
+  'AUTH_EXPIRED',
+  'AUTH_REQUIRED',
+  'NO_API',
+]);
+
+/** Whether a provider that does not listen is worth another try, while the recording goes on. */
+export const mayPassByItself = (failure: unknown): boolean => !LASTING.has(detailsOf(failure).code);
