@@ -28,6 +28,11 @@ export const uploadFailure = (name: string, messageParams?: Failure['messagePara
 
 export const CANCELLED = uploadFailure('batchCancelled');
 
+const UNREADABLE = new Set<string | undefined>(['notes.upload.noAudio', 'notes.upload.fileUnusable']);
+
+/** No further try can read such a file. */
+export const isUnreadable = ({ messageKey }: Failure): boolean => UNREADABLE.has(messageKey);
+
 interface Failed {
   error: Failure;
 }

@@ -3,6 +3,7 @@ import type { Failure } from '../../../../shared/codedError.ts';
 import { sayFailure } from '../../../sayFailure.ts';
 import type { SelectedUploadFile } from '../../../upload/singleUpload.ts';
 import { useUploadQueue } from '../../../upload/uploadQueue.ts';
+import { isUnreadable } from '../../../upload/uploadRequests.ts';
 import {
   formatUploadSize,
   isTooLarge,
@@ -20,8 +21,6 @@ import { useWaitingText } from './useWaitingText.ts';
 import { WorkProgress } from './WorkProgress.tsx';
 import './upload.css';
 
-/** No further try can read such a file. */
-const UNREADABLE = new Set<string | undefined>(['notes.upload.noAudio', 'notes.upload.fileUnusable']);
 const BAR_HEIGHTS = [10, 18, 26, 32, 24, 16, 12];
 
 function SelectedFile({ page, file }: { page: UploadPage; file: SelectedUploadFile }) {
@@ -91,7 +90,7 @@ const WorkPanel = ({ label, isWaiting, name, percent, cancelText, onCancel }: Wo
 
 function UploadFailure({ page, error, name }: { page: UploadPage; error: Failure; name: string }) {
   const { t } = useTranslation();
-  const canRetry = !UNREADABLE.has(error.messageKey);
+  const canRetry = !isUnreadable(error);
   return (
     <Callout
       tone="warning"

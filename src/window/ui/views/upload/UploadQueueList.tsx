@@ -2,7 +2,6 @@ import { useTranslation } from 'react-i18next';
 import { openNote } from '../../../panel/panelNavigation.ts';
 import { sayFailure } from '../../../sayFailure.ts';
 import { isUnderWay } from '../../../upload/singleUpload.ts';
-import { isUnreadable } from '../../../upload/uploadErrors.ts';
 import {
   cancelAll,
   isFinished,
@@ -11,6 +10,7 @@ import {
   type UploadQueueItem,
   useUploadQueue,
 } from '../../../upload/uploadQueue.ts';
+import { isUnreadable } from '../../../upload/uploadRequests.ts';
 import type { UploadPage } from '../../../upload/useUploadPage.ts';
 import { Card } from '../../kit/cards/index.ts';
 import { classNames } from '../../kit/classNames.ts';
