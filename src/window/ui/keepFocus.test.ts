@@ -24,6 +24,18 @@ test('the focus of a button that goes away passes to what stands in its place', 
   expect(isFocusFree()).toBe(false);
 });
 
+test('with a layer the focus goes back to where it was opened, though that is gone too', async () => {
+  const opener = document.querySelector<HTMLElement>('#download');
+  opener?.focus();
+  document.body.insertAdjacentHTML('beforeend', '<div role="menu"><button>Delete</button></div>');
+  const menu = document.querySelector('[role=menu]');
+  menu?.querySelector('button')?.focus();
+  menu?.remove();
+  opener?.remove();
+  await untilSettled();
+  expect(focused()).toBe('Open');
+});
+
 test('whoever moves the focus himself is left alone, and so is a layer that closes', async () => {
   const button = document.querySelector<HTMLElement>('#download');
   button?.focus();

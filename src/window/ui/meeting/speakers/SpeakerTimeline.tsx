@@ -141,7 +141,7 @@ export function SpeakerTimeline(props: SpeakerTimelineProps) {
         <ul className="flex min-w-0 flex-1 basis-56 flex-wrap gap-x-5 text-xs">
           {speakers.map((entry) => (
             <li
-              key={entry.key}
+              key={entry.firstTurnId}
               className="group flex h-6 max-w-64 items-center gap-1.5"
               onMouseEnter={() => setHighlighted(entry.key)}
               onMouseLeave={() => setHighlighted(null)}
