@@ -50,6 +50,18 @@ async function openMicrophone({ refresh }: { refresh: boolean }): Promise<MediaS
   });
 }
 
+let held: MediaStream | undefined;
+
+/**
+ * The browser has a screen reader say that a page begins to use the microphone, right into the meeting. So this page has
+ * it open already while one is on.
+ */
+export async function holdMicrophoneForScreenReader(): Promise<void> {
+  if (held?.active || !(await bridge.isScreenReaderOn().catch(() => false))) return;
+  // Without a microphone the meeting says so
+  held = await openMicrophone({ refresh: false }).catch(() => undefined);
+}
+
 async function captureDisplayAudio(): Promise<MediaStream> {
   // Sound is only given with a picture.
   const stream = await navigator.mediaDevices.getDisplayMedia({ video: true, audio: true });

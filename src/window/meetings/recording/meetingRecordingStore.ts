@@ -6,6 +6,7 @@ import { ensureMeetingConsent } from './meetingConsentGate.ts';
 import { createMeetingRecorder } from './meetingRecorder.ts';
 import { askToSwitchRecording } from './recordingSwitch.ts';
 
+export { holdMicrophoneForScreenReader } from '../capture/meetingDevices.ts';
 export { prewarmMeetingPcmWorklet } from '../capture/pcmPipeline.ts';
 export {
   type StartRecordingArgs,

@@ -147,7 +147,9 @@ export class AudioManager {
   async cacheMicrophoneDeviceId(): Promise<void> {
     const awake = firstPaint().then(() => wakeAudioEngine(this.#platform));
     await Promise.all([this.#microphone.device.cacheMicrophoneDeviceId(), awake]);
-    await this.#microphone.followScreenReader();
+  }
+  followScreenReader(): Promise<void> {
+    return this.#microphone.followScreenReader();
   }
   /** Null when refused or failed. A start that waits for the device must not see it opened a second time. */
   async prepareMicCapture(): Promise<PreparedCapture | null> {

@@ -6,6 +6,7 @@ import {
   type DictationLifecycle,
   resolveLifecycleInputKind,
 } from '../../../shared/windows/dictationLifecycle.ts';
+import { whenMicrophoneAllowed } from '../../permissions/whenMicrophoneAllowed.ts';
 import type { SettingsFields } from '../../settings/index.ts';
 import type { DictationCues } from '../audio/dictationCues.ts';
 import type { AudioManager } from '../engine/audioManager.ts';
@@ -133,7 +134,9 @@ export class DictationSession {
       onPartialTranscript: (text, dictation) => this.#showPartial(text, dictation),
       onTranslationFallback: ({ reason }) => this.#explainTranslation(reason),
     });
-    void engine.cacheMicrophoneDeviceId();
+    void engine
+      .cacheMicrophoneDeviceId()
+      .then(() => whenMicrophoneAllowed(() => void engine.followScreenReader()));
     this.#reportLifecycle('idle');
     bridge.setScreenContextEnabled(getSettings().voiceAgentScreenContext).catch(() => undefined);
     if (engine.shouldUseStreaming()) void engine.warmupStreamingConnection();

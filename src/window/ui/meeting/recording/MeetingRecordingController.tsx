@@ -8,6 +8,7 @@ import { setMeetingRecordingState } from '../../../meetings/recording/meetingRec
 import {
   getActiveMeetingSessionId,
   getMeetingMicAnalyser,
+  holdMicrophoneForScreenReader,
   onRecordingFinalized,
   prewarmMeetingPcmWorklet,
   stopMeetingRecording,
@@ -73,7 +74,10 @@ export function MeetingRecordingController() {
   const isRecording = useMeetingRecordingStore((state) => state.isRecording);
   const isWatched = usePanelShown() && isRecording;
   useRecordingNotices();
-  useEffect(() => void prewarmMeetingPcmWorklet(), []);
+  useEffect(() => {
+    prewarmMeetingPcmWorklet();
+    void holdMicrophoneForScreenReader();
+  }, []);
   useAutoEnd();
   useEffect(titleFinishedRecordings, []);
   useEffect(() => (isWatched ? measureMicrophone() : undefined), [isWatched]);
