@@ -52,7 +52,7 @@ const RESTORE_MS = 5000;
 
 /** Builds everything that listens to the keyboard. */
 export function createHotkeys(needs: HotkeysNeeds): Hotkeys {
-  const { shell, settings, hub, logger } = needs;
+  const { shell, hub, logger } = needs;
   const environment = needs.env ?? process.env;
   const common = { ...needs, environment, push: hub.push };
   const pill = () => needs.pill.window;
