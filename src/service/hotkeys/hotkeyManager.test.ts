@@ -354,6 +354,10 @@ describe('on a desktop that binds hotkeys itself', () => {
       Object.assign(desktop, {
         releases: false,
         asksUser: () => true,
+        registerKeybinding: (...binding: Parameters<FakeDesktopShortcuts['registerKeybinding']>) => {
+          desktop.releases &&= desktop.held.get('dictation')?.startsWith(`${binding[1]} `) === true;
+          return FakeDesktopShortcuts.prototype.registerKeybinding.apply(desktop, binding);
+        },
         askUser: async () => {
           asked.push(...desktop.held.values());
           desktop.releases = agrees;

@@ -81,11 +81,8 @@ export class HotkeyManager extends EventEmitter<HotkeyEvents> {
     press: HotkeyPress,
     options: { atomic?: boolean } = {},
   ): Promise<RegistrationResult> {
-    return this.#change(slot, async () => {
-      const result = await this.#binder.bind(slot, hotkeys, press, options);
-      if (result.success && options.atomic) this.#confirmHotkeys();
-      return result;
-    });
+    const bind = () => this.#binder.bind(slot, hotkeys, press, options);
+    return this.#change(slot, () => (options.atomic ? this.#confirm(bind) : bind()));
   }
 
   /** False: the desktop could not let go of the hotkey, and the slot still has it. */
@@ -110,9 +107,7 @@ export class HotkeyManager extends EventEmitter<HotkeyEvents> {
       if (this.activationMode === 'push' && !this.supportsPushToTalk(primary)) {
         return { success: false, message: this.getPushToTalkUnavailableReason(primary) };
       }
-      const result = await this.#dictation.update(hotkeys, press);
-      if (result.success) this.#confirmHotkeys();
-      return result;
+      return this.#confirm(() => this.#dictation.update(hotkeys, press));
     });
   }
 
@@ -235,7 +230,11 @@ export class HotkeyManager extends EventEmitter<HotkeyEvents> {
       this.#binder.desktop?.followChanges?.((slot, hotkey) => void this.#adopt(slot, hotkey));
       await delay(HOTKEY_REGISTRATION_DELAY_MS);
       this.#leavePushUnlessPossible(await this.#dictation.getSavedHotkey());
-      if (await this.#dictation.restoreOnDesktop(press)) return;
+      if (await this.#dictation.restoreOnDesktop(press)) {
+        // The user may have agreed to another key only
+        this.#leavePushUnlessPossible(this.currentHotkey);
+        return;
+      }
       await this.#binder.leaveDesktop();
     }
     await this.#dictation.loadSavedHotkeyOrDefault(press);
@@ -268,8 +267,12 @@ export class HotkeyManager extends EventEmitter<HotkeyEvents> {
   }
 
   /** A user who has just chosen a key expects the desktop's question about it. */
-  #confirmHotkeys(): void {
-    if (this.consent === 'given') void this.requestConsent();
+  async #confirm<Result extends { success: boolean }>(bind: () => Promise<Result>): Promise<Result> {
+    // With the old key the desktop forgets that he has agreed to it
+    const hasAgreed = this.consent === 'given';
+    const result = await bind();
+    if (result.success && hasAgreed) void this.requestConsent();
+    return result;
   }
 
   #leavePushUnlessPossible(hotkey: string | null): void {

@@ -219,7 +219,7 @@ test('keys that the user changes in GNOME’s settings are the hotkey, and can b
   );
   await expect.poll(() => changes.mock.calls).toEqual([['dictation', 'Control+Alt+D']]);
   await gnome.registerKeybinding('dictation', 'Alt+Control+D', vi.fn(), 'push');
-  expect([bound, await list()]).toEqual([[], `['${THEIRS}']`]);
+  expect([bound, await list()]).toEqual([[['dictation-F9 F9']], `['${THEIRS}']`]);
   await gnome.registerKeybinding('dictation', 'F9', vi.fn(), 'push');
   await gnome.askUser?.();
   expect([bound.at(-1), changes.mock.calls.length]).toEqual([['dictation-F9~ F9'], 1]);

@@ -1,3 +1,4 @@
+import { isDeepStrictEqual } from 'node:util';
 import { SerialQueue } from '../../../shared/async/serialQueue.ts';
 import type { HotkeySlot } from '../../../shared/hotkeys/hotkeyClasses.ts';
 import { normalizeHotkey } from '../../../shared/hotkeys/normalizeHotkey.ts';
@@ -214,8 +215,13 @@ export class GnomeShortcutManager implements DesktopShortcuts {
     }
   }
 
+  /** After a change GNOME may hand out neither the old keys nor the new ones, until they are bound anew. */
   async #followUser(): Promise<void> {
-    this.#agreed = (await readAgreedShortcuts(this.#parts.run)) ?? this.#agreed;
+    const agreed = await readAgreedShortcuts(this.#parts.run);
+    if (!agreed || isDeepStrictEqual(agreed, this.#agreed)) return;
+    this.#agreed = agreed;
+    this.#held = [];
+    await this.#holdAgreed();
     this.#tellChanges();
   }
 

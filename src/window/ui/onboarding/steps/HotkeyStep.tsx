@@ -69,7 +69,7 @@ function HoldOrTap({ hotkey }: { hotkey: string }) {
           </div>
         </OnboardingRow>
       </OnboardingCard>
-      {bridge.getPlatform() === 'linux' && mode === 'push' && (
+      {bridge.getPlatform() === 'linux' && !desktop.isUsingNativeShortcut && mode === 'push' && (
         <LinuxPttSetupInfo isAvailable={supportsPushToTalk} />
       )}
     </>

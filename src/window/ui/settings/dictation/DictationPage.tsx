@@ -79,7 +79,9 @@ function ShortcutSection({ slot, modeInfo }: { slot: ShortcutSlot; modeInfo: Hot
           />
         )}
       </Card>
-      {isLinux && activationMode === 'push' && <LinuxPttSetupInfo isAvailable={canHold} />}
+      {isLinux && !isUsingNativeShortcut && activationMode === 'push' && (
+        <LinuxPttSetupInfo isAvailable={canHold} />
+      )}
     </SettingsPageSection>
   );
 }
