@@ -2,7 +2,7 @@ import { expect, it, vi } from 'vitest';
 import type { LinuxSessionInfo } from '../../../shared/linuxSession.ts';
 import type { ClipboardContent, ShellWindow } from '../../../shell/index.ts';
 import { FakeClipboard } from '../testing/fakeClipboard.ts';
-import { type Answers, aSession, FakePrograms, failed } from '../testing/fakePrograms.ts';
+import { type Answers, aSession, FakePrograms, failed, hung } from '../testing/fakePrograms.ts';
 import { openDesktopClipboard } from './openDesktopClipboard.ts';
 
 const PICTURE = Buffer.from([137, 80, 78, 71, 255, 0]);
@@ -75,4 +75,14 @@ it('writes through the page that asked where no program can', async () => {
   await clipboard.writeText('"); alert("', { destroyed: false, evaluate } as unknown as ShellWindow);
   expect(evaluate).toHaveBeenCalledWith('navigator.clipboard.writeText("\\"); alert(\\"")');
   expect(shell.held.clipboard.text).toBe('"); alert("');
+});
+
+it('asks a busy desktop twice, and never takes its silence for an empty clipboard', async () => {
+  const { programs, clipboard } = aDesktop(PLASMA_6, { text: 'mine' });
+  const answer = programs.answers['wl-paste'] as (args: readonly string[]) => object;
+  let silences = 1;
+  programs.answers['wl-paste'] = (args) => (silences-- > 0 ? hung : answer(args));
+  expect(await clipboard.save()).toEqual({ text: 'mine' });
+  silences = 2;
+  await expect(clipboard.save()).rejects.toThrow('does not hand out the clipboard');
 });

@@ -40,7 +40,8 @@ export class WaylandTools {
 
   /** Null where nothing is marked. */
   async readMarked(): Promise<string | null> {
-    const { code, stdout } = await this.#paste(['--primary', '--no-newline'], TIMEOUT_MS.marked);
+    const options = { timeoutMs: TIMEOUT_MS.marked };
+    const { code, stdout } = await this.#programs.run('wl-paste', ['--primary', '--no-newline'], options);
     return code === 0 ? stdout : null;
   }
 
@@ -68,8 +69,7 @@ export class WaylandTools {
   }
 
   async #readValue(type: string): Promise<Buffer | null> {
-    const options = { timeoutMs: TIMEOUT_MS.content, encoding: 'latin1' } as const;
-    const { code, stdout } = await this.#programs.run('wl-paste', ['--no-newline', '--type', type], options);
+    const { code, stdout } = await this.#paste(['--no-newline', '--type', type], 'latin1');
     return code === 0 ? Buffer.from(stdout, 'latin1') : null;
   }
 
@@ -81,7 +81,12 @@ export class WaylandTools {
     if (code !== 0) throw new Error(`wl-copy ended with ${code}`);
   }
 
-  #paste(args: readonly string[], timeoutMs: number = TIMEOUT_MS.content) {
-    return this.#programs.run('wl-paste', args, { timeoutMs });
+  /** A busy desktop may miss the first question. Taken for an empty clipboard, its silence would cost the user his. */
+  async #paste(args: readonly string[], encoding: 'latin1' | 'utf8' = 'utf8') {
+    const ask = () => this.#programs.run('wl-paste', args, { timeoutMs: TIMEOUT_MS.content, encoding });
+    const first = await ask();
+    const outcome = first.ended === 'timeout' ? await ask() : first;
+    if (outcome.ended === 'timeout') throw new Error('The desktop does not hand out the clipboard');
+    return outcome;
   }
 }

@@ -51,6 +51,17 @@ it.each<[string, string | null, PasteTarget, object]>([
   expect(shell.held.clipboard).toEqual(mine);
 });
 
+it('gives the clipboard back also where a late copy takes it for a moment', async () => {
+  const { shell, clipboard, copyTo } = aDesktop({ text: 'mine' });
+  const { write } = shell;
+  shell.write = async () => {
+    shell.write = write;
+    throw new Error('Another program keeps the clipboard');
+  };
+  await read(clipboard, copyTo('chosen'), null);
+  expect(shell.held.clipboard).toEqual({ text: 'mine' });
+});
+
 it('keeps what the user copies meanwhile', async () => {
   const { shell, clipboard, copyTo } = aDesktop({ text: 'mine' });
   const copy = copyTo('copied by the user', editor);

@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { delay } from '../../../shared/async/delay.ts';
+import type { ClipboardContent } from '../../../shell/index.ts';
 import type { DesktopClipboard } from '../clipboard/desktopClipboard.ts';
 import { isSameTarget, type PasteTarget } from '../target/pasteTarget.ts';
 import { isLineCopy } from './lineCopyEditors.ts';
@@ -16,6 +17,7 @@ type SelectionClipboard = Pick<
 /** How long a program may take to copy. A command spoken with nothing selected waits for all of it. */
 const COPY_MS = 1200;
 const POLL_MS = 20;
+const GIVE_BACK_ATTEMPTS = 5;
 
 /**
  * Reads what is selected by having it copied, and gives the user his clipboard back. Only a text that was not there
@@ -41,13 +43,30 @@ export async function copySelection(
   const copied = isExpected ? await awaitNewText(clipboard, old) : null;
   // The user may copy something elsewhere while we wait for a program with nothing selected
   const text = target && copied !== null && (await clipboard.wasCopiedBy(target)) ? copied : null;
-  const current = await clipboard.readText().catch(() => marker);
-  if (current === text || old.includes(current)) await clipboard.restore(saved).catch(() => undefined);
+  await giveBack(clipboard, saved, text === null ? old : [...old, text]);
 
   if (target === null) return unavailable('copy_failed');
   if (!isExpected) return { status: 'target_changed' };
   const isCaretOnly = text === null || isLineCopy(text, target, expected ?? target);
   return isCaretOnly ? { status: 'none', target } : { status: 'selected', text, target };
+}
+
+/** Unless the user has copied something since. A copy that comes late may take the clipboard in that moment. */
+async function giveBack(
+  clipboard: SelectionClipboard,
+  saved: ClipboardContent,
+  lent: readonly string[],
+): Promise<void> {
+  for (let attempt = 0; attempt < GIVE_BACK_ATTEMPTS; attempt++) {
+    const current = await clipboard.readText().catch(() => null);
+    if (current !== null && !lent.includes(current)) return;
+    const isBack = await clipboard.restore(saved).then(
+      () => true,
+      () => false,
+    );
+    if (isBack) return;
+    await delay(POLL_MS);
+  }
 }
 
 async function awaitNewText(clipboard: SelectionClipboard, old: readonly string[]): Promise<string | null> {

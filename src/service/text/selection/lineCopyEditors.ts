@@ -2,7 +2,20 @@ import { type PasteTarget, signatureOf } from '../target/pasteTarget.ts';
 
 /** Parts of the names of editors that copy the whole line when nothing is selected. */
 const LINE_COPY_EDITOR_SIGNATURES = [
-  ...['code', 'cursor', 'windsurf', 'notepad++', 'sublime', 'jetbrains', 'idea64', 'intellij', 'pycharm'],
+  ...[
+    'code',
+    'kate',
+    'kwrite',
+    'kdevelop',
+    'cursor',
+    'windsurf',
+    'notepad++',
+    'sublime',
+    'jetbrains',
+    'idea64',
+    'intellij',
+    'pycharm',
+  ],
   ...[
     'webstorm',
     'phpstorm',
