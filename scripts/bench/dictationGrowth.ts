@@ -8,7 +8,7 @@ import { TextField } from './textField.ts';
 
 /** By the tenth, everything has been used once. */
 const [FIRST, LAST] = [10, 1000];
-const HOLD_MS = 500;
+const SPOKEN_MS = 300;
 const REST_MS = 300;
 const AT_LATEST_AFTER_MS = 10_000;
 const SETTLING_MS = 20_000;
@@ -16,13 +16,15 @@ const SETTLING_MS = 20_000;
 /** What all processes together take more after a month's dictations than after the first few. */
 export async function growthOverDictations(stage: Stage): Promise<Figure> {
   await Microphone.open(stage.desktop);
-  const application = await stage.startReady();
+  const application = await stage.startReady({ ORVANE_LOG_LEVEL: 'debug' });
   const field = await TextField.open();
   let lost = 0;
   const after = async (dictations: number) => {
     for (let count = 0; count < dictations; count++) {
+      const from = application.log.length;
       stage.dictationKey('down');
-      await delay(HOLD_MS);
+      await application.waitFor('Recording started', from);
+      await delay(SPOKEN_MS);
       const pasted = field.nextPaste();
       stage.dictationKey('up');
       lost += Number((await answerWithin(pasted, AT_LATEST_AFTER_MS, null)) === null);

@@ -19,7 +19,7 @@ export class Microphone {
     const sentence = join(desktop.home, 'sentence.wav');
     const speech = join(desktop.home, 'speech.wav');
     await desktop.run('flite', ['-voice', 'rms', '-t', SENTENCE, '-o', sentence]);
-    await desktop.run('sox', [sentence, speech, 'repeat', '300']);
+    await desktop.run('sox', [sentence, speech, 'repeat', '600']);
     desktop.start('paplay', ['--latency-msec=20', '-d', 'vmicpipe', speech]);
     return new Microphone(desktop);
   }

@@ -26,7 +26,7 @@ export interface Stage {
   /** `configuration` is the folder of a user's settings and data, if not that of the desktop's own user. */
   start(configuration?: string, env?: NodeJS.ProcessEnv): Application;
   /** Settles when a dictation can begin. */
-  startReady(): Promise<Application>;
+  startReady(env?: NodeJS.ProcessEnv): Promise<Application>;
   stop(): Promise<void>;
 }
 
@@ -68,8 +68,8 @@ export async function buildStage(): Promise<Stage> {
       return at;
     },
     start,
-    async startReady() {
-      const application = start();
+    async startReady(env) {
+      const application = start(undefined, env);
       await application.waitFor('whisper-server started');
       await delay(1000);
       return application;
