@@ -86,10 +86,11 @@ export function SearchPalette(props: SearchPaletteProps) {
     onChoose: () => setIsChoosing(true),
   });
 
-  // biome-ignore lint/correctness/useExhaustiveDependencies: new rows are shown from their first one
+  const rowKey = row?.key;
+  const rowId = optionId(highlighted);
   useEffect(() => {
-    document.getElementById(listId)?.scrollTo(0, 0);
-  }, [listId, rows]);
+    if (rowKey) document.getElementById(rowId)?.scrollIntoView({ block: 'nearest' });
+  }, [rowKey, rowId]);
   useEffect(() => {
     if (!isChoosing || (isPending && highlighted === 0)) return;
     setIsChoosing(false);
