@@ -102,7 +102,11 @@ export function SettingsSidebar({ query, onQueryChange, onExpand, ...pages }: Se
       )}
       <nav
         aria-label={t('settingsModal.title')}
-        className="-mx-1 min-h-0 flex-1 overflow-y-auto overflow-x-clip px-1 py-px"
+        className={classNames(
+          '-mx-1 min-h-0 flex-1 overflow-y-auto overflow-x-clip px-1 py-px',
+          // Beside a scroll bar the symbols would be cut off
+          compact && '[scrollbar-width:none]',
+        )}
       >
         {search.isActive && !compact ? <SettingsSearchResults search={search} /> : <PageList {...pages} />}
       </nav>

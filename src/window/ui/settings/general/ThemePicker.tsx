@@ -39,7 +39,7 @@ export function ThemePicker({ value, onChange }: { value: Theme; onChange(theme:
           key={theme}
           checked={theme === value}
           onClick={() => onChange(theme)}
-          className="group flex flex-col gap-2 rounded-lg text-muted-foreground text-xs hover:text-foreground aria-checked:font-semibold aria-checked:text-foreground"
+          className="group flex flex-col gap-2 rounded-lg not-focus-visible:outline-none! text-muted-foreground text-xs hover:text-foreground aria-checked:font-semibold aria-checked:text-foreground"
         >
           <span className="relative h-[76px] overflow-clip rounded-lg outline outline-border-hover/70 group-aria-checked:outline-2 group-aria-checked:outline-foreground group-aria-checked:outline-offset-2">
             <Miniature colours={theme === 'dark' ? DARK : LIGHT} />
