@@ -5,8 +5,8 @@ import type { Logger } from '../../shared/logger.ts';
 /** Helpers get 8 s to end; the settings and the log are written after them. */
 const DEADLINE_MS = 9000;
 
-/** Enough for what is nearly done. */
-const PATIENCE_MS = 1500;
+/** Enough for what is nearly done, such as a key that was typed a moment ago, also on a busy computer. */
+const PATIENCE_MS = 4000;
 
 interface ShutdownNeeds {
   /** Everything that was started, the newest last. */

@@ -48,7 +48,7 @@ export function GpuBanner() {
           setDismissed(true);
         }}
         actions={
-          <Button size="sm" onClick={() => openSettings(sectionOf(offers))}>
+          <Button variant="outline" size="sm" onClick={() => openSettings(sectionOf(offers))}>
             {t('controlPanel.gpu.enableButton')}
           </Button>
         }

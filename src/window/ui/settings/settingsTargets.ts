@@ -18,7 +18,7 @@ const SETTINGS_SECTION_ALIASES: ReadonlyArray<[target: SettingsTarget, ...sectio
   [{ page: 'assistant' }, 'dictationAgent'],
   [{ page: 'assistant', anchor: 'chat' }, 'agentConfig', 'agentMode'],
   [{ page: 'notes', anchor: 'labels' }, 'labels'],
-  [{ page: 'notes', anchor: 'summaries' }, 'uploadTranscription'],
+  [{ page: 'notes', anchor: 'upload-model' }, 'uploadTranscription'],
   [{ page: 'privacy' }, 'privacyData'],
   [{ page: 'privacy', anchor: 'permissions' }, 'permissions'],
   [{ page: 'advanced' }, 'system', 'softwareUpdates'],

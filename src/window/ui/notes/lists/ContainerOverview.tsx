@@ -62,21 +62,22 @@ export function ContainerOverview({ space, folder }: { space: SpaceItem; folder:
   const { t } = useTranslation();
   const [isAdding, setIsAdding] = useState(false);
   const { items, total, ...paging } = useContainerNotes(space, folder);
-  const folderCount = useFolders().filter(({ space_id }) => !folder && space_id === space.id).length;
+  const folders = useFolders().filter(({ space_id }) => !folder && space_id === space.id);
+  const isPrivate = ![folder, ...folders].some((one) => one?.shared_space_id);
   const isEmpty = items?.length === 0;
   const facts = [
-    ...(folderCount > 0 ? [t('notes.overview.meta.folders', { count: folderCount })] : []),
+    ...(folders.length > 0 ? [t('notes.overview.meta.folders', { count: folders.length })] : []),
     ...(isEmpty ? [] : [t('notes.spaces.noteCount', { count: total })]),
   ];
   return (
     <ListPage
-      icon={folder ? FolderIcon : LockIcon}
+      icon={folder || !isPrivate ? FolderIcon : LockIcon}
       title={folder ? folderDisplayName(folder, t) : spaceDisplayName(space, t)}
-      subtitle={folder?.shared_space_id ? t('notes.sharing.shared') : t('notes.overview.subtitle.private')}
+      subtitle={isPrivate ? t('notes.overview.subtitle.private') : folder && t('notes.sharing.shared')}
       facts={items ? facts.join(' · ') : ''}
       action={Boolean(items?.length) && <NewNoteButton onClick={createNote} />}
     >
-      {!folder?.shared_space_id && <Intro />}
+      {isPrivate && <Intro />}
       {!isEmpty && <ContainerAskBar space={space} folder={folder} notes={items ?? []} total={total} />}
       {items && (
         <NoteList

@@ -8,7 +8,7 @@ import './lists.css';
 interface ListPageProps {
   icon: Icon;
   title: string;
-  subtitle: string;
+  subtitle: string | undefined;
   /** A line of numbers. Its room is kept while they load. */
   facts?: string | undefined;
   action?: ReactNode;
@@ -29,7 +29,7 @@ export const ListPage = ({ icon: Sign, title, subtitle, facts, action, children 
         >
           {title}
         </h1>
-        <p className="mt-1 max-w-md text-balance text-muted-foreground leading-5">{subtitle}</p>
+        {subtitle && <p className="mt-1 max-w-md text-balance text-muted-foreground leading-5">{subtitle}</p>}
         {facts !== undefined && <p className="mt-1 h-4 text-muted-foreground text-xs">{facts}</p>}
         {action && <div className="mt-4">{action}</div>}
       </header>

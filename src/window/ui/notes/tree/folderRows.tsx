@@ -7,6 +7,7 @@ import {
   setContainerExpanded,
   spaceContainerKey,
   toggleContainer,
+  useFolders,
 } from '../../../notes/store/index.ts';
 import type { FolderRow, NewFolderRow, SpaceRow } from '../../../notes/tree/treeRows.ts';
 import {
@@ -14,6 +15,7 @@ import {
   FolderIcon,
   FolderOpenIcon,
   LockIcon,
+  NotebookIcon,
   PencilIcon,
   PlusIcon,
   TrashIcon,
@@ -35,7 +37,8 @@ import {
 
 export function SpaceHeading({ row, tree }: RowProps<SpaceRow>) {
   const { t } = useTranslation();
-  const title = t('notes.spaces.privateSpaces');
+  const isShared = useFolders().some((folder) => folder.space_id === row.space.id && folder.shared_space_id);
+  const title = t(isShared ? 'sidebar.notes' : 'notes.spaces.privateSpaces');
   const startFolder = () => {
     setContainerExpanded(row.key, true);
     tree.setIsNamingFolder(true);
@@ -55,7 +58,7 @@ export function SpaceHeading({ row, tree }: RowProps<SpaceRow>) {
       }
     >
       <button type="button" className="kit-focusable" onClick={() => toggleContainer(row.key)}>
-        <Twisty icon={LockIcon} size={13} />
+        <Twisty icon={isShared ? NotebookIcon : LockIcon} size={13} />
         <span className="kit-eyebrow truncate">{title}</span>
       </button>
     </TreeItem>

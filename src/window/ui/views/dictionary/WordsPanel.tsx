@@ -147,7 +147,7 @@ export function WordsPanel({ page }: { page: DictionaryPage }) {
       </Card>
       {/* Above the list, since nobody would find it below thousands of words */}
       {hintLength > WHISPER_DECODER_PROMPT_CHARS && (
-        <Footnote>{t('dictionary.promptLimitNotice', { chars: hintLength })}</Footnote>
+        <Footnote>{t('dictionary.promptLimitNotice', { count: hintLength })}</Footnote>
       )}
       {page.words.length > 0 ? (
         <WordList page={page} onRowLeft={focusField} />
