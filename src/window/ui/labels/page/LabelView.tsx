@@ -81,17 +81,19 @@ function LabelPage({ label }: { label: LabelItem }) {
         <Header label={label} overview={overview} actions={actions} choices={choices} />
         <Tabs value={choices.tab} onValueChange={(tab) => choices.showTab(tab as LabelTab)} className="mt-7">
           <div className="flex flex-wrap items-center gap-1">
-            <TabsList className="me-auto flex-wrap">
+            <TabsList className="flex-wrap">
               <Tab value="labeled" title={t('labels.view.labeled')} count={label.applied_count} />
               <Tab value="suggested" title={t('labels.view.suggested')} count={label.suggested_count} />
               <Tab value="actions" title={t('labels.view.openActions')} count={overview?.openActions} />
             </TabsList>
-            {canEdit && (
-              <Button size="sm" variant="ghost" onClick={() => setIsEditing(!isEditing)}>
-                {t(isEditing ? 'labels.edit.done' : 'labels.edit.edit')}
-              </Button>
-            )}
-            <ViewOptions isCompact={isCompact} onChange={chooseHeader} />
+            <div className="ms-auto flex flex-none items-center gap-1">
+              {canEdit && (
+                <Button size="sm" variant="ghost" onClick={() => setIsEditing(!isEditing)}>
+                  {t(isEditing ? 'labels.edit.done' : 'labels.edit.edit')}
+                </Button>
+              )}
+              <ViewOptions isCompact={isCompact} onChange={chooseHeader} />
+            </div>
           </div>
           <TabsContent value="labeled">
             <LabeledTab

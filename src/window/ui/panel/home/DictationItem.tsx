@@ -241,15 +241,17 @@ export const DictationItem = memo(function DictationItem({
         kind={t(isTranslation ? 'home.list.kind.translation' : 'home.list.kind.dictation')}
       />
       <div className="min-w-0 flex-1">
-        {hasText && <SpokenText id={textId} item={item} actions={actions} />}
+        {hasText ? (
+          <SpokenText id={textId} item={item} actions={actions} />
+        ) : (
+          // The words flow round it
+          <div className="float-end -my-1.5 ms-3 flex items-center gap-1">
+            <DictationMenu item={item} actions={actions} />
+          </div>
+        )}
         {item.status === 'failed' && <Failure id={textId} item={item} />}
         {item.status === 'discarded' && <Discarded id={textId} ms={item.audio_duration_ms ?? 0} />}
       </div>
-      {!hasText && (
-        <div className="-my-1.5 flex items-center gap-1 self-start">
-          <DictationMenu item={item} actions={actions} />
-        </div>
-      )}
     </div>
   );
 });
