@@ -1,19 +1,19 @@
 // The built-in engine and diarizer of the pass after a meeting, with the models that the service names:
-//   transcribe --input <wav> [--language <code>] <a speech model>   prints {"words": […]}
+//   transcribe --input <wav> [--language <code>] <a speech model>   prints {"heard": 0.2} after a piece, then {"words": […]}
 //   --input <wav> [--num-speakers <n>] <the two speaker models>     prints {"segments": […]}
 import { readFile } from 'node:fs/promises';
 import { setPriority } from 'node:os';
 import { parseArgs } from 'node:util';
 import { attempt } from '../../shared/attempt.ts';
+import { PASS_NICENESS } from '../../shared/meetings/passPriority.ts';
+import { hearTrack } from '../../shared/meetings/words/hearTrack.ts';
+import { loudnessFrames } from '../../shared/meetings/words/loudness.ts';
+import { SAMPLE_RATE } from '../../shared/meetings/words/timedWords.ts';
 import { messageOf } from '../../shared/messageOf.ts';
 import { wavToInt16Samples } from '../../shared/speech/wav.ts';
 import { diarizeWav } from '../diarize/diarizeWav.ts';
-import { hearTrack } from './hearTrack.ts';
 import { transducerEar } from './transducerEar.ts';
 import { whisperEar } from './whisperEar.ts';
-
-/** A dictation goes first. */
-const NICENESS = 5;
 
 const args = process.argv.slice(2);
 const text = { type: 'string' } as const;
@@ -34,7 +34,9 @@ async function transcribe() {
           language: option('language') || null,
         })
       : transducerEar(args, 'streaming' in values);
-  return hearTrack(wavToInt16Samples(await readFile(option('input'))), openEar);
+  const samples = wavToInt16Samples(await readFile(option('input')));
+  const track = { samples, levels: loudnessFrames(samples, SAMPLE_RATE) };
+  return hearTrack(track, openEar, (heard) => console.log(JSON.stringify({ heard })));
 }
 
 const diarize = () =>
@@ -45,8 +47,8 @@ const diarize = () =>
   });
 
 try {
-  attempt(() => setPriority(NICENESS), undefined);
-  const answer = args[0] === 'transcribe' ? { words: await transcribe() } : { segments: diarize() };
+  attempt(() => setPriority(PASS_NICENESS), undefined);
+  const answer = args[0] === 'transcribe' ? { words: await transcribe() } : { segments: await diarize() };
   console.log(JSON.stringify(answer));
 } catch (failure) {
   console.error(messageOf(failure));

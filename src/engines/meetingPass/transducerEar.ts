@@ -1,8 +1,8 @@
+import type { Ear } from '../../shared/meetings/words/hearTrack.ts';
 import { sherpaTokensToWords } from '../../shared/meetings/words/tokensToWords.ts';
 import { toFloats } from '../../shared/speech/planChunks.ts';
 import { loadSherpa, type Recognition } from '../sherpa/addon.ts';
 import { parseServerOptions, SAMPLE_RATE, type ServerOptions } from '../sherpa/recogniserOptions.ts';
-import type { Ear } from './hearTrack.ts';
 
 type Recognise = (samples: Float32Array) => Recognition | Promise<Recognition>;
 

@@ -6,16 +6,16 @@ import { type AddressInfo, createServer } from 'node:net';
 import { text } from 'node:stream/consumers';
 import { askOwnServer } from '../../service/core/processes/ownServer.ts';
 import { delay } from '../../shared/async/delay.ts';
+import type { Ear } from '../../shared/meetings/words/hearTrack.ts';
 import { FLUID_EMISSION_LAG_SECONDS, SAMPLE_RATE } from '../../shared/meetings/words/timedWords.ts';
 import { type WhisperResponse, whisperTokensToWords } from '../../shared/meetings/words/tokensToWords.ts';
 import {
-  WHISPER_WORD_FIELDS,
   type WhisperRun,
   whisperWordArgs,
+  whisperWordFields,
 } from '../../shared/meetings/words/whisperRun.ts';
 import { pcm16ToWav } from '../../shared/speech/audioUtils.ts';
 import { whisperEnvironment } from '../../shared/speech/whisperEnvironment.ts';
-import type { Ear } from './hearTrack.ts';
 
 const START_TIMEOUT_MS = 180_000;
 /** Has the kernel end the server when this program is killed. */
@@ -39,8 +39,7 @@ export async function whisperEar(program: string, run: Omit<WhisperRun, 'port'>)
     close();
     throw failure;
   });
-  // The prompt is English, and would draw another language towards it.
-  const fields = { ...WHISPER_WORD_FIELDS, ...(run.language !== 'en' && { prompt: '' }) };
+  const fields = whisperWordFields(run.language);
   return {
     missingLagSeconds: FLUID_EMISSION_LAG_SECONDS,
     hear: async (samples) =>

@@ -45,12 +45,17 @@ const STAGED_NOTE = 1;
 /** The pass of a recorded meeting, with the file as its call. Also answers whether nothing could tell voices apart. */
 async function hear(
   { meta, durationSeconds }: ArchivedUpload,
-  { transcription, diarization }: ProcessUploadOptions,
+  { requestId, transcription, diarization }: ProcessUploadOptions,
   needs: UploadJobNeeds,
   report: (stage: Stage) => void,
 ) {
   const engineId = uploadEngineId(transcription);
   const { useLocalWhisper: isLocal, language } = transcription;
+  const afterWords = diarization.enabled ? PERCENT.diarizing : PERCENT.aligning;
+  const onHeard = (part: number) => {
+    const percent = Math.round(PERCENT.transcribing + part * (afterWords - PERCENT.transcribing));
+    needs.onProgress({ requestId, stage: 'transcribing', percent });
+  };
   let lacksSpeakers = false;
   const result = await reprocessMeeting(meta, {
     ...needs,
@@ -60,7 +65,8 @@ async function hear(
     skipSpeakers: !diarization.enabled,
     embed: diarization.enabled ? needs.embed : null,
     onProgress: ({ stage }) => report(stage),
-    async transcribe(_engineId, wav, options) {
+    async transcribe(_engineId, wav, given) {
+      const options = { ...given, onHeard };
       if (isLocal && !engineId.startsWith('cohere:')) {
         return needs.transcribe(engineId, wav, options).catch((failure) => {
           throw engineTrouble(failure);

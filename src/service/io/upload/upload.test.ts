@@ -46,6 +46,11 @@ const TURNS = [
   { start: 11.8, end: 24, speaker: 'speaker_2' },
 ];
 
+interface HearingOptions {
+  signal: AbortSignal;
+  onHeard?(part: number): void;
+}
+
 function setUp() {
   const folder = scratchFolder();
   const filePath = join(folder, 'Team talk.mp3');
@@ -54,9 +59,10 @@ function setUp() {
   const archive = new MeetingAudioArchive({ root: join(bed.userData, 'meeting-audio') });
   const work = new RunningWork();
   const fakes = {
-    transcribe: vi.fn(async (_id: string, _wav: string, _options: { signal: AbortSignal }) => ({
-      words: WORDS,
-    })),
+    transcribe: vi.fn(async (_id: string, _wav: string, options: HearingOptions) => {
+      options.onHeard?.(0.5);
+      return { words: WORDS };
+    }),
     diarize: vi.fn(async () => ({ segments: TURNS })),
     transcribeFile: vi.fn(
       async (_request: object): Promise<FileAnswer> => ({ success: true, text: 'Just text' }),
@@ -146,6 +152,7 @@ it('saves a note with its voices and its audio, also when what follows the save 
     5,
     5,
     20,
+    40,
     60,
     80,
     95,

@@ -53,8 +53,13 @@ export async function uploadEngines(
   return {
     ffmpegPath: getFFmpegPath(),
     transcribe,
-    transcribeUntimed: (wav, { language }) =>
-      transcribeLocalFile(wav, { ...parseEngineId(engineId), language: language ?? undefined, signal }),
+    transcribeUntimed: (wav, { language, onHeard }) =>
+      transcribeLocalFile(wav, {
+        ...parseEngineId(engineId),
+        language: language ?? undefined,
+        signal,
+        onHeard,
+      }),
     transcribeByok: () => needs.cloudSpeech.transcribeFile(cloudRequest, signal),
     embed: needs.speakers.embedder(),
     ...(engines.canTellSpeakers()

@@ -45,6 +45,8 @@ export interface WordOptions {
   language?: string | null | undefined;
   /** Names and terms that the meeting is likely to hold. */
   context?: string | null | undefined;
+  /** Told now and then which part of the track lies behind the engine, from 0 to 1. */
+  onHeard?: ((part: number) => void) | undefined;
 }
 
 export interface Transcription {

@@ -32,10 +32,10 @@ const listOf = (value: unknown): unknown[] => (Array.isArray(value) ? value : []
 export async function builtInWords(
   helper: BuiltInHelper,
   wav: string,
-  { signal, language }: WordOptions,
+  { signal, language, onHeard }: WordOptions,
 ): Promise<TimedWord[]> {
   const args = ['transcribe', '--input', wav, ...helper.wordOptions(baseLanguage(language))];
-  return listOf((await runHelper(helper.path, args, { wav, signal })).words).filter(isTimedWord);
+  return listOf((await runHelper(helper.path, args, { wav, signal, onHeard })).words).filter(isTimedWord);
 }
 
 export async function builtInSpeakers(

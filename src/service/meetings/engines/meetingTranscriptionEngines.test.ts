@@ -100,19 +100,19 @@ function program(source: string): string {
 const textOf = ({ words }: { words: Array<{ word: string }> }) => words.map(({ word }) => word).join(' ');
 
 describe('the built-in engine', () => {
-  test('hears real words at their time, with the lag that the aligner expects', async () => {
-    const runs = createTranscriptionEngines(machine(['base']));
-    const [builtIn, plain] = [
-      await runs.transcribeWords(FLUID_ENGINE_ID, late),
-      await runs.transcribeWords('whisper:base', at('rms.wav')),
-    ];
-    const startOf = ({ words }: typeof plain) => words.find(({ word }) => word === 'window')?.start ?? 0;
-
-    expect([textOf(builtIn), textOf(plain)]).toEqual(
-      Array(2).fill(expect.stringContaining('open the window')),
-    );
-    expect(startOf(builtIn) - 40 - startOf(plain)).toBeCloseTo(0.24, 1);
-  });
+  test.each([FLUID_ENGINE_ID, 'whisper:base'])(
+    '%s hears real words at their time, with the lag that the aligner expects',
+    async (engineId) => {
+      const onHeard = vi.fn();
+      const heard = await createTranscriptionEngines(machine(['base'])).transcribeWords(engineId, late, {
+        onHeard,
+      });
+      expect(textOf(heard)).toContain('open the window');
+      // The sentence begins after 40 seconds, and this word one second later.
+      expect(heard.words.find(({ word }) => word === 'window')?.start).toBeCloseTo(41 + 0.24, 1);
+      expect(onHeard.mock.lastCall?.[0]).toBeGreaterThan(0.9);
+    },
+  );
 
   test.each([PARAKEET, STREAMING])('runs %s, and invents nothing over silence', async (model) => {
     const heard = await createTranscriptionEngines(machine([model])).transcribeWords(

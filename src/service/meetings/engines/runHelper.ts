@@ -5,11 +5,13 @@ import { messageOf } from '../../../shared/messageOf.ts';
 import { launchChild } from '../../core/processes/launchChild.ts';
 import { gracefulStopProcess } from '../../core/processes/stopProcess.ts';
 import { wavSeconds } from '../../speakers/diarization/diarizationManager.ts';
+import type { WordOptions } from './engineDeps.ts';
 
 const SHORTEST_LIMIT_MS = 2 * 3_600_000;
 /** The largest models need about twice as long as people spoke, and more on a busy machine. */
 const LIMIT_FACTOR = 5;
 const KEPT_ERROR_OUTPUT = 300;
+const HEARD_LINE = /^\{"heard":([\d.]+)\}$/gm;
 
 export const cancelled = (): Error => createAbortError('Cancelled');
 
@@ -32,7 +34,7 @@ export class TimeLimitError extends Error {
 export async function runHelper(
   program: string,
   args: readonly string[],
-  { wav, signal }: { wav: string; signal?: AbortSignal | undefined },
+  { wav, signal, onHeard }: { wav: string } & Pick<WordOptions, 'signal' | 'onHeard'>,
 ): Promise<Record<string, unknown>> {
   assertNotCancelled(signal);
   const child = launchChild(program, args, {
@@ -43,6 +45,7 @@ export async function runHelper(
   let [output, errors] = ['', ''];
   child.stdout?.setEncoding('utf8').on('data', (text: string) => {
     output += text;
+    for (const [, part] of text.matchAll(HEARD_LINE)) onHeard?.(Number(part));
   });
   child.stderr?.setEncoding('utf8').on('data', (text: string) => {
     errors = (errors + text).slice(-KEPT_ERROR_OUTPUT);

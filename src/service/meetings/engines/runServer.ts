@@ -1,4 +1,7 @@
+import { setPriority } from 'node:os';
 import { basename } from 'node:path';
+import { attempt } from '../../../shared/attempt.ts';
+import { PASS_NICENESS } from '../../../shared/meetings/passPriority.ts';
 import { findAvailablePort } from '../../core/processes/ports.ts';
 import { getSafeTempDir } from '../../core/processes/safeTempDir.ts';
 import { ServerProcess, type ServerProcessNeeds } from '../../core/processes/serverProcess.ts';
@@ -24,6 +27,9 @@ export class RunServer extends ServerProcess {
     const name = basename(program);
     const launch = { program, args: argsFor(port), cwd: getSafeTempDir(), env };
     super({ server: name, pidFile, helper: pidFile }, launch, needs);
+    // The threads that it has yet to start take this over.
+    const { pid } = this.process;
+    if (pid !== undefined) attempt(() => setPriority(pid, PASS_NICENESS), undefined);
     this.port = port;
     this.#name = name;
   }

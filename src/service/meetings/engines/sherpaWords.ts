@@ -47,7 +47,7 @@ const sherpaArgs = (model: string, folder: string, port: number): string[] =>
 export async function sherpaWords(
   { program, model, folder }: SherpaEngine,
   wav: string,
-  { signal }: WordOptions,
+  { signal, onHeard }: WordOptions,
   needs: ServerProcessNeeds,
 ): Promise<TimedWord[]> {
   const isOnline = isOnlineParakeetModel(model);
@@ -68,6 +68,7 @@ export async function sherpaWords(
       : planChunks(samples)) {
       const chunk = toFloats(samples.subarray(start, end));
       words.push(...(await decode(chunk, start / SAMPLE_RATE, { server, signal })));
+      onHeard?.(end / samples.length);
     }
     return finishWords(words.sort((first, second) => first.start - second.start));
   });

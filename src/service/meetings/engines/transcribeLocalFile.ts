@@ -23,6 +23,7 @@ export interface LocalFileOptions extends WhisperTranscriptionOptions, ParakeetT
   /** An engine that only takes whole files. */
   engineId?: string;
   provider?: string;
+  onHeard?: WordOptions['onHeard'];
 }
 
 export interface LocalFileNeeds {
@@ -42,7 +43,7 @@ export async function transcribeLocalFile(path: string, options: LocalFileOption
           ...options,
           ...needs.voiceActivity.optionsFor('noteRecording'),
         });
-  return asWav(path, options, (wav) => hearInPieces(wav, hear));
+  return asWav(path, options, (wav) => hearInPieces(wav, hear, options.onHeard));
 }
 
 const asWav = <Result>(path: string, { signal }: WordOptions, use: (wav: string) => Promise<Result>) =>
@@ -60,6 +61,7 @@ const asWav = <Result>(path: string, { signal }: WordOptions, use: (wav: string)
 async function hearInPieces(
   wav: string,
   hear: (audio: Uint8Array) => Promise<LocalTranscriptionResult>,
+  onHeard?: WordOptions['onHeard'],
 ): Promise<LocalTranscriptionResult> {
   const samples = wavOnDisk(wav);
   const heard: Array<LocalTranscriptionResult & { success: true }> = [];
@@ -70,6 +72,7 @@ async function hearInPieces(
     // Half a text must not pass for the whole.
     else if (piece.error) return piece;
     else silence = piece;
+    onHeard?.(end / samples.length);
   }
   if (heard.length === 0) return silence;
   const text = heard.map((piece) => piece.text).join(' ');

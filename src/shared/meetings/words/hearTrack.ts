@@ -1,16 +1,6 @@
-import {
-  isAudible,
-  levelsBetween,
-  loudnessFrames,
-  SILENT_DBFS,
-} from '../../shared/meetings/words/loudness.ts';
-import {
-  finishWords,
-  SAMPLE_RATE,
-  shiftWords,
-  type TimedWord,
-} from '../../shared/meetings/words/timedWords.ts';
-import { planChunks } from '../../shared/speech/planChunks.ts';
+import { planChunks, type Samples } from '../../speech/planChunks.ts';
+import { isAudible, levelsBetween, SILENT_DBFS } from './loudness.ts';
+import { finishWords, SAMPLE_RATE, shiftWords, type TimedWord } from './timedWords.ts';
 
 /** How far beside its sound a recogniser may place a word. */
 const SOUND_REACH_SECONDS = 0.6;
@@ -26,12 +16,20 @@ export interface Ear {
   close(): void;
 }
 
-/** Each track of a meeting is silent while the other speaks. That silence costs no time, and gets no invented words. */
+export interface Track {
+  samples: Samples;
+  levels: readonly number[];
+}
+
+/**
+ * Each track of a meeting is silent while the other speaks. That silence costs no time, and gets no invented words.
+ * `onHeard` is told after each piece which part of the track lies behind it, from 0 to 1.
+ */
 export async function hearTrack(
-  samples: Int16Array,
+  { samples, levels }: Track,
   openEar: () => Ear | Promise<Ear>,
+  onHeard: (part: number) => void = () => undefined,
 ): Promise<TimedWord[]> {
-  const levels = loudnessFrames(samples, SAMPLE_RATE);
   const hasSound = (from: number, to: number) =>
     levelsBetween(levels, from, to).some((level) => level > SILENT_DBFS);
   const chunks = [...planChunks(samples)].flatMap((chunk) => aroundSound(chunk, levels));
@@ -41,6 +39,7 @@ export async function hearTrack(
   try {
     for (const [start, end] of chunks) {
       words.push(...shiftWords(await ear.hear(samples.subarray(start, end)), start / SAMPLE_RATE));
+      onHeard(end / samples.length);
     }
   } finally {
     ear.close();
