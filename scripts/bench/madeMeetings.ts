@@ -5,7 +5,7 @@ import { join } from 'node:path';
 import { promisify } from 'node:util';
 import { MeetingAudioArchive } from '../../src/service/meetings/archive/meetingAudioArchive.ts';
 import { reprocessMeeting } from '../../src/service/meetings/pass/reprocessMeeting.ts';
-import type { TimedWord } from '../../src/shared/meetings/words/timedWords.ts';
+import { FLUID_EMISSION_LAG_SECONDS, type TimedWord } from '../../src/shared/meetings/words/timedWords.ts';
 import { realPass, type Utterance, wordsUnderTheirVoice } from '../../tests/servers/realMeeting.ts';
 import type { Figure } from './figure.ts';
 
@@ -121,10 +121,11 @@ const wordsOf = (script: readonly Utterance[]): TimedWord[] =>
     .flatMap(({ start, end, text }) => {
       const words = text.split(' ');
       const length = (end - start) / words.length;
+      const first = start + FLUID_EMISSION_LAG_SECONDS;
       return words.map((word, index) => ({
         word,
-        start: start + index * length,
-        end: start + (index + 1) * length,
+        start: first + index * length,
+        end: first + (index + 1) * length,
       }));
     })
     .sort((one, other) => one.start - other.start);

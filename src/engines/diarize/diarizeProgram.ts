@@ -5,7 +5,7 @@ import { diarizeWav } from './diarizeWav.ts';
 
 const USAGE = 'Usage: --segmentation.pyannote-model=FILE --embedding.model=FILE [options] FILE.wav';
 
-function run(): string {
+async function run(): Promise<string> {
   const { values, positionals } = parseArgs({
     allowPositionals: true,
     options: {
@@ -22,7 +22,7 @@ function run(): string {
   if (!segmentationModel || !embeddingModel || !wavPath) throw new Error(USAGE);
   const number = (name: keyof typeof values) =>
     values[name] === undefined ? undefined : Number(values[name]);
-  const turns = diarizeWav(wavPath, {
+  const turns = await diarizeWav(wavPath, {
     segmentationModel,
     embeddingModel,
     numSpeakers: number('clustering.num-clusters'),
@@ -36,7 +36,7 @@ function run(): string {
 }
 
 try {
-  process.stdout.write(run());
+  process.stdout.write(await run());
 } catch (error) {
   console.error(messageOf(error));
   process.exitCode = 1;

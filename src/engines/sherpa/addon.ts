@@ -67,31 +67,10 @@ export interface SpeakerEmbeddingExtractor {
   compute(stream: OpenStream, enableExternalBuffer: boolean): Float32Array;
 }
 
-export interface DiarizationConfig {
-  segmentation: {
-    /** The window moves on by this part of its length. */
-    pyannote: { model: string; windowShiftRatio?: number };
-    numThreads?: number;
-  };
-  embedding: { model: string; numThreads?: number };
-  /** A count above 0 wins over the threshold. */
-  clustering: { numClusters: number; threshold: number };
-  minDurationOn: number;
-  minDurationOff: number;
-}
-
-export interface OfflineSpeakerDiarization {
-  readonly sampleRate: number;
-  /** Times are seconds. */
-  process(samples: Float32Array): Array<{ start: number; end: number; speaker: number }>;
-}
-
 interface Addon {
   OfflineRecognizer: new (config: RecogniserConfig) => OfflineRecognizer;
   OnlineRecognizer: new (config: RecogniserConfig & EndpointRules) => OnlineRecognizer;
   SpeakerEmbeddingExtractor: new (config: { model: string; numThreads: number }) => SpeakerEmbeddingExtractor;
-  OfflineSpeakerDiarization: new (config: DiarizationConfig) => OfflineSpeakerDiarization;
-  readWave(path: string): Waveform;
 }
 
 /** The speech and voice library, which brings no types. A model that it cannot read may end the process. */
