@@ -66,9 +66,16 @@ export default defineConfig({
           sequence: { groupOrder: 1 },
         },
       },
-      // By hand so far: `tests/desktops/inDebian13 npx vitest run --project wayland`.
-      { test: { ...onDesktop, name: 'wayland', include: ['tests/desktops/*.e2e.ts'] } },
-      // By hand so far, after `tests/package/installInDebian13`.
+      // The next two run in a Debian 13, beside the others: see `tests/desktops/inDebian13` and `tests/package/installInDebian13`
+      {
+        test: {
+          ...onDesktop,
+          name: 'wayland',
+          include: ['tests/desktops/*.e2e.ts'],
+          maxWorkers: 1,
+          sequence: { groupOrder: 3 },
+        },
+      },
       { test: { ...onDesktop, name: 'package', include: ['tests/package/*.e2e.ts'] } },
       { test: { ...onDesktop, name: 'desktop-alone', include: [ALONE], sequence: { groupOrder: 2 } } },
     ],

@@ -5,7 +5,7 @@ import { afterAll, beforeAll, expect, it } from 'vitest';
 import { cutOut } from '../../src/shell/bitmap.ts';
 import { decodePng } from '../../src/shell/png.ts';
 import { handsOn } from '../desktop/hands.ts';
-import { bridgeOf, launchOrvane, type Orvane } from '../desktop/orvane.ts';
+import { bridgeOf, type LaunchOptions, launchOrvane, type Orvane } from '../desktop/orvane.ts';
 import { openTextField } from './textField.ts';
 import type { WaylandDesktop } from './waylandSession.ts';
 
@@ -36,17 +36,22 @@ export function takeMainRoads(startDesktop: () => Promise<WaylandDesktop>): void
   let orvane: Orvane<WaylandDesktop>;
   let panel: Page;
   const inHome = (name: string) => join(desktop.home, name);
+  /** Without a type `wl-copy` asks a program of KDE's, which need not be there. Then no other program can read the text. */
+  const copy = (text: string) =>
+    desktop.run('sh', ['-c', `printf '${text}' | wl-copy --type text/plain >/dev/null 2>&1`]);
   const copied = () => desktop.run('timeout', ['5', 'wl-paste', '--no-newline']);
   const button = (name: string) => panel.getByRole('button', { name, exact: true, disabled: false }).first();
   const picture = (name: string) =>
     resolve(`build/test-results/${desktop.env.XDG_CURRENT_DESKTOP}${name}.png`);
+  const launch = (options: LaunchOptions) =>
+    launchOrvane(desktop, { script: true, args: ['--log-level', 'debug'], ...options });
 
   beforeAll(async () => {
     desktop = await startDesktop();
     const spoken = { ...SAYINGS, greeting: ['rms', GREETING] };
     for (const [name, [voice = '', text = '']] of Object.entries(spoken))
       await desktop.run('flite', ['-voice', voice, '-t', text, '-o', inHome(`${name}.wav`)]);
-    orvane = await launchOrvane(desktop, { script: true, panel: true, firstRun: 'as-it-is' });
+    orvane = await launch({ panel: true, firstRun: 'as-it-is' });
     panel = await orvane.window('control-panel');
   });
   afterAll(async () => {
@@ -108,7 +113,7 @@ export function takeMainRoads(startDesktop: () => Promise<WaylandDesktop>): void
     await expect.poll(orvane.bridge.getActivationMode).toBe('tap');
     for (const backend of ['wayland', 'x11'] as const) {
       const closeField = await openTextField(desktop, backend);
-      await desktop.run('sh', ['-c', `printf '${COPIED}' | wl-copy >/dev/null 2>&1`]);
+      await copy(COPIED);
       await orvane.waitFor('Paste successful', await greet(tap));
       await expect.poll(copied).toBe(COPIED);
       expect(await closeField()).toBe(heard());
@@ -127,7 +132,7 @@ export function takeMainRoads(startDesktop: () => Promise<WaylandDesktop>): void
 
   it('has a bare pill, also after a change of colours, which takes clicks but not the focus', async () => {
     await orvane.quit();
-    orvane = await launchOrvane(desktop, { script: true });
+    orvane = await launch({});
     const [window = ''] = (await desktop.run('xdotool', ['search', 'orvane-pill'])).split('\n');
     const hands = handsOn(desktop, window);
     const page = await orvane.window('pill');
