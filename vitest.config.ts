@@ -1,3 +1,4 @@
+import { availableParallelism } from 'node:os';
 import { defineConfig } from 'vitest/config';
 import { BaseSequencer, type TestSpecification } from 'vitest/node';
 
@@ -61,8 +62,8 @@ export default defineConfig({
           name: 'desktop',
           include: ['tests/desktop/**/*.e2e.ts'],
           exclude: [ALONE],
-          // Each file has its own desktop, with programs that fill several processors
-          maxWorkers: '40%',
+          // Each file has its own desktop, with programs that fill several processors at times. Often they wait for each other
+          maxWorkers: Math.max(2, Math.round(0.4 * availableParallelism())),
           sequence: { groupOrder: 1 },
         },
       },
