@@ -8,6 +8,8 @@ make_debian_13() {
   install_packages mmdebstrap
   rm -rf "$system"
   mkdir -p "${system%/*}"
+  # Without its lists apt cannot tell whose mirrors it knows
+  compgen -G '/var/lib/apt/lists/*Release' >/dev/null || apt-get -q update >/dev/null
   # shellcheck disable=SC2016
   mirror=$(apt-get indextargets --format '$(REPO_URI)' 'Created-By: Packages' 'Label: Debian' 'Component: main' | head -n 1)
   mmdebstrap --mode=root --variant=apt --dpkgopt='path-exclude=/usr/share/man/*' "$@" \
