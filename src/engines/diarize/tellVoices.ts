@@ -38,6 +38,8 @@ const LEAST_SECONDS = 3;
 /** One long speech does not outweigh all others. */
 const HEAVIEST_SECONDS = 8;
 const ROUNDS = 3;
+/** In place of a neighbour that is not where it was. */
+const MOVED = -1;
 
 const weightOf = ({ seconds }: Print) => Math.min(seconds, HEAVIEST_SECONDS);
 
@@ -68,17 +70,22 @@ function joinAll(prints: readonly Print[]): Join[] {
   const sums = prints.map((print) => print.vector.map((part) => part * weightOf(print)));
   const middles = new Map(prints.map(({ vector }, place) => [place, vector]));
   const neighbours = new Map<number, Neighbour>();
-  const look = (place: number, middle: Float32Array) => {
+  const look = (place: number) => {
+    const middle = middles.get(place) ?? new Float32Array();
     middles.delete(place);
     neighbours.set(place, mostAlike(middle, middles));
     middles.set(place, middle);
   };
-  for (const [place, { vector }] of prints.entries()) look(place, vector);
+  for (const place of prints.keys()) look(place);
   const joins: Join[] = [];
   while (middles.size > 1) {
     const [kept, { place: joined, likeness }] = [...neighbours].reduce((best, one) =>
       one[1].likeness > best[1].likeness ? one : best,
     );
+    if (joined === MOVED) {
+      look(kept);
+      continue;
+    }
     joins.push({ kept, joined, likeness });
     const sum = sums[kept] ?? new Float32Array();
     add(sum, sums[joined] ?? sum);
@@ -86,11 +93,13 @@ function joinAll(prints: readonly Print[]): Join[] {
     middles.delete(joined);
     neighbours.delete(joined);
     middles.set(kept, middle);
+    look(kept);
     for (const [place, neighbour] of neighbours) {
-      const own = middles.get(place) ?? middle;
-      if (place === kept || neighbour.place === kept || neighbour.place === joined) look(place, own);
-      else if (dot(own, middle) > neighbour.likeness)
-        neighbours.set(place, { place: kept, likeness: dot(own, middle) });
+      if (place === kept) continue;
+      const now = dot(middles.get(place) ?? middle, middle);
+      if (now >= neighbour.likeness) neighbours.set(place, { place: kept, likeness: now });
+      // Nothing else is nearer than this one was, so a new look can wait until it would be the next to join.
+      else if (neighbour.place === kept || neighbour.place === joined) neighbour.place = MOVED;
     }
   }
   return joins;
@@ -112,9 +121,10 @@ function* voicesAfter(prints: readonly Print[], joins: readonly Join[]): Generat
 function findVoices(founders: readonly Print[], { numSpeakers = 0, threshold }: VoiceOptions): Print[][] {
   const joins = joinAll(founders);
   const leastLikeness = 1 - (threshold ?? SAME_VOICE_DISTANCE);
-  const strangers = joins.findIndex(({ likeness }) => likeness < leastLikeness);
   const isCounted = numSpeakers > 0;
-  const states = voicesAfter(founders, isCounted || strangers < 0 ? joins : joins.slice(0, strangers));
+  // In a bad room the first prints are less alike than this, and become more so the more of them are joined.
+  const sure = joins.findLastIndex(({ likeness }) => likeness >= leastLikeness) + 1;
+  const states = voicesAfter(founders, isCounted ? joins : joins.slice(0, sure));
   let found: Print[][] = [];
   for (const voices of states) {
     // Of the states in which nobody is missing yet, the last one has the fewest people in two halves.
