@@ -1,7 +1,7 @@
 // What the speech settings mean for a file.
 import type { UploadTranscriptionConfig } from '../../shared/bridge/audioFiles.ts';
 import { getBaseLanguageCode } from '../../shared/config/languageRegistry.ts';
-import { parakeetModels } from '../../shared/config/modelRegistry/speechModels.ts';
+import { parakeetModels, whisperModels } from '../../shared/config/modelRegistry/speechModels.ts';
 import { byokFileSizeLimit, getBatchTranscriptionModel } from '../../shared/speech/transcriptionRoute.ts';
 import type { Translate } from '../../shared/translate.ts';
 import { type SettingsState, selectResolvedUploadTranscription } from '../settings/index.ts';
@@ -71,7 +71,9 @@ function localModelLabel(
   if (family === 'nvidia') return parakeetModels[parakeetModel]?.name ?? parakeetModel;
   if (family === 'cohere') return joined('Cohere', config.cohereModel || 'default');
   const model = config.whisperModel || 'base';
-  return stoodIn.includes(model) ? t('settingsView.models.smallRecogniser') : joined('Whisper', model);
+  return stoodIn.includes(model)
+    ? t('settingsView.models.smallRecogniser')
+    : `Whisper ${whisperModels[model]?.name ?? model}`;
 }
 
 /** Who hears a file that leaves this computer, as the settings call it: a server of the user's own by its address. */
