@@ -141,7 +141,7 @@ it('makes a note of dropped speech, plays it and writes its four exports', async
   expect(cues.at(-1).end).toBeCloseTo(seconds * 1000, -3.5);
   expect(dialog.asked()).toContain(`--filename=${at('Chapter 1.srt')}`);
 
-  dialog.choose(at('no such folder', 'talk.srt'));
+  dialog.choose(at('talk.txt', 'no folder.srt'));
   await button('Export').click();
   await panel.getByRole('menuitem', { name: 'As Subtitles (.srt)' }).click();
   await see('Export failed');
