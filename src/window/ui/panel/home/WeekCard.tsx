@@ -25,6 +25,7 @@ import {
 import { openSettings, showView } from '../../../panel/panelNavigation.ts';
 import { useUiLocale } from '../../../settings/index.ts';
 import { formatDate } from '../../kit/dates/dateFormatting.ts';
+import { pageDirection } from '../../kit/pageDirection.ts';
 import { TextLink } from '../../kit/texts/index.ts';
 
 const { width, height, base, radius, labelY } = WEEK_CHART_GEOMETRY;
@@ -93,7 +94,9 @@ export function WeekCard({ digest: { days, today }, typingWpm }: { digest: HomeD
   const week = sumDailyStats(days);
   const mode = weekChartMode(week);
   if (!mode) return null;
-  const points = buildWeekChartPoints(days, today, mode);
+  const points = buildWeekChartPoints(days, today, mode).map((point) =>
+    pageDirection() === 'rtl' ? { ...point, cx: width - point.cx } : point,
+  );
   const chartTop = weekChartTop(points);
   const [saved, peak] = [timeSavedMs(week, typingWpm), peakDay(days, mode)];
   const sentences = [
