@@ -203,6 +203,14 @@ test('keys that are let go of for a while are not forgotten, and a new key is as
   expect(bound.at(-1)).toEqual(['dictation-F9 F9']);
 });
 
+test('hotkeys are bound anew when the portal has lost them', async () => {
+  const closed = ['org.freedesktop.impl.portal.Session', 'Closed'] as const;
+  const before = session;
+  portal.send(Message.newSignal(session, ...closed, '', []));
+  await expect.poll(() => bound).toEqual([['dictation-F9 F9']]);
+  expect(session).not.toBe(before);
+});
+
 test('keys that the user changes in GNOME’s settings are the hotkey, and can be changed back', async () => {
   const changes = vi.fn();
   gnome.followChanges?.(changes);
@@ -219,7 +227,7 @@ test('keys that the user changes in GNOME’s settings are the hotkey, and can b
   );
   await expect.poll(() => changes.mock.calls).toEqual([['dictation', 'Control+Alt+D']]);
   await gnome.registerKeybinding('dictation', 'Alt+Control+D', vi.fn(), 'push');
-  expect([bound, await list()]).toEqual([[['dictation-F9 F9']], `['${THEIRS}']`]);
+  expect([bound, await list()]).toEqual([[], `['${THEIRS}']`]);
   await gnome.registerKeybinding('dictation', 'F9', vi.fn(), 'push');
   await gnome.askUser?.();
   expect([bound.at(-1), changes.mock.calls.length]).toEqual([['dictation-F9~ F9'], 1]);

@@ -1,4 +1,3 @@
-import { isDeepStrictEqual } from 'node:util';
 import { SerialQueue } from '../../../shared/async/serialQueue.ts';
 import type { HotkeySlot } from '../../../shared/hotkeys/hotkeyClasses.ts';
 import { normalizeHotkey } from '../../../shared/hotkeys/normalizeHotkey.ts';
@@ -86,6 +85,7 @@ export class GnomeShortcutManager implements DesktopShortcuts {
     manager.#portal = await GnomeShortcutsPortal.open(bus, needs, {
       press: (name, phase) => manager.#press(name, phase),
       change: () => void manager.#changes.run(() => manager.#followUser()),
+      end: () => void manager.#changes.run(() => manager.#holdAnew()),
     });
     if (manager.#portal) manager.#agreed = (await readAgreedShortcuts(run)) ?? new Map();
     // A run that broke off in a recording has left it bound, and every other program without it
@@ -215,13 +215,14 @@ export class GnomeShortcutManager implements DesktopShortcuts {
     }
   }
 
-  /** After a change GNOME may hand out neither the old keys nor the new ones, until they are bound anew. */
-  async #followUser(): Promise<void> {
-    const agreed = await readAgreedShortcuts(this.#parts.run);
-    if (!agreed || isDeepStrictEqual(agreed, this.#agreed)) return;
-    this.#agreed = agreed;
+  #holdAnew(): Promise<void> {
     this.#held = [];
-    await this.#holdAgreed();
+    return this.#holdAgreed();
+  }
+
+  /** GNOME 48 hands out what was changed in its settings from the next login on, also where it is bound anew. */
+  async #followUser(): Promise<void> {
+    this.#agreed = (await readAgreedShortcuts(this.#parts.run)) ?? this.#agreed;
     this.#tellChanges();
   }
 

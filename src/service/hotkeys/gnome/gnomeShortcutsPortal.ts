@@ -14,6 +14,7 @@ import {
 import type { DesktopNeeds } from '../desktop/desktopNeeds.ts';
 
 const GLOBAL_SHORTCUTS_INTERFACE = 'org.freedesktop.portal.GlobalShortcuts';
+const BUS = 'org.freedesktop.DBus';
 const SESSION_INTERFACE = 'org.freedesktop.portal.Session';
 /** For the user to read the question and to answer it. */
 const ANSWER_MS = 120_000;
@@ -29,6 +30,8 @@ export interface ShortcutEvents {
   press(name: ShortcutName, phase: 'down' | 'up'): void;
   /** The user has given some shortcut other keys. */
   change(): void;
+  /** The portal was updated, or has crashed: what was bound is lost. */
+  end(): void;
 }
 
 /** Binds keys through GNOME's portal, which tells when they are let go as well, and asks its user about each new one. */
@@ -122,12 +125,15 @@ export class GnomeShortcutsPortal {
 
   /** While the keys are held the press is told again and again, the release once. */
   async #listen(session: Scope, handle: string): Promise<void> {
-    const listen = async (signal: string, hear: (body: unknown[]) => void) => {
-      const from = { sender: PORTAL, path: PORTAL_PATH };
-      session.onStop(
-        await this.#bus.listen(GLOBAL_SHORTCUTS_INTERFACE, signal, ({ body }) => hear(body), from),
-      );
-    };
+    const listen = async (
+      signal: string,
+      hear: (body: unknown[]) => void,
+      owner = GLOBAL_SHORTCUTS_INTERFACE,
+      from: { sender: string; path?: string } = { sender: PORTAL, path: PORTAL_PATH },
+    ) => session.onStop(await this.#bus.listen(owner, signal, ({ body }) => hear(body), from));
+    await listen('Closed', () => this.#tell.end(), SESSION_INTERFACE, { sender: PORTAL, path: handle });
+    const hearOfOwner = ([name, , owner]: unknown[]) => name === PORTAL && owner === '' && this.#tell.end();
+    await listen('NameOwnerChanged', hearOfOwner, BUS, { sender: BUS });
     await listen('ShortcutsChanged', ([from]) => from === handle && this.#tell.change());
     const phases = { Activated: 'down', Deactivated: 'up' } as const;
     const held = new Set<unknown>();
