@@ -24,4 +24,6 @@ export interface DesktopWay {
   findsNextWindow: boolean;
   /** What panels leave of each display, where X11 programs cannot see them. */
   readRooms?(): Promise<Rect[]>;
+  /** Tells whether windows can be seen through, where X11 programs learn it late. Answers how to stop. */
+  followEffects?(tell: (areOn: boolean) => void): Promise<() => void>;
 }

@@ -1,7 +1,7 @@
 import type { LinuxDesktop, LinuxSessionInfo } from '../../shared/linuxSession.ts';
 import type { DesktopWay } from './desktopWay.ts';
 import { gnome, gnomeOnX11 } from './gnome.ts';
-import { plasma } from './plasma.ts';
+import { plasma, plasmaOnX11 } from './plasma.ts';
 import { sway } from './sway.ts';
 import { wlroots } from './wlroots.ts';
 import { x11 } from './x11.ts';
@@ -15,7 +15,9 @@ const ON_WAYLAND: Record<LinuxDesktop, DesktopWay> = {
   other: plasma,
 };
 
+const ON_X11: Partial<Record<LinuxDesktop, DesktopWay>> = { gnome: gnomeOnX11, kde: plasmaOnX11 };
+
 export function desktopWayOf({ isWayland, desktop }: LinuxSessionInfo): DesktopWay {
   if (isWayland) return ON_WAYLAND[desktop];
-  return desktop === 'gnome' ? gnomeOnX11 : x11;
+  return ON_X11[desktop] ?? x11;
 }

@@ -1,4 +1,6 @@
+import { SessionBus } from '../freedesktop/sessionBus.ts';
 import type { DesktopWay } from './desktopWay.ts';
+import { x11 } from './x11.ts';
 
 /** KWin would keep a managed window on one workspace. Desktops that nobody has tried are taken for this one. */
 export const plasma: DesktopWay = {
@@ -6,3 +8,13 @@ export const plasma: DesktopWay = {
   browserHearsDesktop: true,
   findsNextWindow: true,
 };
+
+/** A game stops KWin's effects, and only two seconds later KWin lets X11 programs know. */
+async function followEffects(tell: (areOn: boolean) => void): Promise<() => void> {
+  const bus = await SessionBus.connect();
+  const hear = ({ body }: { body: unknown[] }) => tell(body[0] === true);
+  await bus?.listen('org.kde.kwin.Compositing', 'compositingToggled', hear).catch(() => undefined);
+  return () => bus?.stop();
+}
+
+export const plasmaOnX11: DesktopWay = { ...x11, followEffects };

@@ -7,6 +7,8 @@ const ANY_CHANGE = 1 | 2 | 4;
 export class Compositor extends EventEmitter<{ changed: [] }> {
   readonly #server: XServer;
   #runs = false;
+  /** What the desktop has told already, which the display server will repeat. */
+  #told: boolean | null = null;
 
   private constructor(server: XServer) {
     super();
@@ -19,7 +21,12 @@ export class Compositor extends EventEmitter<{ changed: [] }> {
     const fixes = await server.extension('fixes');
     fixes.SelectSelectionInput(server.root, name, ANY_CHANGE);
     server.listen('SelectionNotify', ({ selection }) => {
-      if (selection === name) void compositor.#look().then(() => compositor.emit('changed'));
+      if (selection !== name) return;
+      void compositor.#look().then((runs) => {
+        const isKnown = compositor.#told === runs;
+        compositor.#told = null;
+        if (!isKnown) compositor.emit('changed');
+      });
     });
     await compositor.#look();
     return compositor;
@@ -29,10 +36,19 @@ export class Compositor extends EventEmitter<{ changed: [] }> {
     return this.#runs;
   }
 
-  async #look(): Promise<void> {
+  /** From the desktop itself. */
+  hear(runs: boolean): void {
+    if (runs === this.#runs) return;
+    this.#runs = runs;
+    this.#told = runs;
+    this.emit('changed');
+  }
+
+  async #look(): Promise<boolean> {
     const { x, atoms } = this.#server;
     const nobody = 0;
     const owner = await reply<number>((done) => x.GetSelectionOwner(atoms._NET_WM_CM_S0, done));
     this.#runs = owner !== nobody;
+    return this.#runs;
   }
 }

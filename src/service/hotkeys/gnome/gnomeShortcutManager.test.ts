@@ -209,6 +209,7 @@ test('hotkeys are bound anew when the portal has lost them', async () => {
   portal.send(Message.newSignal(session, ...closed, '', []));
   await expect.poll(() => bound).toEqual([['dictation-F9 F9']]);
   expect(session).not.toBe(before);
+  expect(await gnome.registerKeybinding('dictation', 'F9', vi.fn(), 'push')).toBe('bound');
 });
 
 test('keys that the user changes in GNOME’s settings are the hotkey, and can be changed back', async () => {

@@ -69,6 +69,8 @@ export class GnomeShortcutsPortal {
   async bind(names: readonly ShortcutName[]): Promise<void> {
     await this.release();
     if (names.length === 0) return;
+    // A portal that was restarted does not know us any more
+    await introduceApplication(this.#bus);
     const session = new Scope();
     this.#bound = session;
     const handle = await this.#openSession(session);

@@ -13,7 +13,8 @@ export interface KwinWindow {
   pid: number | null;
 }
 
-const ANSWER_MS = 1000;
+/** On a busy machine. Without an answer the assistant would not see what is marked. */
+const ANSWER_MS = 3000;
 const KWIN = 'org.kde.KWin';
 const LISTENER = { path: '/FrontWindow', interface: `${APPLICATION_ID}.FrontWindow`, method: 'Tell' };
 
