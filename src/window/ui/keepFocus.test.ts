@@ -24,6 +24,16 @@ test('the focus of a button that goes away passes to what stands in its place', 
   expect(isFocusFree()).toBe(false);
 });
 
+test('the focus of a row that is deleted passes to the next one', async () => {
+  document.body.innerHTML =
+    '<ul><li><button>1</button></li><li><button>2</button></li><li><button>3</button></li></ul>';
+  const row = document.querySelectorAll('li')[1];
+  row?.querySelector('button')?.focus();
+  row?.remove();
+  await untilSettled();
+  expect(focused()).toBe('3');
+});
+
 test('with a layer the focus goes back to where it was opened, though that is gone too', async () => {
   const opener = document.querySelector<HTMLElement>('#download');
   opener?.focus();
