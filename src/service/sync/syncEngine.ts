@@ -15,6 +15,7 @@ import { fetchAccountKeys } from './keys/accountKeys.ts';
 import { KeyRing } from './keys/keyRing.ts';
 import { KeySetup, type SignedIn } from './keys/keySetup.ts';
 import { SyncKeyStore } from './keys/syncKeyStore.ts';
+import { PassWork } from './passWork.ts';
 import { openSyncStore, type SyncStore } from './store/openSyncStore.ts';
 import type { SyncEffects } from './store/syncEffects.ts';
 import { errorInfo } from './syncError.ts';
@@ -26,7 +27,6 @@ import {
   PASS_INTERVAL_MS,
   SyncSchedule,
 } from './syncSchedule.ts';
-import { UnlockedSync } from './unlockedSync.ts';
 
 const FOCUS_THROTTLE_MS = 30_000;
 const UNREADABLE = { code: 'unreadable_records', message: 'Some synced data is damaged.' };
@@ -56,7 +56,7 @@ export interface SyncEngineNeeds {
 /** One person with one account key. It ends with a sign-out, with the key and with the engine. */
 interface Session extends SignedIn {
   accountKey: Buffer;
-  sync: UnlockedSync;
+  sync: PassWork;
   request: ApiRequest;
   ending: AbortController;
 }
@@ -255,7 +255,7 @@ export class SyncEngine {
       signal.throwIfAborted();
       return answer;
     };
-    const sync = new UnlockedSync({
+    const sync = new PassWork({
       store: this.#store,
       person: { userId: account.userId, accountKey },
       getOrg: () => this.#needs.account.getOrg(),

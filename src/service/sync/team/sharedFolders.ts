@@ -1,11 +1,11 @@
 import type { SyncResult, SyncSharedStatus, SyncTeamKey } from '../../../shared/bridge/accountRecords.ts';
 import { listOf, parseJson, recordsOf, textOf, textOrNull } from '../../../shared/looseJson.ts';
 import { CloudApiError } from '../../account/cloudRequest.ts';
+import type { PassNeeds } from '../passNeeds.ts';
 import type { RecordExchange, Space } from '../recordExchange.ts';
 import { SyncEffects } from '../store/syncEffects.ts';
 import { spaceOf, stableIdOf } from '../store/syncedRows.ts';
 import { errorInfo, SyncError } from '../syncError.ts';
-import type { UnlockedNeeds } from '../unlockedNeeds.ts';
 import { SharedSpaces } from './sharedSpaces.ts';
 import type { Teammate } from './teamTrust.ts';
 
@@ -21,7 +21,7 @@ function concernsOnlyTheTeam(error: unknown): boolean {
 
 /** The team's folders on this device: which of them sync, which are lost, and what a person may do with them. */
 export class SharedFolders {
-  readonly #needs: UnlockedNeeds;
+  readonly #needs: PassNeeds;
   readonly #spaces: SharedSpaces;
   /** How often in a row the cloud did not know a space that this device does. */
   readonly #absences = new Map<string, number>();
@@ -29,7 +29,7 @@ export class SharedFolders {
   readonly #offers = new Map<string, number | null>();
   readonly #exchange: Pick<RecordExchange, 'skipDeleted'>;
 
-  constructor(needs: UnlockedNeeds, exchange: Pick<RecordExchange, 'skipDeleted'>) {
+  constructor(needs: PassNeeds, exchange: Pick<RecordExchange, 'skipDeleted'>) {
     this.#needs = needs;
     this.#exchange = exchange;
     this.#spaces = new SharedSpaces({

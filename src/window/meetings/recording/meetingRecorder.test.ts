@@ -272,9 +272,12 @@ describe('a start', () => {
 
   it('that the service refuses asks for no stop and can be tried again', async () => {
     const { start, devices, answerStart, answerStop } = windowWith();
-    answerStart.mockResolvedValueOnce({ success: false, error: 'Operation in progress' });
+    answerStart.mockResolvedValueOnce({ success: false, error: '401', code: 'INVALID_KEY' });
     expect(await start()).toBe(true);
-    expect(state()).toMatchObject({ isRecording: false, error: 'Operation in progress' });
+    expect(state()).toMatchObject({
+      isRecording: false,
+      error: expect.stringContaining('rejected the API key'),
+    });
     await expect.poll(devices.isReleased).toBe(true);
     await Promise.all([start(), start()]);
     expect([state().isRecording, answerStart.mock.calls.length, answerStop.mock.calls.length]).toEqual([

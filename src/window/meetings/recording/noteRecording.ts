@@ -10,7 +10,9 @@ import { bridge } from '../../bridge/index.ts';
 import { inBackground } from '../../inBackground.ts';
 import { logger } from '../../logger.ts';
 import { getFallbackSystemAudioAccess, isLoopbackStrategy } from '../../permissions/systemAudioAccess.ts';
-import { getSettings } from '../../settings/index.ts';
+import { sayFailure } from '../../sayFailure.ts';
+import { getSettings, i18n } from '../../settings/index.ts';
+import { explained } from '../../speech/speechFailures.ts';
 import { MeetingCapture } from '../capture/meetingCapture.ts';
 import type { MeetingDevices } from '../capture/meetingDevices.ts';
 import { LiveSpeakerMemory } from './liveSpeakerMemory.ts';
@@ -205,7 +207,7 @@ export class NoteRecording {
     this.#serviceMayRecord = answer.success;
     if (answer.success) return answer;
     void logger.error('Meeting transcription IPC start failed', { error: answer.error }, 'meeting');
-    throw failureOf('startFailed', answer.error);
+    throw failureOf('startFailed', sayFailure(explained({ ...answer, message: answer.error }), i18n.t));
   }
 
   /** The service may have fallen back from its plan. Answers whether the others' sound is captured at all. */

@@ -1,21 +1,21 @@
 import { statusOf } from '../account/cloudRequest.ts';
 import { personalCipher } from './crypto/recordSealing.ts';
+import type { PassNeeds } from './passNeeds.ts';
 import { RecordExchange, type Space } from './recordExchange.ts';
 import { errorInfo } from './syncError.ts';
 import { PERSONAL } from './syncPayload.ts';
 import { SharedFolders } from './team/sharedFolders.ts';
-import type { UnlockedNeeds } from './unlockedNeeds.ts';
 
 export const MAX_CONFLICT_ROUNDS = 3;
 
 /** The work of a pass, for as long as one person is signed in and holds one account key. */
-export class UnlockedSync {
+export class PassWork {
   readonly shared: SharedFolders;
-  readonly #needs: UnlockedNeeds;
+  readonly #needs: PassNeeds;
   readonly #exchange: RecordExchange;
   readonly #personal: Space;
 
-  constructor(needs: UnlockedNeeds) {
+  constructor(needs: PassNeeds) {
     this.#needs = needs;
     this.#exchange = new RecordExchange(needs);
     this.shared = new SharedFolders(needs, this.#exchange);
