@@ -21,7 +21,6 @@ import { diarizeRecording, type StoppedRecording } from './meeting/diarizeRecord
 import { firstFreeSpeakerNumber } from './meeting/firstFreeSpeakerNumber.ts';
 import { MeetingSpeakers } from './meeting/meetingSpeakers.ts';
 import type { MeetingSpeakerConfig } from './meeting/speakerExpectation.ts';
-import { transcriptionContextFor } from './meetingTranscriptionContext.ts';
 import { AutomaticNaming } from './naming/automaticNaming.ts';
 import type { NamingNeeds } from './naming/namingNeeds.ts';
 import { registerSpeakerChannels } from './naming/speakerChannels.ts';
@@ -81,7 +80,6 @@ export function createSpeakers(needs: SpeakersNeeds) {
     naming,
     /** Null while the voice model is missing. */
     embedder,
-    transcriptionContextFor: (note: NoteItem | null) => transcriptionContextFor(database, note),
 
     canDiarizeRecording: (config?: MeetingSpeakerConfig | null): boolean =>
       (config?.enabled ?? settings.diarizationEnabled) && diarization.isAvailable(),

@@ -6,6 +6,7 @@ import { QwenDownloads } from '../engines/qwenDownloads.ts';
 import type { LocalFileOptions } from '../engines/transcribeLocalFile.ts';
 import { lacksWords } from '../pass/keepNoteWords.ts';
 import type { JobResult } from '../pass/reprocessMeetingNote.ts';
+import { transcriptionContextFor } from '../pass/transcriptionContext.ts';
 import { scheduleAfterStart } from './afterStart.ts';
 import { AtStop } from './atStop.ts';
 import { noteFollowUps } from './noteFollowUps.ts';
@@ -103,7 +104,7 @@ async function runPass(
     ...engines.postMeetingDefaults(),
     ffmpegPath: getFFmpegPath(),
     embedSpeaker: speakers.embedder(),
-    transcriptionContext: (note) => speakers.transcriptionContextFor(note),
+    transcriptionContext: (note) => transcriptionContextFor(needs.database, note),
     afterCallTitle: ({ title }) => translate('notes.meeting.afterCallTitle', { title }),
     track: needs.trackTelemetry,
   });

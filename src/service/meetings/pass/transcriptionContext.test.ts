@@ -4,7 +4,7 @@ import {
   type ContextSources,
   nameFromEmail,
   personName,
-} from './meetingTranscriptionContext.ts';
+} from './transcriptionContext.ts';
 
 it.each([
   [' Lee,  Ann Marie', 'Ann Marie Lee'],

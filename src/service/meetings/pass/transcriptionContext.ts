@@ -1,9 +1,9 @@
-import { attempt } from '../../shared/attempt.ts';
-import type { NoteItem } from '../../shared/bridge/noteRecords.ts';
-import type { SpeakerMapping, SpeakerProfile } from '../../shared/bridge/speakerRecords.ts';
-import { normalizeEmail } from '../../shared/calendar/attendeeKinds.ts';
-import { parseAttendeeList } from '../../shared/calendar/attendees.ts';
-import type { DatabaseManager } from '../storage/databaseManager.ts';
+import { attempt } from '../../../shared/attempt.ts';
+import type { NoteItem } from '../../../shared/bridge/noteRecords.ts';
+import type { SpeakerMapping, SpeakerProfile } from '../../../shared/bridge/speakerRecords.ts';
+import { normalizeEmail } from '../../../shared/calendar/attendeeKinds.ts';
+import { parseAttendeeList } from '../../../shared/calendar/attendees.ts';
+import type { DatabaseManager } from '../../storage/databaseManager.ts';
 
 // A hint pulls a speech model towards its words, so every entry comes from a real source and the list stays short.
 
