@@ -58,11 +58,11 @@ async function freePort(): Promise<number> {
 
 async function untilListening(server: ChildProcess, port: number): Promise<void> {
   await once(server, 'spawn');
-  const deadline = Date.now() + START_TIMEOUT_MS;
+  const deadline = performance.now() + START_TIMEOUT_MS;
   while ((await askOwnServer(server.pid, port)) === null) {
     if (server.exitCode !== null || server.signalCode !== null)
       throw new Error(`whisper-server exited ${server.exitCode}`);
-    if (Date.now() > deadline) throw new Error("whisper-server didn't start in time");
+    if (performance.now() > deadline) throw new Error("whisper-server didn't start in time");
     await delay(50);
   }
 }

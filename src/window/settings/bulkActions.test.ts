@@ -1,4 +1,5 @@
 import { expect, onTestFinished, test, vi } from 'vitest';
+import { codedError } from '../../shared/codedError.ts';
 import { openSettings } from './testing/testSettings.ts';
 
 test('each job remembers the model it used with a provider', () => {
@@ -53,7 +54,7 @@ test('a word is sent until the database takes it, and the next change only then'
     {},
     {
       applyDictionaryChanges({ add = [], remove = [] }) {
-        if (isFull) throw new Error('database or disk is full');
+        if (isFull) throw codedError('database or disk is full', { code: 'SQLITE_FULL' });
         words.push({ add, remove });
         return { success: true, added: add.length, removed: remove.length };
       },

@@ -4,10 +4,10 @@ import type { Handlers, Member, MemberTable, PushPayloads } from '../../../share
 import { approvalChannel, type PageMessage, parkedFilesGlobal } from '../../../shared/bridge/port.ts';
 import { failureOf } from '../../../shared/codedError.ts';
 import type { Logger } from '../../../shared/logger.ts';
+import { storageTroubleOf } from '../../../shared/storage/storageTrouble.ts';
 import type { Shell, ShellWindow } from '../../../shell/index.ts';
 import type { AudioPaths } from './audioPaths.ts';
 import type { Hub, Push } from './hub.ts';
-import { storageTroubleOf } from './storageTrouble.ts';
 import { listen, post } from './windowPort.ts';
 
 type Handler = (from: ShellWindow, ...values: unknown[]) => unknown;

@@ -1,5 +1,5 @@
-import type { StorageTrouble } from '../../../shared/bridge/applicationRecords.ts';
-import { detailsOf } from '../../../shared/codedError.ts';
+import type { StorageTrouble } from '../bridge/applicationRecords.ts';
+import { detailsOf } from '../codedError.ts';
 
 /** By the first that fits. SQLite and the system each have codes of their own. */
 const KINDS: ReadonlyArray<readonly [codes: RegExp, trouble: StorageTrouble]> = [
