@@ -172,8 +172,9 @@ export async function readProperty(
   bus: Pick<SessionBus, 'call'>,
   { destination, path, interface: owner }: Pick<Call, 'destination' | 'path' | 'interface'>,
   name: string,
+  milliseconds?: number,
 ): Promise<unknown> {
   const get = { interface: PROPERTIES, member: 'Get', signature: 'ss', body: [owner, name] };
-  const [answer] = await bus.call({ destination, path, ...get });
+  const [answer] = await bus.call({ destination, path, ...get }, milliseconds);
   return Object(answer).value;
 }

@@ -18,6 +18,8 @@ const BUS = 'org.freedesktop.DBus';
 const SESSION_INTERFACE = 'org.freedesktop.portal.Session';
 /** For the user to read the question and to answer it. */
 const ANSWER_MS = 120_000;
+/** After a login the portal may still be starting, and without it a key that is held becomes one that is tapped. */
+const START_MS = 30_000;
 
 /**
  * GNOME keeps a shortcut's keys under its name, whatever it is asked for later, so each key has a name of its own:
@@ -57,7 +59,7 @@ export class GnomeShortcutsPortal {
     try {
       await introduceApplication(bus);
       const portal = { destination: PORTAL, path: PORTAL_PATH, interface: GLOBAL_SHORTCUTS_INTERFACE };
-      const isThere = Number(await readProperty(bus, portal, 'version')) >= 1;
+      const isThere = Number(await readProperty(bus, portal, 'version', START_MS)) >= 1;
       return isThere ? new GnomeShortcutsPortal(bus, needs, tell) : null;
     } catch (error) {
       needs.logger.debug('GNOME has no portal for shortcuts', { error: String(error) }, 'hotkey');
