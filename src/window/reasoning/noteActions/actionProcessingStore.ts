@@ -100,6 +100,13 @@ export const selectNoteActionState = (
   noteId: number | null,
 ): NoteActionState => (noteId !== null && noteStates[noteId]) || IDLE_ACTION;
 
+/** A text that was stopped within bold words would show the mark that opened them. */
+function withoutOpenMark(text: string): string {
+  const marks = text.slice(text.lastIndexOf('\n') + 1).split('**').length - 1;
+  const last = text.lastIndexOf('**');
+  return marks % 2 === 0 ? text : text.slice(0, last) + text.slice(last + 2);
+}
+
 /** Runs saved prompts over notes, one a note, and goes on whichever note is open. */
 export class NoteActionRunner {
   readonly store = create<ActionProcessingState>(() => ({ noteStates: {}, errorEvents: [] }));
@@ -226,7 +233,7 @@ export class NoteActionRunner {
 
   async #save(run: Run, phase: 'saved' | 'kept', more: NoteUpdates = {}): Promise<void> {
     const { success, error } = await this.#needs.bridge.updateNote(run.noteId, {
-      enhanced_content: tagActionItemOwners(run.text.trim(), run.knownPeople ?? []),
+      enhanced_content: tagActionItemOwners(withoutOpenMark(run.text.trim()), run.knownPeople ?? []),
       enhancement_prompt: run.action.prompt,
       enhanced_at_content_hash: run.contentHash,
       ...more,

@@ -113,9 +113,9 @@ describe('a note action', () => {
 
   async function stoppedHalfway() {
     const work = workOn();
-    work.scripts.push(stalledStream('Half ', 'of it '));
+    work.scripts.push(stalledStream('Half ', 'of **it '));
     const running = work.runner.runBackgroundAction(REQUEST);
-    await vi.waitFor(() => expect(work.state()?.streamingText).toBe('Half of it '), 5000);
+    await vi.waitFor(() => expect(work.state()?.streamingText).toBe('Half of **it '), 5000);
     work.runner.stopAction(1);
     await running;
     return work;
@@ -139,7 +139,7 @@ describe('a note action', () => {
     storage.refuses = true;
     await runner.keepStoppedAction(1);
     expect([state(), runner.takeActionErrorEvents().length]).toMatchObject([
-      { status: 'stopped', streamingText: 'Half of it ' },
+      { status: 'stopped', streamingText: 'Half of **it ' },
       1,
     ]);
     storage.refuses = false;
