@@ -20,12 +20,6 @@ test.each([
     {},
     [0, 0, 1, 2],
   ],
-  [
-    'in a bad room no two pieces of a voice are alike, but all of them are',
-    [...[3, 4, 5].map((noise) => says(like(ana, 0.85, noise), 4)), says(ben, 5)],
-    {},
-    [0, 0, 0, 1],
-  ],
   ['a cough is nobody', [says(ana, 5), says(voice(5), 2), says(ana, 5)], {}, [0, 0, 0]],
   [
     'as many as are expected: fewer',

@@ -122,9 +122,9 @@ function findVoices(founders: readonly Print[], { numSpeakers = 0, threshold }: 
   const joins = joinAll(founders);
   const leastLikeness = 1 - (threshold ?? SAME_VOICE_DISTANCE);
   const isCounted = numSpeakers > 0;
-  // In a bad room the first prints are less alike than this, and become more so the more of them are joined.
-  const sure = joins.findLastIndex(({ likeness }) => likeness >= leastLikeness) + 1;
-  const states = voicesAfter(founders, isCounted ? joins : joins.slice(0, sure));
+  // Once two strangers are joined, others seem alike too.
+  const strangers = joins.findIndex(({ likeness }) => likeness < leastLikeness);
+  const states = voicesAfter(founders, isCounted || strangers < 0 ? joins : joins.slice(0, strangers));
   let found: Print[][] = [];
   for (const voices of states) {
     // Of the states in which nobody is missing yet, the last one has the fewest people in two halves.

@@ -11,6 +11,7 @@ import { type WhisperResponse, whisperTokensToWords } from '../../../shared/meet
 import { whisperWordArgs, whisperWordFields } from '../../../shared/meetings/words/whisperRun.ts';
 import { messageOf } from '../../../shared/messageOf.ts';
 import { pcm16ToWav } from '../../../shared/speech/audioUtils.ts';
+import { whisperEnvironment } from '../../../shared/speech/whisperEnvironment.ts';
 import { CLOSED_BY_CLIENT, SERVER_HOST } from '../../core/processes/askLocalServer.ts';
 import { askOwnServer } from '../../core/processes/ownServer.ts';
 import type { ServerProcessNeeds } from '../../core/processes/serverProcess.ts';
@@ -37,7 +38,7 @@ export async function whisperWords(
   const requestPath = `/${crypto.randomUUID()}`;
   const run = {
     program,
-    env: { WHISPER_REQUEST_PATH: requestPath },
+    env: { ...whisperEnvironment(process.env), WHISPER_REQUEST_PATH: requestPath },
     ports: WHISPER_PORTS,
     argsFor: (port: number) => whisperWordArgs({ ...model, port, threads: engineThreads(), language }),
     pidFile: 'reprocess-whisper',
