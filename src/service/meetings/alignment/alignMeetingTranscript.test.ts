@@ -98,6 +98,22 @@ test('a second voice at the microphone is a person in the room only when it talk
   expect((await said(null, room(69))).at(-1)).toBe('you: Hers');
 });
 
+test('a last word that is told as the answer begins stays in its sentence', async () => {
+  const call: Made = {
+    levels: [[0, 30, -20]],
+    turns: [
+      [10, 20, 'speaker_0'],
+      [20, 30, 'speaker_1'],
+    ],
+    words: [
+      [19.5, 'the'],
+      [20.1, 'stage.'],
+      [20.3, 'Okay.'],
+    ],
+  };
+  expect(await said(call, {})).toEqual(['remote_speaker_0: the stage.', 'remote_speaker_1: Okay.']);
+});
+
 test('a cough is no speaker, a word over silence no word, and one far from every voice nobody’s', async () => {
   const system: Made = {
     levels: [[0, 60, -20]],
@@ -110,7 +126,7 @@ test('a cough is no speaker, a word over silence no word, and one far from every
       [1, 'One'],
       [17, 'ahem'],
       [41, 'Two'],
-      [47.1, 'Three'],
+      [47.3, 'Three'],
       [90, 'Thanks!'],
     ],
   };

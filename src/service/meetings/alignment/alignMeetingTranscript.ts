@@ -2,7 +2,7 @@ import type { MeetingTrackKind } from '../../../shared/bridge/meetingRecords.ts'
 import { secondsBetween } from '../../../shared/meetings/audioMeta.ts';
 import { TimeIndex } from '../../../shared/meetings/timeIndex.ts';
 import { FRAME_SECONDS, isAudible, levelsBetween } from '../../../shared/meetings/words/loudness.ts';
-import type { TimedWord } from '../../../shared/meetings/words/timedWords.ts';
+import { onsetOf, type TimedWord } from '../../../shared/meetings/words/timedWords.ts';
 import { mapInTurns, turnTaker } from '../../core/inTurns.ts';
 import { CallWords } from './callWords.ts';
 import { EchoLag } from './echoLag.ts';
@@ -36,7 +36,7 @@ export async function alignMeetingTranscript(
   });
   const callTurns = new TimeIndex(foldNegligibleClusters(system.segments));
   const onTheCall = (word: TimedWord): SpokenWord => {
-    const turn = callTurns.near(word.start, SPEAKER_LOOKUP_SLACK_SECONDS);
+    const turn = callTurns.near(onsetOf(word), SPEAKER_LOOKUP_SLACK_SECONDS);
     return { ...word, source: 'system', speaker: turn ? `remote_${turn.speaker}` : REMOTE_UNKNOWN };
   };
   // A word over silence is an invention of the recogniser.

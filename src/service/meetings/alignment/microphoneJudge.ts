@@ -2,7 +2,7 @@ import type { DiarizationSegment } from '../../../shared/bridge/speakerRecords.t
 import { TimeIndex } from '../../../shared/meetings/timeIndex.ts';
 import { YOU_SPEAKER_KEY } from '../../../shared/meetings/transcript/segmentFields.ts';
 import { isAudible, levelsBetween, SILENT_DBFS } from '../../../shared/meetings/words/loudness.ts';
-import { FLUID_EMISSION_LAG_SECONDS, type TimedWord } from '../../../shared/meetings/words/timedWords.ts';
+import { onsetOf, type TimedWord } from '../../../shared/meetings/words/timedWords.ts';
 import type { CallWords } from './callWords.ts';
 import { estimateCoupling, type Levels, median, ownLevel } from './levels.ts';
 import { ROOM_PREFIX } from './records.ts';
@@ -64,11 +64,11 @@ export class MicrophoneJudge {
   }
 
   judge(heard: TimedWord): Verdict {
-    if (!this.#hasCall) return this.#spokenAt(heard.start);
+    const onset = onsetOf(heard);
+    if (!this.#hasCall) return this.#spokenAt(onset);
     const { callWords } = this.#session;
     const word = { ...heard, end: judgedEnd(heard) };
     if (this.#isTwin(word) || this.#isTailEcho(word)) return 'bleed';
-    const onset = word.start - FLUID_EMISSION_LAG_SECONDS;
     const isOwnSound = () => this.#standsOutFromCall(word) && !this.#echo.explains(onset, word.end);
     if (this.#soundsLikeEcho(word)) {
       const isKnown =
@@ -80,7 +80,7 @@ export class MicrophoneJudge {
     }
     // A recogniser makes words of an echo's last trace, and places them where the call is quiet again.
     if (this.#isSilent(onset, word.end)) return 'bleed';
-    if (isOwnSound()) return this.#spokenAt(word.start);
+    if (isOwnSound()) return this.#spokenAt(onset);
     return callWords.anyNear(word.start, BLEED_MATCH_WINDOW_SECONDS) ? 'bleed' : 'missed-call-word';
   }
 

@@ -16,6 +16,10 @@ export interface TimedWord {
   isLine?: true;
 }
 
+/** When its sound begins. By the time that is told, whoever answers may be speaking. */
+export const onsetOf = ({ start, isLine }: TimedWord): number =>
+  isLine ? start : start - FLUID_EMISSION_LAG_SECONDS;
+
 export const isTimedWord = (value: unknown): value is TimedWord => {
   const { start, end, word } = Object(value);
   return Number.isFinite(start) && Number.isFinite(end) && typeof word === 'string';
