@@ -174,18 +174,22 @@ it.each([
   await told('rejected the API key');
 });
 
-it('has another provider hear a failed dictation from its row in the history', async () => {
-  await choose('gemini', 'gemini-3.5-transcribe');
+it.each([
+  ['gemini', 'gemini-3.5-transcribe', 'rejected the API key'],
+  ['deepgram', 'nova-3', 'rate-limited'],
+])('has %s hear a failed dictation from its row in the history', async (provider, model, reason) => {
+  await orvane.bridge.saveDeepgramKey(KEYS.deepgram);
+  await choose(provider, model);
   await startApplication(desktop, [], providers.env).ended();
   const panel = await orvane.window('control-panel');
-  const rows = panel.getByRole('listitem').filter({ hasText: 'rejected the API key' });
+  const rows = panel.getByRole('listitem').filter({ hasText: reason });
   await rows.first().waitFor();
   const failed = await rows.count();
   await rows.first().getByRole('button', { name: 'More actions' }).click();
   await panel.getByRole('menuitem', { name: 'Re-transcribe' }).click();
   await panel.getByText('Transcription updated').waitFor();
   await expect.poll(() => rows.count()).toBe(failed - 1);
-  expect(orvane.rows("SELECT text, status FROM transcriptions WHERE provider = 'gemini'")).toEqual([
+  expect(orvane.rows('SELECT text, status FROM transcriptions WHERE provider = ?', provider)).toEqual([
     { text: HEARD, status: 'completed' },
   ]);
 });
