@@ -11,7 +11,12 @@ import { useChat } from './useChat.ts';
 function openChat() {
   const mayAnswer = deferred<void>();
   const stored = [{ role: 'assistant', content: 'Earlier', metadata: 'broken' }] as ConversationMessage[];
+  let refusals = 0;
   const service = fakeService({
+    addAgentMessage: () => {
+      if (refusals-- > 0) throw new Error('database or disk is full');
+      return null;
+    },
     createAgentConversation: (title) => (title === 'Refused' ? null : ({ id: 1 } as NewConversation)),
     getAgentConversation: (id) => ({ ...({ id } as NewConversation), messages: stored }),
     semanticSearchNotes: () => mayAnswer.promise.then(() => []),
@@ -31,7 +36,10 @@ function openChat() {
   const saved = () =>
     service.calls.filter(([name]) => name === 'addAgentMessage').map((call) => call.slice(1, 4));
   const shown = () => chat.current.messages.map(({ content }) => content);
-  return { chat, mayAnswer, saved, shown, onMessagePersisted };
+  const refuse = (times: number) => {
+    refusals = times;
+  };
+  return { chat, mayAnswer, saved, shown, refuse, onMessagePersisted };
 }
 
 it('begins one conversation, and takes one message at a time', async () => {
@@ -54,6 +62,16 @@ it('begins one conversation, and takes one message at a time', async () => {
     [{ isFirstMessage: true }],
     [{ isFirstMessage: false }],
   ]);
+});
+
+it('stores what a full disk has refused, in its order, once there is room', async () => {
+  const { chat, mayAnswer, saved, refuse } = openChat();
+  mayAnswer.resolve();
+  refuse(1);
+  await act(() => chat.current.send('One'));
+  await waitFor(() => expect(saved().map(([, role]) => role)).toEqual(['user', 'user', 'assistant']), {
+    timeout: 5000,
+  });
 });
 
 it('saves a reply with its question when another conversation has been opened meanwhile', async () => {

@@ -1,4 +1,6 @@
 import { useRef, useState } from 'react';
+import { delay } from '../../../shared/async/delay.ts';
+import { SerialQueue } from '../../../shared/async/serialQueue.ts';
 import type { ContainerScope, ConversationMessage } from '../../../shared/bridge/conversations.ts';
 import { fieldsOf, parseJson } from '../../../shared/looseJson.ts';
 import { messageOf } from '../../../shared/messageOf.ts';
@@ -6,6 +8,8 @@ import { bridge } from '../../bridge/index.ts';
 import { logger } from '../../logger.ts';
 import { type Message, newMessage } from './chatRecords.ts';
 import type { ChatReply } from './chatTurns.ts';
+
+const LONGEST_PAUSE_MS = 3_600_000;
 
 export interface ChatPersistenceOptions {
   /** Read once, when the hook is made. */
@@ -23,19 +27,16 @@ function toMessage({ role, content, metadata }: ConversationMessage): Message {
   };
 }
 
-/** Not waited for: the list in sight is the user's record of the chat even when a save fails. */
-function save(
-  id: number | null | undefined,
-  role: Message['role'],
-  content: string,
-  metadata?: Record<string, unknown>,
-) {
-  if (id === null || id === undefined) return;
-  bridge
-    .addAgentMessage(id, role, content, metadata)
-    .catch((error) =>
-      logger.warn('Failed to save chat message', { id, error: messageOf(error) }, 'reasoning'),
-    );
+/** A full disk has room again at some time, and a locked database is free. */
+async function storeMessage(...message: Parameters<typeof bridge.addAgentMessage>): Promise<void> {
+  for (let pauseMs = 1000; pauseMs < LONGEST_PAUSE_MS; pauseMs *= 2) {
+    try {
+      return void (await bridge.addAgentMessage(...message));
+    } catch (error) {
+      void logger.warn('Failed to save chat message', { error: messageOf(error) }, 'reasoning');
+    }
+    await delay(pauseMs);
+  }
 }
 
 /** The messages in sight and the stored conversation that they belong to. Its functions keep their identity. */
@@ -49,6 +50,16 @@ export function useChatPersistence(options: ChatPersistenceOptions = {}) {
     // State follows later than the code that sets it, and a save may come at once.
     let currentId = conversationId;
     let choices = 0;
+    const saves = new SerialQueue();
+    /** Not waited for: the list in sight is the user's record of the chat until it is stored. */
+    function save(
+      id: number | null,
+      role: Message['role'],
+      content: string,
+      metadata?: Record<string, unknown>,
+    ): void {
+      if (id !== null) void saves.run(() => storeMessage(id, role, content, metadata));
+    }
     function makeCurrent(id: number | null): void {
       currentId = id;
       showId(id);

@@ -74,8 +74,8 @@ export class FinishedDictations implements HistoryPart {
     }
     const clientTranscriptionId = dictation.clientTranscriptionId ?? crypto.randomUUID();
     const analyticsOccurredAt = dictation.analyticsOccurredAt ?? new Date().toISOString();
-    await this.#count(dictation, clientTranscriptionId, new Date(analyticsOccurredAt));
     return this.#store(async () => {
+      await this.#count(dictation, clientTranscriptionId, new Date(analyticsOccurredAt));
       const routeKind = recording?.routeKind ?? null;
       const options = { clientTranscriptionId, routeKind, analyticsOccurredAt };
       const { id } = await bridge.saveTranscription(text, rawText ?? text, options);
