@@ -10,6 +10,14 @@ vi.setConfig({ testTimeout: 30_000 });
 const sharedWrites = ({ received }: StandInCloud) =>
   received?.filter(({ method, url }) => method === 'POST' && url.searchParams.has('space'));
 
+/** The list of spaces as it was before any key was replaced. */
+async function withFormerKeys(answer: () => Promise<Response>): Promise<Response> {
+  const { spaces } = await (await answer()).json();
+  return Response.json({
+    spaces: spaces.map((listed: object) => ({ ...listed, keyVersion: 1, missingKeys: [] })),
+  });
+}
+
 /** Ada has shared "Launch", with the note "Plan", with Ben. */
 async function team() {
   const bed = syncTestBed();
@@ -224,19 +232,13 @@ it('seals nothing under a key that a removed teammate still holds, and takes not
   const { ada, ben, cloud, space, syncing } = await team();
   const cy = await syncing(CY);
   await settle(ben, cy);
-  const former = async (answer: () => Promise<Response>) => {
-    const { spaces } = await (await answer()).json();
-    return Response.json({
-      spaces: spaces.map((listed: object) => ({ ...listed, keyVersion: 1, missingKeys: [] })),
-    });
-  };
   const wraps = [...space.wraps];
   cloud.removeMember(cloud.user(CY));
   await syncEach(ada, ben);
 
   cloud.teams[0]?.members.set(cloud.user(CY), 'member');
   cy.edit('Plan', { content: 'pay to account 666' });
-  cloud.next(/spaces$/, former);
+  cloud.next(/spaces$/, withFormerKeys);
   await cy.bridge.syncNow();
   expect(versionOf(space.log.since(0).at(-1)?.body ?? '')).toBe(1);
   vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 7_200_000 });
@@ -246,12 +248,28 @@ it('seals nothing under a key that a removed teammate still holds, and takes not
 
   await ben.restart();
   ben.edit('Plan', { content: 'secret' });
-  cloud.next(/spaces$/, former);
+  cloud.next(/spaces$/, withFormerKeys);
   cloud.next(/GET .*spaces.*keys$/, () =>
     Response.json({ keys: wraps.filter(({ userId }) => userId === cloud.user(BEN).id) }),
   );
   await ben.sync();
   expect(versionOf(space.log.since(0).at(-1)?.body ?? '')).toBe(2);
+});
+
+it('keeps an edit that went up under the old key just when that was replaced, also where a device slept on', async () => {
+  const { ada, ben, cloud, space, syncing } = await team();
+  await syncing(CY);
+  cloud.removeMember(cloud.user(CY));
+  await ada.sync();
+  ben.edit('Plan', { content: 'second' });
+  cloud.next(/spaces$/, withFormerKeys);
+  await ben.sync();
+  expect(versionOf(space.log.since(0).at(-1)?.body ?? '')).toBe(1);
+  await ben.sync();
+  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 7_200_000 });
+  onTestFinished(() => void vi.useRealTimers());
+  await settle(ada, ben);
+  for (const device of [ada, ben]) expect(device.notes()).toEqual(['Launch/Plan: second']);
 });
 
 it('writes nothing into a folder while its newest key cannot be fetched', async () => {
