@@ -25,7 +25,8 @@ export function serveSpeech(load: (options: ServerOptions) => (client: WebSocket
     const hear = load(options);
     // Only a web page says where it comes from, and none has any business here.
     const verifyClient = ({ req }: { req: IncomingMessage }) => req.headers.origin === undefined;
-    new WebSocketServer({ host: '127.0.0.1', port: options.port, verifyClient })
+    const path = process.env.SHERPA_REQUEST_PATH;
+    new WebSocketServer({ host: '127.0.0.1', port: options.port, path, verifyClient })
       .on('connection', (client) => hear(client.on('error', (failure) => failClient(client, failure))))
       .on('listening', () => console.error(`Listening on: ${options.port}`))
       .on('error', exitWith);

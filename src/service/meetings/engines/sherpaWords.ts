@@ -9,7 +9,7 @@ import { planChunks, toFloats } from '../../../shared/speech/planChunks.ts';
 import type { ServerProcessNeeds } from '../../core/processes/serverProcess.ts';
 import { waitForClose } from '../../core/processes/stopProcess.ts';
 import { buildClipFrame } from '../../speech/sherpa/decodeClip.ts';
-import { connectTo } from '../../speech/sherpa/parakeetConnection.ts';
+import { CONNECTION_ENVIRONMENT, connectTo } from '../../speech/sherpa/parakeetConnection.ts';
 import { buildParakeetWsArgs } from '../../speech/sherpa/parakeetWsArgs.ts';
 import { sherpaThreads, type WordOptions } from './engineDeps.ts';
 import { assertNotCancelled } from './runHelper.ts';
@@ -55,6 +55,7 @@ export async function sherpaWords(
     program,
     ports: SHERPA_PORTS,
     argsFor: (port: number) => sherpaArgs(model, folder, port),
+    env: CONNECTION_ENVIRONMENT,
     pidFile: 'reprocess-sherpa',
     isReady: ({ startupOutput }: RunServer) => startupOutput.includes('Listening on:'),
     signal,

@@ -13,7 +13,7 @@ import { waitForClose } from '../../core/processes/stopProcess.ts';
 import { programMissing } from '../transcriptionFailure.ts';
 import { decodeOffline, decodeOnline } from './decodeClip.ts';
 import { type OnlineStreamCallbacks, OnlineTranscriptionStream } from './onlineTranscriptionStream.ts';
-import { SAMPLE_RATE } from './parakeetConnection.ts';
+import { CONNECTION_ENVIRONMENT, SAMPLE_RATE } from './parakeetConnection.ts';
 import { buildParakeetWsArgs, type ServedModel, shareProcessors } from './parakeetWsArgs.ts';
 
 const NAMES = { server: 'parakeet-ws', pidFile: 'parakeet', helper: 'sherpa-onnx' };
@@ -59,7 +59,7 @@ class ParakeetWsChild extends ServerProcess {
   constructor(program: string, model: ServedModel, port: number, needs: ServerProcessNeeds) {
     const args = buildParakeetWsArgs(model, { port, threads: INTRA_OP_THREADS });
     needs.logger.debug('Starting parakeet WS server', { port, model: model.id, args }, 'whisper');
-    super(NAMES, { program, args, cwd: getSafeTempDir() }, needs);
+    super(NAMES, { program, args, cwd: getSafeTempDir(), env: CONNECTION_ENVIRONMENT }, needs);
     this.model = model;
     this.port = port;
   }

@@ -10,6 +10,7 @@ import { silentLogger } from '../../../shared/logger.ts';
 import { getModelRuntime } from '../../../shared/speech/parakeetModelInfo.ts';
 import { SidecarPidFiles } from '../../core/processes/sidecarPidFiles.ts';
 import { OFFLINE, ONLINE } from '../testing/sherpaTestBed.ts';
+import { connectTo } from './parakeetConnection.ts';
 import { ParakeetWsServer } from './parakeetWsServer.ts';
 
 vi.setConfig({ testTimeout: 30_000 });
@@ -49,10 +50,11 @@ test.each([OFFLINE, 'parakeet-unified-en-0.6b'])(
   },
 );
 
-test('the server tells the time of each word, outlives a broken frame and refuses web pages', async () => {
+test('the server tells the time of each word, outlives a broken frame and refuses web pages and other users', async () => {
   await server.start(modelOf(OFFLINE));
+  const port = server.getStatus().port ?? 0;
   const send = async (frame: Buffer, outcome: string) => {
-    const client = new WebSocket(`ws://127.0.0.1:${server.getStatus().port}`);
+    const client = connectTo(port);
     await once(client, 'open');
     client.send(frame);
     const [answer] = await once(client, outcome);
@@ -65,8 +67,9 @@ test('the server tells the time of each word, outlives a broken frame and refuse
     Buffer.from(audio.buffer),
   ]);
   expect(JSON.parse(await send(frame, 'message'))).toMatchObject({ timestamps: [0, 0.4, 0.8, 1.2] });
-  const page = new WebSocket(`ws://127.0.0.1:${server.getStatus().port}`, { origin: 'https://example.com' });
+  const page = connectTo(port, { origin: 'https://example.com' });
   await expect(once(page, 'open')).rejects.toThrow('401');
+  await expect(once(new WebSocket(`ws://127.0.0.1:${port}`), 'open')).rejects.toThrow('400');
 });
 
 test('the real library decodes a stream while it comes', async () => {
