@@ -245,7 +245,7 @@ export const DictationItem = memo(function DictationItem({
           <SpokenText id={textId} item={item} actions={actions} />
         ) : (
           // The words flow round it
-          <div className="float-end -my-1.5 ms-3 flex items-center gap-1">
+          <div className="float-end -mt-1.5 ms-3 flex items-center gap-1">
             <DictationMenu item={item} actions={actions} />
           </div>
         )}
