@@ -14,5 +14,6 @@ export function sayFailure(
     name,
     isFailure(value) ? sayFailure(value, t) : value,
   ]);
-  return t(messageKey, Object.fromEntries(values));
+  // A failure that a sentence ends with may bring its own full stop
+  return t(messageKey, Object.fromEntries(values)).replace(/(?<!\.)\.\.(?!\.)|。。/g, ([stop]) => stop ?? '');
 }

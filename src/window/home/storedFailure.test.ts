@@ -43,6 +43,14 @@ test.each([
   expect(said({ message })).toBe(expected);
 });
 
+test('two failures in one text are two sentences', () => {
+  const reason = { message: 'Wait...' };
+  const first = { message: 'The disk is full.' };
+  const failure = { message: '', messageKey: 'x', messageParams: { first, reason } };
+  const tell: Translate = (_key, { first: one, reason: other } = {}) => `${one}. Then: ${other}`;
+  expect(sayFailure(failure, tell)).toBe('The disk is full. Then: Wait...');
+});
+
 test('a row says its own text, or that of its code', () => {
   const details = { messageKey: 'a.failed', messageParams: { name: 'Whisper', reason: { message: 'Full' } } };
   expect(said({ message: 'Whisper failed', code: 'INVALID_KEY', details })).toBe('failed(Whisper, Full)');
