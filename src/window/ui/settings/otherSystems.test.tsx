@@ -18,7 +18,7 @@ const ANSWERS: Answers = {
 
 it.each<[Platform, page: string, shown: string[], absent: string[]]>([
   ['darwin', 'general', ['Match my Mac', 'It starts quietly in the menu bar.', '⌘F'], ['tray', 'computer']],
-  ['win32', 'general', ['Match my computer', 'It starts quietly in the system tray.', 'Ctrl F'], ['Mac']],
+  ['win32', 'general', ['Match my computer', 'It starts quietly in the background.', 'Ctrl F'], ['Mac']],
   ['darwin', 'shortcuts', ['⌃ ⌘ K'], ['Super']],
   ['win32', 'shortcuts', ['Ctrl + Win + K'], ['Super']],
   ['darwin', 'dictation', ['On this Mac', 'Your Mac’s mic indicator'], ['Wayland']],
