@@ -19,11 +19,9 @@ import { Ydotool } from './paste/ydotool.ts';
 import { RemoteKeyboard } from './remoteKeyboard/remoteKeyboard.ts';
 import { readSelection } from './selection/readSelection.ts';
 import { SelectionManager } from './selection/selectionManager.ts';
-import { findAccessibleProgram } from './target/accessibleProgram.ts';
 import { findPasteTarget } from './target/findPasteTarget.ts';
+import { leaveNotifications } from './target/leaveNotifications.ts';
 import { TextEditMonitor } from './target/textEditMonitor.ts';
-
-const ACCESSIBILITY_MS = 1000;
 
 export interface TextInsertionNeeds {
   platform: Platform;
@@ -91,13 +89,9 @@ export function createTextInsertion(needs: TextInsertionNeeds) {
       return monitor.captureTargetPid();
     },
 
-    /**
-     * GNOME's list of notifications stays open when one of them is answered by keys, and no program gets any key until
-     * it is closed.
-     */
+    /** Has the program in front get the keys again after a notification was answered. */
     async leaveNotifications(): Promise<void> {
-      if (desktop !== 'gnome' || (await keyboard.permission()) !== 'granted') return;
-      if ((await findAccessibleProgram(programs, ACCESSIBILITY_MS)) === null) await keyboard.press('escape');
+      if (desktop === 'gnome') await leaveNotifications({ programs, keyboard });
     },
 
     /** Once the windows stand: gets ready what the first paste needs. */

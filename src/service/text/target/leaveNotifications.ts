@@ -1,0 +1,23 @@
+import { readFile } from 'node:fs/promises';
+import type { OutsidePrograms } from '../outsidePrograms.ts';
+import type { RemoteKeyboard } from '../remoteKeyboard/remoteKeyboard.ts';
+import { findAccessibleProgram } from './accessibleProgram.ts';
+
+const ACCESSIBILITY_MS = 1000;
+
+interface LeaveNeeds {
+  programs: Pick<OutsidePrograms, 'run' | 'helper'>;
+  keyboard: Pick<RemoteKeyboard, 'permission' | 'press'>;
+}
+
+/**
+ * GNOME's list of notifications stays open when one of them is answered by keys, and no program gets any key until it is
+ * closed.
+ */
+export async function leaveNotifications({ programs, keyboard }: LeaveNeeds): Promise<void> {
+  if ((await keyboard.permission()) !== 'granted') return;
+  const inFront = await findAccessibleProgram(programs, ACCESSIBILITY_MS);
+  // Nobody is in front when the list has lost its focus together with the answered one
+  const name = inFront && (await readFile(`/proc/${inFront}/comm`, 'utf8').catch(() => ''));
+  if (name === null || name.trim() === 'gnome-shell') await keyboard.press('escape');
+}
