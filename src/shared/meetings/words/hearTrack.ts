@@ -1,11 +1,12 @@
 import { planChunks, type Samples } from '../../speech/planChunks.ts';
-import { isAudible, levelsBetween, SILENT_DBFS } from './loudness.ts';
+import { FRAME_SECONDS, isAudible, levelsBetween, SILENT_DBFS } from './loudness.ts';
 import { finishWords, SAMPLE_RATE, shiftWords, type TimedWord } from './timedWords.ts';
 
 /** How far beside its sound a recogniser may place a word. */
 const SOUND_REACH_SECONDS = 0.6;
 const FRAME_SAMPLES = SAMPLE_RATE / 10;
 const MARGIN_FRAMES = 3;
+const LATEST_FRAMES = Math.round(SOUND_REACH_SECONDS / FRAME_SECONDS);
 
 /** A loaded speech model. */
 export interface Ear {
@@ -60,12 +61,19 @@ function aroundSound([start, end]: [number, number], levels: readonly number[]):
   return [[Math.max(start, first), Math.min(end, last)]];
 }
 
-/** No word is moved off the end of its sound: the aligner would drop it as an invention. */
+/** Each word is put onto its sound, as the aligner drops what lies over silence as an invention. */
 function withLag(words: readonly TimedWord[], lag: number, levels: readonly number[]): TimedWord[] {
-  const isOnSound = (time: number) => levelsBetween(levels, time, time).some(isAudible);
+  const onSound = (start: number): number => {
+    const found = [start + lag, start].find((time) => levelsBetween(levels, time, time).some(isAudible));
+    if (found !== undefined) return found;
+    // The last word before a pause is often told only when its sound is over.
+    const frame = Math.floor(start / FRAME_SECONDS);
+    const last = levels.slice(0, frame).findLastIndex(isAudible);
+    return last < Math.max(0, frame - LATEST_FRAMES) ? start : (last + 0.5) * FRAME_SECONDS;
+  };
   let next = Number.POSITIVE_INFINITY;
   const backwards = words.toReversed().map(({ start, end, word }) => {
-    next = Math.min(next, isOnSound(start + lag) ? start + lag : start);
+    next = Math.min(next, onSound(start));
     return { start: next, end: end + lag, word };
   });
   return backwards.reverse();
