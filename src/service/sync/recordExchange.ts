@@ -8,7 +8,6 @@ import type { SyncStore } from './store/openSyncStore.ts';
 import type { OutgoingRecord, PushOutcome } from './store/outgoingRecords.ts';
 import type { PulledRecord } from './store/pulledRecord.ts';
 import type { SyncEffects } from './store/syncEffects.ts';
-import type { RecordKey } from './store/syncRecords.ts';
 import { errorInfo, hasCode, SyncError } from './syncError.ts';
 import { contentHash, isSyncKind, LATEST_CLOCK, PERSONAL, SYNC_KINDS } from './syncPayload.ts';
 import { fetchRecord, SYNC_BASE } from './syncRequest.ts';
@@ -83,8 +82,6 @@ export class RecordExchange {
   readonly #needs: ExchangeNeeds;
   /** Less where the records are long, as with the transcripts of many meetings. */
   #pullLimit = PULL_LIMIT;
-  /** By space, what went up since its last pull, and under which key. */
-  readonly #justSent = new Map<string, { keyVersion: number; records: RecordKey[] }>();
 
   constructor(needs: ExchangeNeeds) {
     this.#needs = needs;
@@ -93,7 +90,6 @@ export class RecordExchange {
   async pull(space: Space): Promise<void> {
     const { store } = this.#needs;
     if (space.id !== PERSONAL) {
-      this.#sealAnew(space);
       store.records.rewindForVersion(space.id, space.cipher.version);
       store.moves.takeUpSetAside(space.id);
     }
@@ -110,16 +106,6 @@ export class RecordExchange {
       if (isLast) break;
     }
     store.records.notePulled(space.id, space.cipher.version);
-  }
-
-  /**
-   * The key may have been replaced while this device still wrote under the former one. Whoever sleeps through the hour
-   * of grace would refuse that, and put an older text in its place.
-   */
-  #sealAnew({ id, cipher }: Space): void {
-    const { keyVersion = cipher.version, records = [] } = this.#justSent.get(id) ?? {};
-    this.#justSent.delete(id);
-    if (keyVersion < cipher.version) this.#needs.store.records.sendAgain(records);
   }
 
   /** Reads without writing. Answers null at the first record that is not deleted, else up to where there is none. */
@@ -229,11 +215,6 @@ export class RecordExchange {
       return Number.isSafeInteger(seq) ? [{ outgoing, rid, seq: Number(seq) }] : [];
     });
     store.outgoing.markPushed(outcomes);
-    if (space.id !== PERSONAL) {
-      const sent = this.#justSent.get(space.id) ?? { keyVersion: space.cipher.version, records: [] };
-      sent.records.push(...outcomes.map(({ outgoing }) => outgoing.record));
-      this.#justSent.set(space.id, sent);
-    }
     return outcomes.filter(({ seq }) => seq === null).length;
   }
 

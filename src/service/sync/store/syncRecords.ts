@@ -152,15 +152,6 @@ export class SyncRecords {
     });
   }
 
-  /** Though nothing in them has changed. */
-  sendAgain(records: readonly RecordKey[]): void {
-    this.#store.operation('Error sending sync records again', () => {
-      const mark = this.#store.sql(`
-        UPDATE sync_records SET body_hash = NULL, dirty = 1, changed_at = iif(dirty, changed_at, 0) WHERE ${BY_KEY}`);
-      for (const { space, kind, local_id } of records) mark.run({ space, kind, local_id });
-    });
-  }
-
   pendingCount(): number {
     return this.#store.sql<number>('SELECT COUNT(*) FROM sync_records WHERE dirty = 1').pluck().get() ?? 0;
   }
