@@ -7,7 +7,7 @@ import { CaptureFolder } from './captureFolder.ts';
 import { CaptureRecovery } from './captureRecovery.ts';
 import { type CaptureOptions, MeetingCaptureSession } from './meetingCaptureSession.ts';
 import { MeetingDiagnosticsLog } from './meetingDiagnosticsLog.ts';
-import type { ArchiveTracks } from './records.ts';
+import type { CapturedTracks } from './records.ts';
 
 /** 100 ms. */
 const chunk = (value: number) => new Uint8Array(4800).fill(value);
@@ -63,7 +63,7 @@ describe('a capture', () => {
     writeAt(3000, 15);
     writeAt(9000, 70);
     expect((await capture.finish()).archiveTracks.mic?.startedAt).toBe(1500);
-    const archive = vi.fn(async (_noteId: number | null, _tracks: ArchiveTracks) => true);
+    const archive = vi.fn(async (_noteId: number | null, _tracks: CapturedTracks) => true);
     for (const name of await folder.recordNames()) await folder.recover(name, archive);
     expect(archive.mock.calls).toMatchObject([[7, { mic: { startedAt: 1500 } }]]);
   });
@@ -97,7 +97,7 @@ describe('a capture', () => {
       .toBe(true);
     const offered: unknown[] = [];
     for (const isTaken of [false, true, true]) {
-      const archive = async (noteId: number | null, tracks: ArchiveTracks) => {
+      const archive = async (noteId: number | null, tracks: CapturedTracks) => {
         offered.push([noteId, tracks.mic?.startedAt, tracks.system]);
         return isTaken;
       };

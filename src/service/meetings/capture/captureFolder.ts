@@ -2,7 +2,7 @@ import { existsSync } from 'node:fs';
 import { mkdir, readdir, readFile, rm } from 'node:fs/promises';
 import { basename, join } from 'node:path';
 import { replaceFile } from '../../core/files/replaceFile.ts';
-import { type ArchiveTrack, type ArchiveTracks, TRACK_KINDS } from './records.ts';
+import { type CapturedTrack, type CapturedTracks, TRACK_KINDS } from './records.ts';
 
 /** Beside the archive and not among the temporary files, which a restart of the machine may wipe. */
 export const CAPTURE_FOLDER_NAME = 'meeting-captures';
@@ -13,13 +13,13 @@ const RECORD_SUFFIX = '.json';
 export interface CaptureRecord {
   noteId: number | null;
   sessionId: string | null;
-  tracks: ArchiveTracks;
+  tracks: CapturedTracks;
 }
 
 /** Answers whether the raw files are gone. */
-export type RecoverRecording = (noteId: number | null, tracks: ArchiveTracks) => Promise<boolean>;
+export type RecoverRecording = (noteId: number | null, tracks: CapturedTracks) => Promise<boolean>;
 
-const pathsOf = (tracks: ArchiveTracks): string[] =>
+const pathsOf = (tracks: CapturedTracks): string[] =>
   TRACK_KINDS.flatMap((kind) => tracks[kind]?.pcmPath ?? []);
 
 /** Where the raw sound of recordings lies until the archive has it. */
@@ -35,7 +35,7 @@ export class CaptureFolder {
     await replaceFile(this.#recordPath(name), JSON.stringify(record), { mode: 0o600 });
   }
 
-  async remove(name: string, tracks: ArchiveTracks): Promise<void> {
+  async remove(name: string, tracks: CapturedTracks): Promise<void> {
     await Promise.allSettled(pathsOf(tracks).map((path) => rm(path, { force: true })));
     await Promise.allSettled([rm(this.#recordPath(name), { force: true })]);
   }
@@ -59,7 +59,7 @@ export class CaptureFolder {
   }
 
   /** The user's data may have been moved since the record was written. */
-  #ifStillHere(track: ArchiveTrack | null): ArchiveTrack | null {
+  #ifStillHere(track: CapturedTrack | null): CapturedTrack | null {
     const pcmPath = track && join(this.path, basename(track.pcmPath));
     return track && pcmPath && existsSync(pcmPath) ? { ...track, pcmPath } : null;
   }

@@ -1,7 +1,7 @@
 import { type FileHandle, open } from 'node:fs/promises';
 import { SerialQueue } from '../../../shared/async/serialQueue.ts';
 import { MEETING_BYTES_PER_SECOND, MEETING_STREAM_SAMPLE_RATE } from '../../../shared/speech/audioUtils.ts';
-import type { ArchiveTrack, CaptureGap, CaptureTrackStats } from './records.ts';
+import type { CapturedTrack, CaptureGap, CaptureTrackStats } from './records.ts';
 
 /** 20 ms. A smaller shortfall after a restart is the jitter of delivery. */
 const MINIMUM_PAD_BYTES = 960;
@@ -82,7 +82,7 @@ export class CaptureTrack {
     return this.#writes.run(() => this.#file?.close()).catch(this.#needs.onFailure);
   }
 
-  describe(): ArchiveTrack {
+  describe(): CapturedTrack {
     const gaps = this.#gaps.map(({ at, seconds }) => ({ at: roundTo(3, at), seconds: roundTo(3, seconds) }));
     return { pcmPath: this.#needs.path, startedAt: this.#startedAt, gaps };
   }

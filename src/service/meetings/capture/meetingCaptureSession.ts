@@ -5,7 +5,7 @@ import { SerialQueue } from '../../../shared/async/serialQueue.ts';
 import type { MeetingTrackKind } from '../../../shared/bridge/meetingRecords.ts';
 import type { CaptureFolder } from './captureFolder.ts';
 import { CaptureTrack, EMPTY_TRACK_STATS } from './captureTrack.ts';
-import type { ArchiveTrack, ArchiveTracks, CaptureStats } from './records.ts';
+import type { CapturedTrack, CapturedTracks, CaptureStats } from './records.ts';
 
 export interface CaptureOptions {
   folder: CaptureFolder;
@@ -75,7 +75,9 @@ export class MeetingCaptureSession {
   }
 
   /** From here on the files are the caller's. */
-  async finish({ isTextWhole = false } = {}): Promise<{ archiveTracks: ArchiveTracks; stats: CaptureStats }> {
+  async finish({
+    isTextWhole = false,
+  } = {}): Promise<{ archiveTracks: CapturedTracks; stats: CaptureStats }> {
     if (!this.isOpen()) return { archiveTracks: { system: null, mic: null }, stats: this.stats() };
     this.#isTextWhole = isTextWhole;
     await this.#close('finished');
@@ -116,9 +118,9 @@ export class MeetingCaptureSession {
     return track;
   }
 
-  #describe(): ArchiveTracks {
+  #describe(): CapturedTracks {
     const { transcribedBy: by, systemAudio } = this.#options;
-    const describe = (kind: MeetingTrackKind): ArchiveTrack | null => {
+    const describe = (kind: MeetingTrackKind): CapturedTrack | null => {
       const track = this.#tracks[kind]?.describe();
       return track ? { ...track, ...(by && { text: { by, isWhole: this.#isTextWhole } }) } : null;
     };

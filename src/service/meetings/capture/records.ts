@@ -12,7 +12,7 @@ export interface CaptureGap {
   seconds: number;
 }
 
-export interface ArchiveTrack {
+export interface CapturedTrack {
   /** Bare samples: 24 kHz, one channel, 16 bits. */
   pcmPath: string;
   /** Epoch milliseconds of its first chunk. */
@@ -25,7 +25,7 @@ export interface ArchiveTrack {
 }
 
 /** Null for a track that never got a chunk. */
-export type ArchiveTracks = Record<MeetingTrackKind, ArchiveTrack | null>;
+export type CapturedTracks = Record<MeetingTrackKind, CapturedTrack | null>;
 
 export interface CaptureTrackStats {
   chunks: number;

@@ -1,5 +1,5 @@
 import type { MeetingTrackKind } from '../../../shared/bridge/meetingRecords.ts';
-import type { ArchiveTracks } from '../capture/records.ts';
+import type { CapturedTracks } from '../capture/records.ts';
 
 export interface DiarizationInput {
   pcmPath: string | null;
@@ -8,7 +8,7 @@ export interface DiarizationInput {
 }
 
 /** The speakers of a call are on the system's track; those of a meeting in a room are on the microphone's. */
-export function resolveDiarizationInput(tracks: ArchiveTracks, systemAudioHeard: boolean): DiarizationInput {
+export function resolveDiarizationInput(tracks: CapturedTracks, systemAudioHeard: boolean): DiarizationInput {
   const diarizedSource = systemAudioHeard || !tracks.mic ? 'system' : 'mic';
   const track = tracks[diarizedSource];
   return { pcmPath: track?.pcmPath ?? null, startedAt: track?.startedAt ?? null, diarizedSource };

@@ -16,7 +16,7 @@ import { positiveIdOrNull } from '../../storage/values.ts';
 import { resolveRecordedNoteType } from '../alignment/recordedNoteType.ts';
 import type { MeetingAudioArchive } from '../archive/meetingAudioArchive.ts';
 import { removeQuietly } from '../archive/sessionFiles.ts';
-import type { ArchiveTracks, CaptureStats, LogMeetingEvent } from '../capture/records.ts';
+import type { CapturedTracks, CaptureStats, LogMeetingEvent } from '../capture/records.ts';
 import type { WrapUps } from './wrapUps.ts';
 
 /** What a stop hands over. It is this recording's alone, so the next one may start at once. */
@@ -26,7 +26,7 @@ export interface StoppedRecording extends Omit<Recording, 'pcmPath'> {
   /** Null when no audio reached the track that would be diarized. */
   pcmPath: string | null;
   window: ShellWindow | null;
-  archiveTracks: ArchiveTracks;
+  archiveTracks: CapturedTracks;
 }
 
 export interface AtStopNeeds {
@@ -42,7 +42,7 @@ export interface AtStopNeeds {
   logger: Logger;
 }
 
-const pathsOf = (tracks: ArchiveTracks): string[] => tracksOf({ tracks }).map(([, { pcmPath }]) => pcmPath);
+const pathsOf = (tracks: CapturedTracks): string[] => tracksOf({ tracks }).map(([, { pcmPath }]) => pcmPath);
 
 const withIds = (lines: readonly StoredTranscriptSegment[]): TranscriptSegment[] =>
   lines.map((line, index) => ({ ...line, id: line.id ?? `segment-${index}` }));
@@ -92,12 +92,12 @@ export class AtStop {
   }
 
   /** Never fails. */
-  finishMeetingAudio(noteId: number | null, tracks: ArchiveTracks): Promise<void> {
+  finishMeetingAudio(noteId: number | null, tracks: CapturedTracks): Promise<void> {
     return this.#needs.wrapUps.track(this.#archiveMeetingAudio(noteId, tracks));
   }
 
   /** For what a quit or a crash left behind. Answers whether its raw files are gone; else it is worth another try. */
-  async recoverRecording(noteId: number | null, tracks: ArchiveTracks): Promise<boolean> {
+  async recoverRecording(noteId: number | null, tracks: CapturedTracks): Promise<boolean> {
     const { archive, notes, wrapUps } = this.#needs;
     const owner = noteId !== null && notes.getNote(noteId) ? noteId : null;
     await wrapUps.track(this.#archiveMeetingAudio(owner, tracks, (id) => archive.recover(id, tracks)));
@@ -122,7 +122,7 @@ export class AtStop {
 
   async #archiveMeetingAudio(
     noteId: number | null,
-    tracks: ArchiveTracks,
+    tracks: CapturedTracks,
     store = (id: number): Promise<MeetingAudioMeta | null> => this.#needs.archive.archive(id, tracks),
   ): Promise<void> {
     const { onArchived, log, logger } = this.#needs;

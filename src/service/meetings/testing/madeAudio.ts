@@ -3,7 +3,7 @@ import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { onTestFinished } from 'vitest';
-import type { ArchiveTrack } from '../capture/records.ts';
+import type { CapturedTrack } from '../capture/records.ts';
 
 const RATE = 24_000;
 
@@ -27,7 +27,7 @@ export function tones(
 }
 
 /** As a recording leaves it behind. */
-export function rawTrack(samples: Int16Array, startedAt: number, folder = scratchFolder()): ArchiveTrack {
+export function rawTrack(samples: Int16Array, startedAt: number, folder = scratchFolder()): CapturedTrack {
   const pcmPath = join(folder, 'track.pcm');
   writeFileSync(pcmPath, samples);
   return { pcmPath, startedAt, gaps: [] };
