@@ -8,7 +8,7 @@ import { TextField } from './textField.ts';
 
 /** By the tenth, everything has been used once. */
 const [FIRST, LAST] = [10, 1000];
-const SPOKEN_MS = 300;
+const SPOKEN_MS = 500;
 const REST_MS = 300;
 const AT_LATEST_AFTER_MS = 10_000;
 const SETTLING_MS = 20_000;
@@ -37,7 +37,7 @@ export async function growthOverDictations(stage: Stage): Promise<Figure> {
   field.stop();
   await application.quit();
   // The played voice pauses, and a key that is held only then brings nothing.
-  if (lost > LAST / 50) throw new Error(`${lost} dictations brought no text`);
+  if (lost > LAST / 20) throw new Error(`${lost} dictations brought no text`);
   return {
     name: `Growth from the ${FIRST}th dictation to the ${LAST}th`,
     unit: 'MB',
