@@ -70,7 +70,7 @@ export function takeMainRoads(startDesktop: () => Promise<WaylandDesktop>): void
     await end();
     return from;
   }
-  /** On a busy machine the small recogniser may hear something else. */
+  /** On a busy machine the small recogniser may hear something else. The history has it a moment after the program in front. */
   const heard = () => {
     const [latest] = orvane.rows<{ text: string }>(
       'SELECT text FROM transcriptions ORDER BY id DESC LIMIT 1',
@@ -100,7 +100,7 @@ export function takeMainRoads(startDesktop: () => Promise<WaylandDesktop>): void
     await bridgeOf(() => panel).getAppVersion();
     await (canHold ? greet(...hold) : greet(tap));
     await panel.getByText('Orvane types wherever your cursor is').waitFor();
-    expect(await panel.getByLabel('New message').inputValue()).toBe(heard());
+    await expect.poll(heard).toBe(await panel.getByLabel('New message').inputValue());
     await button('Continue').click();
     await button('Start using Orvane').click();
     await orvane.waitFor('Ready for input');
@@ -116,7 +116,7 @@ export function takeMainRoads(startDesktop: () => Promise<WaylandDesktop>): void
       await copy(COPIED);
       await orvane.waitFor('Paste successful', await greet(tap));
       await expect.poll(copied).toBe(COPIED);
-      expect(await closeField()).toBe(heard());
+      await expect.poll(heard).toBe(await closeField());
     }
   });
 
@@ -156,7 +156,7 @@ export function takeMainRoads(startDesktop: () => Promise<WaylandDesktop>): void
     await expect.poll(colours).toBe(1);
     const closeField = await openTextField(desktop, 'wayland');
     await orvane.waitFor('Paste successful', await greet(clickPill));
-    expect(await closeField()).toBe(heard());
+    await expect.poll(heard).toBe(await closeField());
   });
 
   it('writes down both sides of a call, each under its name', async () => {
