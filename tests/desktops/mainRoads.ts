@@ -70,7 +70,10 @@ export function takeMainRoads(startDesktop: () => Promise<WaylandDesktop>): void
     await end();
     return from;
   }
-  /** On a busy machine the small recogniser may hear something else. The history has it a moment after the program in front. */
+  /**
+   * On a busy machine the small recogniser may hear something else. The history has it a moment after the program in
+   * front.
+   */
   const heard = () => {
     const [latest] = orvane.rows<{ text: string }>(
       'SELECT text FROM transcriptions ORDER BY id DESC LIMIT 1',
