@@ -85,6 +85,9 @@ export function useChatPersistence(options: ChatPersistenceOptions = {}) {
         setMessages(stored?.messages.map(toMessage) ?? []);
       },
 
+      /** Settles when every message so far is stored. */
+      whenStored: () => saves.idle(),
+
       saveUserMessage: (text: string, id = currentId) => save(id, 'user', text),
 
       saveAssistantMessage({ id, content, toolCalls, conversationId: owner }: ChatReply): void {

@@ -27,7 +27,7 @@ export function useListedChat<Row>(list: () => Promise<Row[]>, options: ChatOpti
     onMessagePersisted: ({ isFirstMessage }) => void (isFirstMessage && reloadList()),
     onStreamComplete(reply) {
       options.onStreamComplete?.(reply);
-      void reloadList();
+      void chat.whenStored().then(reloadList);
     },
   });
 
