@@ -194,6 +194,7 @@ it('offers to record a call, and writes both sides down while they speak', async
   desktop.start('parec', ['-d', 'vmic', '--file-format=wav', inHome('call.wav')]);
   await orvane.waitFor('Meeting prompt visible');
   const prompt = await orvane.window('meeting-notification');
+  await prompt.locator('[data-phase=shown]').waitFor();
   await prompt.screenshot({ path: 'build/pictures/meeting-day-prompt.png', animations: 'disabled' });
   addEcho(desktop);
   await untilRecording(() => prompt.getByRole('button', { name: 'Record meeting' }).click());
