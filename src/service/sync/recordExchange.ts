@@ -2,6 +2,7 @@ import { attempt } from '../../shared/attempt.ts';
 import type { Logger } from '../../shared/logger.ts';
 import { type Fields, fieldsOf, recordsOf, textOf } from '../../shared/looseJson.ts';
 import type { ApiRequest } from '../account/cloudRequest.ts';
+import { LATEST_CLOCK } from './conflicts.ts';
 import { type RecordCipher, versionOf } from './crypto/recordSealing.ts';
 import type { PageEnd } from './store/incomingRecords.ts';
 import type { SyncStore } from './store/openSyncStore.ts';
@@ -9,7 +10,7 @@ import type { OutgoingRecord, PushOutcome } from './store/outgoingRecords.ts';
 import type { PulledRecord } from './store/pulledRecord.ts';
 import type { SyncEffects } from './store/syncEffects.ts';
 import { errorInfo, hasCode, SyncError } from './syncError.ts';
-import { contentHash, isSyncKind, LATEST_CLOCK, PERSONAL, SYNC_KINDS } from './syncPayload.ts';
+import { contentHash, isSyncKind, PERSONAL, SYNC_KINDS } from './syncPayload.ts';
 import { fetchRecord, SYNC_BASE } from './syncRequest.ts';
 
 const PULL_LIMIT = 500;

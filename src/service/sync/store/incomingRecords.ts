@@ -1,12 +1,6 @@
 import { isRecord } from '../../../shared/looseJson.ts';
-import {
-  byKind,
-  contentHash,
-  type Decision,
-  decideIncoming,
-  localChangeTime,
-  PERSONAL,
-} from '../syncPayload.ts';
+import { type Decision, decideIncoming, localChangeTime } from '../conflicts.ts';
+import { byKind, contentHash, PERSONAL } from '../syncPayload.ts';
 import { applyEntry } from './pulledEntries.ts';
 import type { PulledFolders } from './pulledFolders.ts';
 import { hasOtherText, type PulledNotes } from './pulledNotes.ts';

@@ -1,5 +1,6 @@
 import type { Fields } from '../../../shared/looseJson.ts';
-import { byKind, contentHash, localChangeTime, pushClock, TOMBSTONE_HASH } from '../syncPayload.ts';
+import { localChangeTime, pushClock } from '../conflicts.ts';
+import { byKind, contentHash, TOMBSTONE_HASH } from '../syncPayload.ts';
 import type { StoreGround } from './pulledRecord.ts';
 import type { RecordKey, SyncRecord } from './syncRecords.ts';
 

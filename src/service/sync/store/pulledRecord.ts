@@ -1,5 +1,6 @@
 import type { DatabaseManager } from '../../storage/databaseManager.ts';
-import type { RemoteVersion, SyncRecordPayload } from '../syncPayload.ts';
+import type { RemoteVersion } from '../conflicts.ts';
+import type { SyncRecordPayload } from '../syncPayload.ts';
 import type { FormerTexts } from './formerTexts.ts';
 import type { SyncedRows } from './syncedRows.ts';
 import type { RecordKey, SyncRecords } from './syncRecords.ts';

@@ -2,8 +2,9 @@ import type { Flag } from '../../../shared/bridge/values.ts';
 import { fieldsOf, parseJson } from '../../../shared/looseJson.ts';
 import { SYNCED_TABLES } from '../../storage/schema/syncTables.ts';
 import type { Store } from '../../storage/store.ts';
+import type { RecordState } from '../conflicts.ts';
 import type { RecordCipher } from '../crypto/recordSealing.ts';
-import { PERSONAL, type RecordState, type SyncKind } from '../syncPayload.ts';
+import { PERSONAL, type SyncKind } from '../syncPayload.ts';
 
 /** A folder or note that moved has a record in the space it left, too. */
 export interface RecordKey {
