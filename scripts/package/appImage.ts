@@ -2,7 +2,7 @@ import { execFileSync } from 'node:child_process';
 import { createPrivateKey } from 'node:crypto';
 import { cpSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { buildApplicationEntry } from '../../src/service/windows/autostart/desktopEntry.ts';
+import { buildApplicationEntry } from '../../src/service/windows/launch/desktopEntry.ts';
 import { APPLICATION_ID, PRODUCT_NAME, PRODUCT_SLUG } from '../../src/shared/brand.ts';
 import { describeRelease } from './describeRelease.ts';
 

@@ -2,7 +2,7 @@ import { execFileSync } from 'node:child_process';
 import { chmodSync, cpSync, mkdirSync, renameSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { gzipSync } from 'node:zlib';
-import { buildApplicationEntry } from '../../src/service/windows/autostart/desktopEntry.ts';
+import { buildApplicationEntry } from '../../src/service/windows/launch/desktopEntry.ts';
 import { APPLICATION_ID, PRODUCT_SLUG } from '../../src/shared/brand.ts';
 
 /** Small programs that the application calls, and what its browser looks for only when it runs. */

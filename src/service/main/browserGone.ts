@@ -2,7 +2,7 @@ import type { Scope } from '../../shared/async/scope.ts';
 import { ENV_PREFIX, type Environment, readBrandEnv } from '../../shared/brand.ts';
 import { PAGE_QUERIES } from '../../shared/windows/windowRole.ts';
 import type { Shell } from '../../shell/index.ts';
-import { relaunch } from '../windows/autostart/relaunch.ts';
+import { relaunch } from '../windows/launch/relaunch.ts';
 
 const ENDED_AT = 'BROWSER_ENDED_AT';
 /** A browser that ends again within this time will not stay for longer the next time. */

@@ -3,7 +3,7 @@ import { delay } from '../../shared/async/delay.ts';
 import { messageOf } from '../../shared/messageOf.ts';
 import { debugLogger as logger } from '../core/log/debugLogger.ts';
 import { sweepStaleTempArtifacts } from '../core/processes/staleTempArtifacts.ts';
-import { relaunch } from '../windows/autostart/relaunch.ts';
+import { relaunch } from '../windows/launch/relaunch.ts';
 import { hasStartedAgain } from './browserGone.ts';
 import { buildApplication } from './buildApplication.ts';
 import { registerRoofChannels } from './channels/roofChannels.ts';

@@ -17,7 +17,7 @@ import { startUpdateFeed, type UpdateFeed } from '../../../tests/servers/updateF
 import type { UpdateRestartResult, UpdateState } from '../../shared/bridge/applicationRecords.ts';
 import { silentLogger } from '../../shared/logger.ts';
 import { fakeHub } from '../core/hub/testing/fakeHub.ts';
-import { relaunchOnceGone } from '../windows/autostart/relaunch.ts';
+import { relaunchOnceGone } from '../windows/launch/relaunch.ts';
 import { createUpdates } from './createUpdates.ts';
 
 let folder: string;

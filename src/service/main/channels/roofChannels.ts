@@ -1,6 +1,6 @@
 import { singleFlight } from '../../../shared/async/singleFlight.ts';
 import { registerLogChannels } from '../../core/log/logChannels.ts';
-import { relaunch } from '../../windows/autostart/relaunch.ts';
+import { relaunch } from '../../windows/launch/relaunch.ts';
 import { registerAccessChannels } from '../access/accessChannels.ts';
 import type { Application } from '../buildApplication.ts';
 import { eraseLocalData } from '../eraseLocalData.ts';
