@@ -2,12 +2,12 @@ import { pressWithHelper } from '../paste/pressWithHelper.ts';
 import { isTerminalSignature } from '../paste/terminalSignature.ts';
 import { canAccessUinput } from '../paste/ydotool.ts';
 import { isSameTarget, type PasteTarget, signatureOf } from '../target/pasteTarget.ts';
+import { readAccessibleSelection } from './accessibleSelection.ts';
 import { type CopyStep, copySelection } from './copySelection.ts';
-import { isTerminalProcess } from './editableCaret.ts';
 import type { SelectionNeeds } from './selectionNeeds.ts';
 import { type SelectionRead, unavailable } from './selectionRead.ts';
 
-/** Of a helper that presses the keys or asks the accessibility bus, on a busy machine too. */
+/** Of a helper that presses the keys, on a busy machine too. */
 const HELPER_MS = 3000;
 /** So long the copy waits for the hotkey to be let go. */
 const LONGEST_HOLD_MS = 1200;
@@ -19,7 +19,7 @@ export async function readLinuxSelection(
   const target = await needs.findTarget();
   if (target === null) return unavailable('target_unavailable');
   if (expected && !isSameTarget(target, expected)) return { status: 'target_changed' };
-  if (target.kind === 'atspi-pid') return readFromAccessibilityBus(needs, target);
+  if (target.kind === 'atspi-pid') return readAccessibleSelection(needs, target);
   // Not even a copy is sent there: with nothing selected it may end the running program
   if (isTerminalSignature(signatureOf(target))) return { status: 'none', target };
   return copySelection(needs.clipboard, copyStep(needs, target), target);
@@ -50,20 +50,4 @@ function copyStep({ programs, keyboard }: SelectionNeeds, target: PasteTarget): 
     return mayPress && helper !== null && succeeds(helper, '--copy', '--uinput');
   };
   return async () => ((await press().catch(() => false)) ? target : null);
-}
-
-/** Tells the selection without touching the clipboard. */
-async function readFromAccessibilityBus(
-  { programs }: SelectionNeeds,
-  expected: PasteTarget,
-): Promise<SelectionRead> {
-  const helper = programs.helper('linux-fast-paste');
-  if (helper === null) return unavailable('copy_helper_unavailable');
-  const { code, stdout } = await programs.run(helper, ['--atspi-selection'], { timeoutMs: HELPER_MS });
-  const [, id, encoded] = /^ATSPI_(?:NONE|SELECTED)\s+(\d+)(?:\s+([\w+/=]+))?$/m.exec(stdout) ?? [];
-  if (code !== 0 || id === undefined) return unavailable('accessibility_unavailable');
-  const target: PasteTarget = { kind: 'atspi-pid', id };
-  if (!isSameTarget(target, expected)) return { status: 'target_changed' };
-  if (encoded === undefined || (await isTerminalProcess(programs, id))) return { status: 'none', target };
-  return { status: 'selected', text: Buffer.from(encoded, 'base64').toString('utf8'), target };
 }
