@@ -1,4 +1,4 @@
-/* Sends the paste or the copy keys to the program that the user is in. Nothing here ever sees the text. */
+/* Sends keys to the program that the user is in, and tells which one that is. Only --atspi-selection sees a text. */
 #include "program.h"
 #include <stdlib.h>
 #include <string.h>
