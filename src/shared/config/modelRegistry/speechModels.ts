@@ -151,6 +151,7 @@ const whisper = (
   ...onModelHub('ggerganov/whisper.cpp', fileName, WHISPER_DIGESTS[id]),
 });
 
+/** Each needs its line in all languages: `onboarding.rehaul.local.models.whisperTiny` for `tiny`. */
 export const whisperModels: Readonly<Record<string, WhisperModelInfo>> = {
   tiny: whisper('tiny', 'ggml-tiny.bin', {
     name: 'Tiny',
