@@ -1,5 +1,6 @@
 import { useTranslation } from 'react-i18next';
 import type { FolderItem } from '../../../shared/bridge/noteRecords.ts';
+import { NOTE_TRASH_DAYS } from '../../../shared/storage/noteTrash.ts';
 import { useSyncStatus } from '../../account/syncStatus.ts';
 import { bridge } from '../../bridge/index.ts';
 import type { ShowConfirmDialog } from '../../ui/kit/dialogs/index.ts';
@@ -21,10 +22,11 @@ export function useFolderCommands(confirm: ShowConfirmDialog) {
 
   function describeDeletion(folder: FolderItem, count: number): string {
     const { name } = folder;
+    const days = NOTE_TRASH_DAYS;
     const { shared, teamName: team } = sharingOf(folder);
-    if (shared && team) return t('notes.sharing.deleteDescription', { name, team });
+    if (shared && team) return t('notes.sharing.deleteDescription', { name, team, days });
     return count > 0
-      ? t('notes.folders.deleteDescription', { name, count })
+      ? t('notes.folders.deleteDescription', { name, count, days })
       : t('notes.folders.deleteDescriptionEmpty', { name });
   }
 

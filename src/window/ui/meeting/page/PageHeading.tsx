@@ -8,6 +8,7 @@ import {
   turnsSpanSeconds,
 } from '../../../../shared/meetings/view/index.ts';
 import { noteLabelKey } from '../../../../shared/notes/noteKind.ts';
+import { NOTE_TRASH_DAYS } from '../../../../shared/storage/noteTrash.ts';
 import type { Translate } from '../../../../shared/translate.ts';
 import { whenItHappened } from '../../../meetings/note/noteHeading.ts';
 import { openSettings } from '../../../panel/panelNavigation.ts';
@@ -104,7 +105,7 @@ export function PageHeading({ page, onLeaveTitle }: { page: MeetingNote; onLeave
         onOpenChange={close}
         variant="destructive"
         title={t(contents.isMeeting ? 'notes.editor.deleteMeetingTitle' : 'notes.editor.deleteNoteTitle')}
-        description={t('notes.editor.deleteDescription')}
+        description={t('notes.editor.deleteDescription', { days: NOTE_TRASH_DAYS })}
         confirmText={t('notes.editor.deleteConfirm')}
         onConfirm={() => page.onDeleteNote(note.id)}
       />

@@ -2,7 +2,7 @@ import { useEffect, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { DeletedNoteItem } from '../../../../shared/bridge/noteRecords.ts';
 import { parseDbTimestamp } from '../../../../shared/storage/dbTimestamp.ts';
-import { trashCountdown } from '../../../../shared/storage/noteTrash.ts';
+import { NOTE_TRASH_DAYS, trashCountdown } from '../../../../shared/storage/noteTrash.ts';
 import type { Translate } from '../../../../shared/translate.ts';
 import { bridge } from '../../../bridge/index.ts';
 import { refreshViewCounts, useNoteStore, useViewsVersion } from '../../../notes/store/index.ts';
@@ -123,7 +123,7 @@ export function RecentlyDeletedView() {
     <ListPage
       icon={TrashIcon}
       title={t('notes.views.trash')}
-      subtitle={t('notes.trash.subtitle')}
+      subtitle={t('notes.trash.subtitle', { days: NOTE_TRASH_DAYS })}
       action={
         rows.length > 0 && (
           <Button variant="outline" size="sm" className="text-destructive" onClick={askToEmpty}>
@@ -134,7 +134,7 @@ export function RecentlyDeletedView() {
     >
       {notes?.length === 0 && (
         <div className="kit-empty">
-          <p>{t('notes.trash.nothingHere')}</p>
+          <p>{t('notes.trash.nothingHere', { days: NOTE_TRASH_DAYS })}</p>
         </div>
       )}
       <VirtualRows rows={rows} heightOf={heightOf}>
