@@ -189,9 +189,8 @@ it.each([
   await panel.getByRole('menuitem', { name: 'Re-transcribe' }).click();
   await panel.getByText('Transcription updated').waitFor();
   await expect.poll(() => rows.count()).toBe(failed - 1);
-  expect(orvane.rows('SELECT text, status FROM transcriptions WHERE provider = ?', provider)).toEqual([
-    { text: HEARD, status: 'completed' },
-  ]);
+  const texts = () => orvane.rows('SELECT text, status FROM transcriptions WHERE provider = ?', provider);
+  await expect.poll(texts).toEqual([{ text: HEARD, status: 'completed' }]);
 });
 
 it('has left no key in any window, log or file', async () => {

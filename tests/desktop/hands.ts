@@ -7,6 +7,8 @@ import type { DesktopSession } from './desktopSession.ts';
 
 const DRAG_STEPS = 12;
 const STEP_MS = 40;
+/** A busy page is slow to move, and to feel the pointer. */
+const REACHED_WITHIN = { timeout: 5000 };
 
 export function handsOn(desktop: Pick<DesktopSession, 'run'>, window: string) {
   const xdotool = (...args: Array<string | number>) => desktop.run('xdotool', args.map(String));
@@ -40,7 +42,7 @@ export function handsOn(desktop: Pick<DesktopSession, 'run'>, window: string) {
       await moveTo(await placeOf(target));
       const isReached = await target.evaluate((element) => element.matches(':hover'));
       if (!isReached) throw new Error(`The pointer does not reach ${target}`);
-    });
+    }, REACHED_WITHIN);
   }
 
   return {
