@@ -25,6 +25,12 @@ export function useNoteTabs(
   const [selected, setSelected] = useState(() =>
     initialNoteTab({ ...contents, available, remembered: rememberedNoteTab(noteId) }),
   );
+  const [hadTabs, setHadTabs] = useState(available !== null);
+  if ((available !== null) !== hadTabs) {
+    setHadTabs(available !== null);
+    // They may come back while the user writes into the text that has taken their place
+    if (!available) setSelected('notes');
+  }
   const [scrollRequest, setScrollRequest] = useState<ScrollRequest | null>(null);
 
   function choose(tab: NoteTab, request: ScrollRequest | null = null): void {
