@@ -388,6 +388,14 @@ it('stays on the last step when finishing fails, and then finishes once for two 
   expect(localStorage.getItem('onboardingSessionV2')).toBeNull();
 });
 
+it('begins each step at its top, however far down the last one was read', async () => {
+  const { press } = showFirstRun({ currentStepId: 'dictation-demo', setupMode: 'byok' });
+  screen.getByRole('main').scrollTop = 200;
+  await press('Skip');
+  await screen.findByRole('button', { name: 'Start using Orvane' });
+  expect(screen.getByRole('main').scrollTop).toBe(0);
+});
+
 it('does not take the second click of a double click for an answer to the next step', async () => {
   const { press } = showFirstRun({ currentStepId: 'dictation-demo', setupMode: 'byok' });
   await press('Skip');

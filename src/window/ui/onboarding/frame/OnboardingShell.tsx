@@ -13,7 +13,7 @@ import { ErrorNotice } from './pieces.tsx';
 interface OnboardingShellProps {
   /** The small frame has no footer: its step draws its own buttons. */
   compact: boolean;
-  /** The body enters anew when it changes. */
+  /** The body enters anew when it changes, from its top. */
   stepKey: string;
   onBack?: (() => void) | undefined;
   chapter: OnboardingChapterPosition | null;
@@ -108,11 +108,10 @@ export function OnboardingShell({
   return (
     <div className="onboarding-canvas relative flex h-screen select-none flex-col text-[13px]">
       {compact && <div data-window-drag-zone className="pointer-events-none absolute inset-x-0 top-0 h-30" />}
-      <main className="kit-scroll mt-12 min-h-0 flex-1">
+      <main key={stepKey} className="kit-scroll mt-12 min-h-0 flex-1">
         {/* A step that rises into place must not bring up the scroll bar meanwhile. */}
         <div className="flex min-h-full overflow-clip">
           <div
-            key={stepKey}
             className={classNames(
               'onboarding-entering mx-auto flex w-full flex-col',
               compact ? 'max-w-120 px-7 pb-7' : 'items-center px-10 pt-3 pb-4',
@@ -123,7 +122,7 @@ export function OnboardingShell({
         </div>
       </main>
       {!compact && (
-        <footer className="mx-auto flex w-full max-w-150 flex-col gap-3 pt-2 pb-5">
+        <footer className="mx-auto flex w-full max-w-170 flex-col gap-3 px-10 pt-2 pb-5">
           {notice && <ErrorNotice>{notice}</ErrorNotice>}
           <div className="flex h-10">
             {onBack && <OnboardingBackButton onClick={onBack} />}

@@ -55,7 +55,7 @@ interface OnboardingRowProps {
 export const OnboardingRow = ({ icon, leading, title, badge, body, children }: OnboardingRowProps) => (
   <div className="onboarding-row">
     {leading ?? (icon && <IconBadge icon={icon} />)}
-    <div className="min-w-0 flex-1">
+    <div className="min-w-0 flex-1 basis-20">
       <div className="wrap-anywhere flex flex-wrap items-center gap-x-2 font-medium text-sm">
         {title}
         {badge}

@@ -97,6 +97,12 @@ export function DemoStep({
   const demo = useDictationDemo(isDone, (dictationDemoCompleted) =>
     flow.remember({ dictationDemoCompleted }),
   );
+  const outcome = useRef<HTMLDivElement>(null);
+  const status = demo.event?.status;
+  // In a low or magnified window it stands below what can be seen. What was said may not leave for it
+  useEffect(() => {
+    if (status && status !== 'success') outcome.current?.scrollIntoView({ block: 'nearest' });
+  }, [status]);
   const hotkey = <HotkeyCaps compact hotkey={flow.hotkey.hotkey} />;
   return (
     <StepPage
@@ -114,7 +120,7 @@ export function DemoStep({
       }
     >
       <DemoComposer key={demo.demoId} text={demo.text} onChange={demo.setText} />
-      <div aria-live="polite" className="mt-3 flex justify-center">
+      <div ref={outcome} aria-live="polite" className="mt-3 flex justify-center">
         {demo.event && <DemoOutcome event={demo.event} onStop={demo.stop} onRetry={demo.retry} />}
       </div>
       <FooterSlotPortal>

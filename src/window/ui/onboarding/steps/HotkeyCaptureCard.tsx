@@ -38,10 +38,14 @@ function HotkeyLabel({ hotkey }: { hotkey: string }) {
   );
 }
 
-/** The card listens all the time, so it must leave alone the keys with which one gets on. */
-function passOnNavigation(event: KeyboardEvent): void {
+/**
+ * The card listens all the time, so it must leave alone the keys with which one gets on. What any other key does is to be
+ * seen, also in a low or magnified window.
+ */
+function sortKeys(event: KeyboardEvent): void {
   const isPlain = !event.ctrlKey && !event.altKey && !event.metaKey;
   if (isPlain && ['Tab', 'Enter', 'Escape'].includes(event.key)) event.stopPropagation();
+  else event.currentTarget.scrollIntoView({ block: 'nearest' });
 }
 
 function hintFor(held: string, shown: string): string {
@@ -76,10 +80,7 @@ export function HotkeyCaptureCard({
 
   return (
     <OnboardingCard className="has-data-capturing:border-border-hover">
-      <div
-        className="relative flex flex-col items-center gap-6 px-6 pt-9 pb-6"
-        onKeyDownCapture={passOnNavigation}
-      >
+      <div className="relative flex flex-col items-center gap-6 px-6 pt-9 pb-6" onKeyDownCapture={sortKeys}>
         <HotkeyKeycaps hotkey={held || shown} held={held !== ''} />
         <p
           role={error ? 'alert' : 'status'}
