@@ -7,6 +7,8 @@ document.addEventListener('focusin', () => {
 /** For a focus whose element has gone away. It stays free for whoever wants it. */
 export function passFocusTo(element: HTMLElement): void {
   element.focus({ preventScroll: true });
+  // Nothing moves under a pointer, but whoever goes by keys must see where he is
+  if (element.matches(':focus-visible')) element.scrollIntoView({ block: 'nearest' });
   passedTo = element;
 }
 

@@ -28,6 +28,8 @@ export function NoteTitle({ noteId, title, label, onChange, onEnter }: NoteTitle
       aria-label={label}
       placeholder={t('notes.editor.untitled')}
       className="note-title"
+      // The browser itself leaves a field where it is whose text is selected
+      onFocus={({ target }) => target.scrollIntoView({ block: 'nearest' })}
       onChange={({ target }) => onChange(target.value.replaceAll('\n', ' '))}
       onKeyDown={(event) => {
         if (event.key !== 'Enter' || event.nativeEvent.isComposing) return;
