@@ -11,7 +11,10 @@ const COLLAPSED = 'sidebarCollapsed';
 /** Time enough for the pointer to get from the toggle onto the sidebar. */
 const SIDEBAR_PEEK_HIDE_DELAY_MS = 120;
 
-/** A collapsed sidebar peeks out while the pointer is on it or on its toggle. A cramped window has no other kind. */
+/**
+ * A collapsed sidebar peeks out while the pointer is on it or on its toggle, or until the keys have left it. A cramped
+ * window has no other kind.
+ */
 export function useSidebarCollapse() {
   const [isPutAway, setPutAway] = useState(() => readFlag(COLLAPSED));
   const hasTree = usePanelStore((panel) => panel.activeView === 'personal-notes');
@@ -20,6 +23,7 @@ export function useSidebarCollapse() {
   const [peek, setPeek] = useState(false);
   /** The pointer still rests on the toggle that has just collapsed it. */
   const isPeekSuppressed = useRef(false);
+  const element = useRef<HTMLElement>(null);
   const hiding = useRef<ReturnType<typeof setTimeout>>(undefined);
   useEffect(() => () => clearTimeout(hiding.current), []);
 
@@ -28,13 +32,19 @@ export function useSidebarCollapse() {
     hiding.current = setTimeout(setPeek, SIDEBAR_PEEK_HIDE_DELAY_MS, false);
   };
   return {
+    element,
     collapsed,
     peek: collapsed && peek,
     hidePeek,
     toggle({ detail: clicks } = { detail: 0 }) {
       clearTimeout(hiding.current);
       // The pointer on the toggle has made it peek already, and a click must not take that back
-      if (isCramped) return setPeek(!peek || clicks > 0);
+      if (isCramped) {
+        setPeek(!peek || clicks > 0);
+        // Whoever opens it by keys goes on in it. While it is away it takes no focus
+        if (clicks === 0) requestAnimationFrame(() => element.current?.querySelector('button')?.focus());
+        return;
+      }
       setPeek(false);
       setPutAway(!collapsed);
       isPeekSuppressed.current = !collapsed;

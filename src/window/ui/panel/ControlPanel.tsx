@@ -66,7 +66,14 @@ export function ControlPanel() {
   const place = sidePanel.isOn ? 'away' : sidebar.collapsed ? collapsedPlace : 'docked';
   return (
     <div className="panel" data-sidebar={place}>
-      <Sidebar inert={place === 'away'} onPointerEnter={sidebar.showPeek} onPointerLeave={sidebar.hidePeek} />
+      <Sidebar
+        ref={sidebar.element}
+        inert={place === 'away'}
+        onPointerEnter={sidebar.showPeek}
+        onPointerLeave={sidebar.hidePeek}
+        // It would cover what the keys reach next
+        onBlur={({ relatedTarget }) => relatedTarget?.closest('.panel-card') && sidebar.hidePeek()}
+      />
       <div className="panel-card">
         <ControlPanelHeader sidebar={sidebar} sidePanel={sidePanel} />
         <ActiveView />

@@ -1,5 +1,5 @@
 import { act, fireEvent, render, renderHook, screen } from '@testing-library/react';
-import { afterEach, expect, test, vi } from 'vitest';
+import { afterEach, expect, onTestFinished, test, vi } from 'vitest';
 import type { PendingMeetingNote } from '../../../shared/bridge/meetingRecords.ts';
 import type { FolderItem, SpaceItem } from '../../../shared/bridge/noteRecords.ts';
 import { toNoteListItem } from '../../../shared/notes/notePaging.ts';
@@ -114,6 +114,21 @@ test('a sidebar that was just collapsed peeks only once the pointer has left and
   });
   act(() => vi.advanceTimersByTime(1));
   expect([...peeks, result.current.peek]).toEqual([false, false, false, true, true, false]);
+});
+
+test('a sidebar that the keys open over a cramped window has the focus', async () => {
+  vi.stubGlobal('innerWidth', 600);
+  const sidebar = document.body.appendChild(document.createElement('aside'));
+  const row = sidebar.appendChild(document.createElement('button'));
+  onTestFinished(() => {
+    vi.unstubAllGlobals();
+    sidebar.remove();
+  });
+  const { result } = renderHook(useSidebarCollapse);
+  result.current.element.current = sidebar;
+  act(() => result.current.toggle());
+  await vi.waitUntil(() => document.activeElement === row);
+  expect(result.current.peek).toBe(true);
 });
 
 test.each([
