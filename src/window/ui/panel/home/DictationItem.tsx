@@ -37,7 +37,7 @@ const REVEAL_TEXTS = {
   darwin: 'controlPanel.history.showInFolder',
 };
 const ON_HOVER =
-  'flex flex-none items-center -my-2 opacity-0 focus-within:opacity-100 group-hover/row:opacity-100 has-[[data-state=open],:disabled]:opacity-100';
+  'flex flex-none items-center -my-2 opacity-0 focus-within:opacity-100 group-hover/row:opacity-100 has-[[data-state=open],[aria-busy=true]]:opacity-100';
 
 export const dictationElementId = (id: number): string => `home-item-d-${id}`;
 
@@ -188,20 +188,27 @@ function DictationMenu({ item, actions }: Dictation) {
       )}
       <DropdownMenu>
         <DropdownMenuTrigger asChild>
-          <IconButton label={t('controlPanel.history.moreActions')} disabled={isBusy}>
+          {/* Disabled, it would lose the focus to another row */}
+          <IconButton label={t('controlPanel.history.moreActions')} aria-busy={isBusy}>
             {isBusy ? <Spinner /> : <MoreIcon size={15} />}
           </IconButton>
         </DropdownMenuTrigger>
         <DropdownMenuContent align="end">
           {canRetry && (
             <>
-              <DropdownMenuItem onSelect={retry}>{t(retryText(item))}</DropdownMenuItem>
+              <DropdownMenuItem disabled={isBusy} onSelect={retry}>
+                {t(retryText(item))}
+              </DropdownMenuItem>
               <DropdownMenuItem onSelect={() => actions.showAudio(item.id)}>
                 {t(REVEAL_TEXTS[bridge.getPlatform()])}
               </DropdownMenuItem>
             </>
           )}
-          <DropdownMenuItem className="kit-row-destructive" onSelect={() => actions.delete(item.id)}>
+          <DropdownMenuItem
+            className="kit-row-destructive"
+            disabled={isBusy}
+            onSelect={() => actions.delete(item.id)}
+          >
             {t('controlPanel.history.deleteItem')}
           </DropdownMenuItem>
         </DropdownMenuContent>
