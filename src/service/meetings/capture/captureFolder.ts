@@ -2,7 +2,7 @@ import { existsSync } from 'node:fs';
 import { mkdir, readdir, readFile, rm } from 'node:fs/promises';
 import { basename, join } from 'node:path';
 import { replaceFile } from '../../core/files/replaceFile.ts';
-import { type CapturedTrack, type CapturedTracks, TRACK_KINDS } from './records.ts';
+import { type CapturedTrack, type CapturedTracks, pcmPathsOf } from './records.ts';
 
 /** Beside the archive and not among the temporary files, which a restart of the machine may wipe. */
 export const CAPTURE_FOLDER_NAME = 'meeting-captures';
@@ -19,9 +19,6 @@ export interface CaptureRecord {
 /** Answers whether the raw files are gone. */
 export type RecoverRecording = (noteId: number | null, tracks: CapturedTracks) => Promise<boolean>;
 
-const pathsOf = (tracks: CapturedTracks): string[] =>
-  TRACK_KINDS.flatMap((kind) => tracks[kind]?.pcmPath ?? []);
-
 /** Where the raw sound of recordings lies until the archive has it. */
 export class CaptureFolder {
   readonly path: string;
@@ -36,7 +33,7 @@ export class CaptureFolder {
   }
 
   async remove(name: string, tracks: CapturedTracks): Promise<void> {
-    await Promise.allSettled(pathsOf(tracks).map((path) => rm(path, { force: true })));
+    await Promise.allSettled(pcmPathsOf(tracks).map((path) => rm(path, { force: true })));
     await Promise.allSettled([rm(this.#recordPath(name), { force: true })]);
   }
 
@@ -54,7 +51,7 @@ export class CaptureFolder {
       system: this.#ifStillHere(record.tracks.system),
       mic: this.#ifStillHere(record.tracks.mic),
     };
-    const isDone = pathsOf(tracks).length === 0 || (await recoverRecording(record.noteId, tracks));
+    const isDone = pcmPathsOf(tracks).length === 0 || (await recoverRecording(record.noteId, tracks));
     if (isDone) await this.remove(name, tracks);
   }
 

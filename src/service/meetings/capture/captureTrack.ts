@@ -1,7 +1,8 @@
 import { type FileHandle, open } from 'node:fs/promises';
 import { SerialQueue } from '../../../shared/async/serialQueue.ts';
+import type { TrackGap } from '../../../shared/meetings/audioMeta.ts';
 import { MEETING_BYTES_PER_SECOND, MEETING_STREAM_SAMPLE_RATE } from '../../../shared/speech/audioUtils.ts';
-import type { CapturedTrack, CaptureGap, CaptureTrackStats } from './records.ts';
+import type { CapturedTrack, CaptureTrackStats } from './records.ts';
 
 /** 20 ms. A smaller shortfall after a restart is the jitter of delivery. */
 const MINIMUM_PAD_BYTES = 960;
@@ -40,7 +41,7 @@ interface TrackNeeds {
 export class CaptureTrack {
   readonly #needs: TrackNeeds;
   readonly #writes = new SerialQueue();
-  readonly #gaps: CaptureGap[] = [];
+  readonly #gaps: TrackGap[] = [];
   #file: FileHandle | null = null;
   #isFailing = false;
   #bytes = 0;

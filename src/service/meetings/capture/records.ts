@@ -1,23 +1,15 @@
 import type { MeetingTrackKind } from '../../../shared/bridge/meetingRecords.ts';
-import type { RecordedText } from '../../../shared/meetings/audioMeta.ts';
-
-export const TRACK_KINDS = ['system', 'mic'] as const satisfies readonly MeetingTrackKind[];
+import { type RecordedText, type TrackGap, tracksOf } from '../../../shared/meetings/audioMeta.ts';
 
 export const isTrackKind = (value: unknown): value is MeetingTrackKind =>
   value === 'system' || value === 'mic';
-
-/** Silence that stands for sound which never arrived. Seconds from the track's first byte. */
-export interface CaptureGap {
-  at: number;
-  seconds: number;
-}
 
 export interface CapturedTrack {
   /** Bare samples: 24 kHz, one channel, 16 bits. */
   pcmPath: string;
   /** Epoch milliseconds of its first chunk. */
   startedAt: number;
-  gaps: CaptureGap[];
+  gaps: TrackGap[];
   /** On the microphone's track only: no system track was ever expected. */
   systemAudio?: 'none';
   /** Of the whole recording. */
@@ -26,6 +18,9 @@ export interface CapturedTrack {
 
 /** Null for a track that never got a chunk. */
 export type CapturedTracks = Record<MeetingTrackKind, CapturedTrack | null>;
+
+export const pcmPathsOf = (tracks: CapturedTracks): string[] =>
+  tracksOf({ tracks }).map(([, { pcmPath }]) => pcmPath);
 
 export interface CaptureTrackStats {
   chunks: number;

@@ -1,9 +1,10 @@
 import type { MeetingCaptureEvent, MeetingTrackKind } from '../../../shared/bridge/meetingRecords.ts';
+import { TRACKS } from '../../../shared/meetings/audioMeta.ts';
 import { messageOf } from '../../../shared/messageOf.ts';
 import { SLEPT_MS, timeAsleep } from '../../core/timeAsleep.ts';
 import { roundTo } from '../capture/captureTrack.ts';
 import { type CaptureOptions, MeetingCaptureSession } from '../capture/meetingCaptureSession.ts';
-import { type LogMeetingEvent, TRACK_KINDS } from '../capture/records.ts';
+import type { LogMeetingEvent } from '../capture/records.ts';
 import type { MeetingChunk } from './records.ts';
 
 const MEETING_CAPTURE_EVENT_TYPES = new Set<unknown>([
@@ -80,6 +81,6 @@ export class LoggedCapture {
   #noticeSleep(): void {
     const slept = timeAsleep() - this.#sleptBefore;
     this.#sleptBefore += slept;
-    if (slept > SLEPT_MS) for (const track of TRACK_KINDS) this.capture.markRestart(track);
+    if (slept > SLEPT_MS) for (const track of TRACKS) this.capture.markRestart(track);
   }
 }

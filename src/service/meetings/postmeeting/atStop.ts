@@ -2,7 +2,7 @@ import { existsSync } from 'node:fs';
 import type { TranscriptSegment } from '../../../shared/bridge/meetingRecords.ts';
 import type { NoteType } from '../../../shared/bridge/noteRecords.ts';
 import type { Logger } from '../../../shared/logger.ts';
-import { type MeetingAudioMeta, tracksOf } from '../../../shared/meetings/audioMeta.ts';
+import type { MeetingAudioMeta } from '../../../shared/meetings/audioMeta.ts';
 import type { StoredTranscriptSegment } from '../../../shared/meetings/transcript/segmentFields.ts';
 import { messageOf } from '../../../shared/messageOf.ts';
 import { durationBucket } from '../../../shared/telemetry/telemetryShared.ts';
@@ -16,7 +16,12 @@ import { positiveIdOrNull } from '../../storage/values.ts';
 import { resolveRecordedNoteType } from '../alignment/recordedNoteType.ts';
 import type { MeetingAudioArchive } from '../archive/meetingAudioArchive.ts';
 import { removeQuietly } from '../archive/sessionFiles.ts';
-import type { CapturedTracks, CaptureStats, LogMeetingEvent } from '../capture/records.ts';
+import {
+  type CapturedTracks,
+  type CaptureStats,
+  type LogMeetingEvent,
+  pcmPathsOf,
+} from '../capture/records.ts';
 import type { WrapUps } from './wrapUps.ts';
 
 /** What a stop hands over. It is this recording's alone, so the next one may start at once. */
@@ -41,8 +46,6 @@ export interface AtStopNeeds {
   log: LogMeetingEvent;
   logger: Logger;
 }
-
-const pathsOf = (tracks: CapturedTracks): string[] => tracksOf({ tracks }).map(([, { pcmPath }]) => pcmPath);
 
 const withIds = (lines: readonly StoredTranscriptSegment[]): TranscriptSegment[] =>
   lines.map((line, index) => ({ ...line, id: line.id ?? `segment-${index}` }));
@@ -101,7 +104,7 @@ export class AtStop {
     const { archive, notes, wrapUps } = this.#needs;
     const owner = noteId !== null && notes.getNote(noteId) ? noteId : null;
     await wrapUps.track(this.#archiveMeetingAudio(owner, tracks, (id) => archive.recover(id, tracks)));
-    return !pathsOf(tracks).some((path) => existsSync(path));
+    return !pcmPathsOf(tracks).some((path) => existsSync(path));
   }
 
   /** The last words of a recording reach its note only this way, so they go out whatever the diarizer does. */
@@ -127,7 +130,7 @@ export class AtStop {
   ): Promise<void> {
     const { onArchived, log, logger } = this.#needs;
     if (noteId === null || positiveIdOrNull(noteId) === null) {
-      await Promise.all(pathsOf(tracks).map(removeQuietly));
+      await Promise.all(pcmPathsOf(tracks).map(removeQuietly));
       return;
     }
     try {
@@ -138,7 +141,7 @@ export class AtStop {
       log('archive-failed', about);
       logger.error('Meeting audio archive failed; raw capture left in place', {
         ...about,
-        paths: pathsOf(tracks),
+        paths: pcmPathsOf(tracks),
       });
     }
   }
