@@ -7,14 +7,14 @@ import { text } from 'node:stream/consumers';
 import { askOwnServer } from '../../service/core/processes/ownServer.ts';
 import { delay } from '../../shared/async/delay.ts';
 import type { Ear } from '../../shared/meetings/words/hearTrack.ts';
-import { FLUID_EMISSION_LAG_SECONDS, SAMPLE_RATE } from '../../shared/meetings/words/timedWords.ts';
+import { FLUID_EMISSION_LAG_SECONDS } from '../../shared/meetings/words/timedWords.ts';
 import { type WhisperResponse, whisperTokensToWords } from '../../shared/meetings/words/tokensToWords.ts';
 import {
+  type WhisperForm,
   type WhisperRun,
   whisperWordArgs,
-  whisperWordFields,
+  whisperWordForm,
 } from '../../shared/meetings/words/whisperRun.ts';
-import { pcm16ToWav } from '../../shared/speech/audioUtils.ts';
 import { whisperEnvironment } from '../../shared/speech/whisperEnvironment.ts';
 
 const START_TIMEOUT_MS = 180_000;
@@ -39,11 +39,12 @@ export async function whisperEar(program: string, run: Omit<WhisperRun, 'port'>)
     close();
     throw failure;
   });
-  const fields = whisperWordFields(run.language);
   return {
     missingLagSeconds: FLUID_EMISSION_LAG_SECONDS,
     hear: async (samples) =>
-      whisperTokensToWords(await post(port, `${requestPath}/inference`, fields, samples)),
+      whisperTokensToWords(
+        await post(port, `${requestPath}/inference`, whisperWordForm(samples, run.language)),
+      ),
     close,
   };
 }
@@ -68,22 +69,7 @@ async function untilListening(server: ChildProcess, port: number): Promise<void>
 }
 
 /** Waits however long the answer takes: the service ends a pass that is too slow. */
-async function post(
-  port: number,
-  path: string,
-  fields: Record<string, string>,
-  samples: Int16Array,
-): Promise<WhisperResponse> {
-  const form = new FormData();
-  for (const [name, value] of Object.entries(fields)) form.set(name, value);
-  const wav = pcm16ToWav(new Uint8Array(samples.buffer, samples.byteOffset, samples.byteLength), SAMPLE_RATE);
-  form.set('file', new Blob([wav], { type: 'audio/wav' }), 'audio.wav');
-  const encoded = new Response(form);
-  const body = Buffer.from(await encoded.arrayBuffer());
-  const headers = {
-    'Content-Type': encoded.headers.get('Content-Type') ?? '',
-    'Content-Length': body.length,
-  };
+async function post(port: number, path: string, { headers, body }: WhisperForm): Promise<WhisperResponse> {
   const asking = request({ host: '127.0.0.1', port, path, method: 'POST', headers }).end(body);
   const [answer] = (await once(asking, 'response')) as [IncomingMessage];
   const reply = await text(answer);

@@ -8,9 +8,12 @@ import {
   type TimedWord,
 } from '../../../shared/meetings/words/timedWords.ts';
 import { type WhisperResponse, whisperTokensToWords } from '../../../shared/meetings/words/tokensToWords.ts';
-import { whisperWordArgs, whisperWordFields } from '../../../shared/meetings/words/whisperRun.ts';
+import {
+  type WhisperForm,
+  whisperWordArgs,
+  whisperWordForm,
+} from '../../../shared/meetings/words/whisperRun.ts';
 import { messageOf } from '../../../shared/messageOf.ts';
-import { pcm16ToWav } from '../../../shared/speech/audioUtils.ts';
 import { whisperEnvironment } from '../../../shared/speech/whisperEnvironment.ts';
 import { CLOSED_BY_CLIENT, SERVER_HOST } from '../../core/processes/askLocalServer.ts';
 import { askOwnServer } from '../../core/processes/ownServer.ts';
@@ -50,11 +53,10 @@ export async function whisperWords(
   return withServer(run, needs, async ({ port }) => {
     const limit = AbortSignal.timeout(runLimitMs(wav));
     const either = AbortSignal.any([limit, ...(signal ? [signal] : [])]);
-    const fields = whisperWordFields(language);
     const ear = {
       missingLagSeconds: FLUID_EMISSION_LAG_SECONDS,
       hear: async (samples: Int16Array) =>
-        whisperTokensToWords(await postPiece(port, requestPath, { fields, samples, signal: either })),
+        whisperTokensToWords(await postPiece(port, requestPath, whisperWordForm(samples, language), either)),
       close: () => undefined,
     };
     return hearTrack(track, () => ear, onHeard).catch((failure) => {
@@ -66,23 +68,16 @@ export async function whisperWords(
 async function postPiece(
   port: number,
   requestPath: string,
-  { fields, samples, signal }: { fields: Record<string, string>; samples: Int16Array; signal: AbortSignal },
+  { headers, body }: WhisperForm,
+  signal: AbortSignal,
 ): Promise<WhisperResponse> {
-  const boundary = `----OrvaneReprocess${Date.now().toString(16)}`;
-  const part = (headers: string) => `--${boundary}\r\nContent-Disposition: form-data; ${headers}\r\n\r\n`;
-  const said = Object.entries(fields).map(([name, value]) => `${part(`name="${name}"`)}${value}\r\n`);
-  const body = Buffer.concat([
-    Buffer.from(said.join('') + part('name="file"; filename="audio.wav"\r\nContent-Type: audio/wav')),
-    pcm16ToWav(new Uint8Array(samples.buffer, samples.byteOffset, samples.byteLength)),
-    Buffer.from(`\r\n--${boundary}--\r\n`),
-  ]);
-  const headers = {
-    ...CLOSED_BY_CLIENT.headers,
-    'Content-Type': `multipart/form-data; boundary=${boundary}`,
-    'Content-Length': body.length,
-  };
   const address = { host: SERVER_HOST, port, path: `${requestPath}/inference`, method: 'POST' };
-  const sending = request({ ...address, ...CLOSED_BY_CLIENT, headers, signal });
+  const sending = request({
+    ...address,
+    ...CLOSED_BY_CLIENT,
+    headers: { ...CLOSED_BY_CLIENT.headers, ...headers },
+    signal,
+  });
   const [response] = await once(sending.end(body), 'response');
   return parseAnswer(response);
 }
