@@ -68,8 +68,9 @@ function withLag(words: readonly TimedWord[], lag: number, levels: readonly numb
     if (found !== undefined) return found;
     // The last word before a pause is often told only when its sound is over.
     const frame = Math.floor(start / FRAME_SECONDS);
-    const last = levels.slice(0, frame).findLastIndex(isAudible);
-    return last < Math.max(0, frame - LATEST_FRAMES) ? start : (last + 0.5) * FRAME_SECONDS;
+    const first = Math.max(0, frame - LATEST_FRAMES);
+    const last = levels.slice(first, frame).findLastIndex(isAudible);
+    return last < 0 ? start : (first + last + 0.5) * FRAME_SECONDS;
   };
   let next = Number.POSITIVE_INFINITY;
   const backwards = words.toReversed().map(({ start, end, word }) => {
