@@ -1,13 +1,12 @@
-import { readFile } from 'node:fs/promises';
 import { type PasteTarget, signatureOf } from '../target/pasteTarget.ts';
+import { processName } from '../target/processName.ts';
 
 /** All that anybody writes in these are names of files, and parts of them to look for. */
 const FILE_MANAGERS = /nautilus|nemo|thunar|caja|pcmanfm|dolphin|explorer\.exe/;
 
 export async function isFileManager(target: PasteTarget | null): Promise<boolean> {
   if (!target || target.kind === 'mac-pid') return false;
-  const nameOfProcess = () => readFile(`/proc/${target.id}/comm`, 'utf8').catch(() => '');
-  return FILE_MANAGERS.test(target.kind === 'atspi-pid' ? await nameOfProcess() : signatureOf(target));
+  return FILE_MANAGERS.test(target.kind === 'atspi-pid' ? await processName(target.id) : signatureOf(target));
 }
 
 /** A sentence's end is none of a file's name. Three dots are meant. */

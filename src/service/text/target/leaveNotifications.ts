@@ -1,7 +1,7 @@
-import { readFile } from 'node:fs/promises';
 import type { OutsidePrograms } from '../outsidePrograms.ts';
 import type { RemoteKeyboard } from '../remoteKeyboard/remoteKeyboard.ts';
 import { findAccessibleProgram } from './accessibleProgram.ts';
+import { processName } from './processName.ts';
 
 const ACCESSIBILITY_MS = 1000;
 
@@ -18,6 +18,6 @@ export async function leaveNotifications({ programs, keyboard }: LeaveNeeds): Pr
   if ((await keyboard.permission()) !== 'granted') return;
   const inFront = await findAccessibleProgram(programs, ACCESSIBILITY_MS);
   // Nobody is in front when the list has lost its focus together with the answered one
-  const name = inFront && (await readFile(`/proc/${inFront}/comm`, 'utf8').catch(() => ''));
-  if (name === null || name.trim() === 'gnome-shell') await keyboard.press('escape');
+  const name = inFront && (await processName(inFront));
+  if (name === null || name === 'gnome-shell') await keyboard.press('escape');
 }
