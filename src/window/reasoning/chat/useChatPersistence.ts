@@ -1,6 +1,6 @@
 import { useRef, useState } from 'react';
-import { delay } from '../../../shared/async/delay.ts';
 import { SerialQueue } from '../../../shared/async/serialQueue.ts';
+import { withRetry } from '../../../shared/async/withRetry.ts';
 import type { ContainerScope, ConversationMessage } from '../../../shared/bridge/conversations.ts';
 import { fieldsOf, parseJson } from '../../../shared/looseJson.ts';
 import { messageOf } from '../../../shared/messageOf.ts';
@@ -28,16 +28,15 @@ function toMessage({ role, content, metadata }: ConversationMessage): Message {
 }
 
 /** A full disk has room again at some time, and a locked database is free. */
-async function storeMessage(...message: Parameters<typeof bridge.addAgentMessage>): Promise<void> {
-  for (let pauseMs = 1000; pauseMs < LONGEST_PAUSE_MS; pauseMs *= 2) {
-    try {
-      return void (await bridge.addAgentMessage(...message));
-    } catch (error) {
-      void logger.warn('Failed to save chat message', { error: messageOf(error) }, 'reasoning');
-    }
-    await delay(pauseMs);
-  }
-}
+const storeMessage = (...message: Parameters<typeof bridge.addAgentMessage>): Promise<unknown> =>
+  withRetry(
+    () =>
+      bridge.addAgentMessage(...message).catch((error) => {
+        void logger.warn('Failed to save chat message', { error: messageOf(error) }, 'reasoning');
+        throw error;
+      }),
+    { maxRetries: 11, maxDelay: LONGEST_PAUSE_MS },
+  ).catch(() => undefined);
 
 /** The messages in sight and the stored conversation that they belong to. Its functions keep their identity. */
 export function useChatPersistence(options: ChatPersistenceOptions = {}) {

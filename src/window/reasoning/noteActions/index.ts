@@ -14,7 +14,6 @@ export type {
   ActionErrorEvent,
   NoteActionState,
 } from './actionProcessingStore.ts';
-export type {} from './noteTitles.ts';
 
 const loadModels = async () => (await import('../reasoning.ts')).reasoningService;
 const models: NoteWorkNeeds['models'] = {
