@@ -30,20 +30,21 @@ const MARKS: ReadonlyMap<string, string> = new Map([
   ['\u0327', 'cedilla'],
   ['\u0328', 'ogonek'],
 ]);
-const OTHER_NAMES = [
-  ...[
-    'ß ssharp',
-    'æ ae',
-    'ð eth',
-    '÷ division',
-    'ø oslash',
-    'þ thorn',
-    'đ dstroke',
-    'ħ hstroke',
-    'ı idotless',
-  ],
-  ...['ł lstroke', 'ŋ eng', 'œ oe', 'ŧ tslash'],
-];
+const OTHER_NAMES = {
+  ß: 'ssharp',
+  æ: 'ae',
+  ð: 'eth',
+  '÷': 'division',
+  ø: 'oslash',
+  þ: 'thorn',
+  đ: 'dstroke',
+  ħ: 'hstroke',
+  ı: 'idotless',
+  ł: 'lstroke',
+  ŋ: 'eng',
+  œ: 'oe',
+  ŧ: 'tslash',
+};
 const charactersFrom = (first: string, count: number) =>
   Array.from({ length: count }, (_, index) => String.fromCharCode(first.charCodeAt(0) + index));
 
@@ -57,7 +58,7 @@ const KEYSYMS: ReadonlyMap<string, string> = new Map([
     const name = MARKS.get(mark);
     return name ? [[letter, `${plain}${name}`] as const] : [];
   }),
-  ...OTHER_NAMES.map((pair) => pair.split(' ') as [string, string]),
+  ...Object.entries(OTHER_NAMES),
 ]);
 
 /** Null for a key that has no name there by which a desktop could bind it. */
