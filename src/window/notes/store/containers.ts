@@ -2,7 +2,7 @@ import { NewestRequest } from '../../../shared/async/newestRequest.ts';
 import type { NoteCursor, NoteListItem, NotesPage } from '../../../shared/bridge/noteRecords.ts';
 import { appendNotePage, NOTE_PAGE_SIZE } from '../../../shared/notes/notePaging.ts';
 import { bridge } from '../../bridge/index.ts';
-import { inBackground } from '../../inBackground.ts';
+import { loadInBackground } from '../loadInBackground.ts';
 import {
   type ContainerKey,
   folderContainerKey,
@@ -77,7 +77,7 @@ export function setContainerExpanded(key: ContainerKey, expanded: boolean): void
     expandedContainers[expanded ? 'add' : 'delete'](key);
     setNoteState({ expandedContainers });
   }
-  if (expanded) inBackground(ensureContainerLoaded(key), 'Failed to load notes', 'notes');
+  if (expanded) loadInBackground(ensureContainerLoaded(key));
 }
 
 export const toggleContainer = (key: ContainerKey): void =>

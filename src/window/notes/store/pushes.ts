@@ -8,7 +8,7 @@ import {
   withoutNote,
 } from '../../../shared/notes/notePaging.ts';
 import { bridge } from '../../bridge/index.ts';
-import { inBackground } from '../../inBackground.ts';
+import { loadInBackground } from '../loadInBackground.ts';
 import { type ContainerKey, containerKeyOf, containerOf } from './containerKeys.ts';
 import { deletedNoteIds, dropFolderContainer, loadContainerPage } from './containers.ts';
 import { refreshFolders, refreshViewCounts } from './counts.ts';
@@ -40,7 +40,7 @@ export function emitNoteEvent(event: NoteListEvent): void {
 }
 
 const homeOf = (note: NoteItem | NoteListItem) => containerKeyOf(containerOf(note));
-const refreshNow = () => inBackground(refreshFolders(), 'Failed to load notes', 'notes');
+const refreshNow = () => loadInBackground(refreshFolders());
 
 /** One run answers all the calls that came while it waited. */
 function gathered(run: () => void, waitMs: number): () => void {
@@ -56,8 +56,7 @@ function gathered(run: () => void, waitMs: number): () => void {
 }
 
 function reloadLists(): void {
-  for (const [key] of loadedContainers())
-    inBackground(loadContainerPage(key), 'Failed to load notes', 'notes');
+  for (const [key] of loadedContainers()) loadInBackground(loadContainerPage(key));
   refreshNow();
   emitNoteEvent({ type: 'reset' });
 }

@@ -2,7 +2,7 @@
 import { NewestRequest } from '../../../shared/async/newestRequest.ts';
 import type { NoteListItem } from '../../../shared/bridge/noteRecords.ts';
 import { bridge } from '../../bridge/index.ts';
-import { inBackground } from '../../inBackground.ts';
+import { loadInBackground } from '../loadInBackground.ts';
 import { containerKeyOf } from './containerKeys.ts';
 import { ensureContainerLoaded, revealContainer } from './containers.ts';
 import { refreshViewCounts } from './counts.ts';
@@ -40,7 +40,7 @@ export const setActiveNoteId = (activeNoteId: number | null): void => setNoteSta
 export function setActiveContext(spaceId: number, folderId: number | null): void {
   const activeContext = { spaceId, folderId };
   setNoteState({ activeContext });
-  inBackground(ensureContainerLoaded(containerKeyOf(activeContext)), 'Failed to load notes', 'notes');
+  loadInBackground(ensureContainerLoaded(containerKeyOf(activeContext)));
 }
 
 /** Opens a container and unfolds the tree down to it. */

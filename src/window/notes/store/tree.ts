@@ -1,8 +1,8 @@
 import { NewestRequest } from '../../../shared/async/newestRequest.ts';
 import type { FolderItem, NoteListItem, SpaceItem } from '../../../shared/bridge/noteRecords.ts';
 import { bridge } from '../../bridge/index.ts';
-import { inBackground } from '../../inBackground.ts';
 import { findPersonalFolder, findPrivateSpace } from '../folderNames.ts';
+import { loadInBackground } from '../loadInBackground.ts';
 import {
   containerKeyOf,
   folderContainerKey,
@@ -44,8 +44,7 @@ function loadExpandedContainers(spaces: SpaceItem[], folders: FolderItem[]): voi
     ...folders.map(({ id }) => folderContainerKey(id)),
   ];
   for (const key of keys) {
-    if (getNoteState().expandedContainers.has(key))
-      inBackground(ensureContainerLoaded(key), 'Failed to load notes', 'notes');
+    if (getNoteState().expandedContainers.has(key)) loadInBackground(ensureContainerLoaded(key));
   }
 }
 

@@ -3,6 +3,7 @@ import { useTranslation } from 'react-i18next';
 import { useShallow } from 'zustand/react/shallow';
 import { bridge } from '../../bridge/index.ts';
 import { inBackground } from '../../inBackground.ts';
+import { loadInBackground } from '../../notes/loadInBackground.ts';
 import { noteDrafts } from '../../notes/openNoteDrafts.ts';
 import { handleMeetingRecordingRequest } from '../../notes/startNoteRecording.ts';
 import {
@@ -38,7 +39,7 @@ const LabelPane = lazyPart(() => import('../labels/LabelPane.tsx'), 'LabelPane')
 
 const INTRODUCED = 'notesOnboardingComplete';
 
-const loadTree = () => inBackground(loadNoteTree(), 'Failed to load notes', 'notes');
+const loadTree = () => loadInBackground(loadNoteTree());
 
 /** Starts the recording that the service has asked for, as soon as its note is open. */
 function useMeetingRecordingRequest(): void {

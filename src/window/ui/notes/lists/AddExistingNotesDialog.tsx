@@ -3,6 +3,7 @@ import { useTranslation } from 'react-i18next';
 import type { NoteListItem } from '../../../../shared/bridge/noteRecords.ts';
 import { bridge } from '../../../bridge/index.ts';
 import { inBackground } from '../../../inBackground.ts';
+import { loadInBackground } from '../../../notes/loadInBackground.ts';
 import { loadFolderNotes, refreshFolders } from '../../../notes/store/index.ts';
 import { useUiLocale } from '../../../settings/index.ts';
 import { Button, Checkbox } from '../../kit/controls/index.ts';
@@ -24,11 +25,7 @@ function useCandidates(folderId: number, search: string): Array<[day: string, no
   const { t } = useTranslation();
   const locale = useUiLocale();
   const [notes, setNotes] = useState<NoteListItem[] | null>(null);
-  useEffect(
-    () =>
-      inBackground(bridge.getNotes(null, MOST_NOTES, null).then(setNotes), 'Failed to load notes', 'notes'),
-    [],
-  );
+  useEffect(() => loadInBackground(bridge.getNotes(null, MOST_NOTES, null).then(setNotes)), []);
   return useMemo(() => {
     if (!notes) return null;
     const wanted = search.trim() ? search.toLowerCase() : '';
@@ -56,7 +53,7 @@ function NotePicker({ targetFolderId, onOpenChange }: Omit<AddExistingNotesDialo
     setIsAdding(true);
     const moves = picked.map((id) => bridge.updateNote(id, { folder_id: targetFolderId }));
     await Promise.all(moves).finally(() => setIsAdding(false));
-    inBackground(loadFolderNotes(targetFolderId).then(refreshFolders), 'Failed to load notes', 'notes');
+    loadInBackground(loadFolderNotes(targetFolderId).then(refreshFolders));
     onOpenChange(false);
   }
 
