@@ -36,7 +36,7 @@ function readClips(): Clip[] {
   });
 }
 
-/** The model writes them as it likes, so they don't count. */
+/** The model writes them as it likes, so they don't count, nor does what only a number in words has: "hundred and two". */
 const NUMBER =
   /^(\d.*|zero|one|two|three|four|five|six|seven|eight|nine|ten|eleven|twelve|\w+teen|(twen|thir|for|fif|six|seven|eigh|nine)ty|hundred|thousand|double|dollars|percent|(?:four|fif|six|seven|eigh|nine|ten|eleven|twelf)(?:teen)?th|first|second|third)$/;
 /** One word written in two ways is no mistake. The model spells as Americans do. */
@@ -48,15 +48,18 @@ const OTHER_FORMS: Readonly<Record<string, string>> = {
   harbour: 'harbor',
 };
 
-const wordsOf = (text: string): string[] =>
-  (
-    text
-      .toLowerCase()
-      .replaceAll('’', "'")
-      .match(/[\p{L}\p{N}]+(?:['.,]?[\p{L}\p{N}]+)*/gu) ?? []
-  )
-    .map((word) => OTHER_FORMS[word] ?? word)
-    .filter((word) => !NUMBER.test(word));
+function wordsOf(text: string): string[] {
+  const spoken = text.toLowerCase().replaceAll('’', "'");
+  const words = spoken.match(/[\p{L}\p{N}]+(?:['.,]?[\p{L}\p{N}]+)*/gu) ?? [];
+  const isNumber = (index: number) => NUMBER.test(words[index] ?? '');
+  return words
+    .filter((word, index) => {
+      if (isNumber(index)) return false;
+      const joinsNumbers = word === 'and' && isNumber(index - 1);
+      return !(isNumber(index + 1) && (joinsNumbers || word === 'the'));
+    })
+    .map((word) => OTHER_FORMS[word] ?? word);
+}
 
 /** The fewest words to change, add or take away that make one text of the other. */
 function wrongWords(expected: string, heard: string): number {
