@@ -62,7 +62,8 @@ type Position = (time: number) => number;
 const CORE_HOURS = { from: 9, to: 19 };
 const MIN_BAND_MS = 10 * MINUTE_MS;
 const MIN_BAND_WIDTH = 0.6;
-const HOUR_MARK_CLEARANCE = 4.5;
+/** Of an hour from the present time, whose text is the longest. */
+const HOUR_MARK_CLEARANCE = 8;
 const JOIN_LEAD_MS = 10 * MINUTE_MS;
 const TICK_HEIGHT = { least: 8, range: 26 };
 

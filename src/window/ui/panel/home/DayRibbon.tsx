@@ -28,6 +28,8 @@ const LEGEND = [
   ['home.ribbon.legendTranscribed', `h-3 w-4 ${BAND_LOOKS.recorded}`],
   ['home.ribbon.legendNow', 'size-[7px] rounded-full bg-accent'],
 ] as const;
+/** From the present time, which covers them where the page is narrow. */
+const NEARBY = 17;
 const CENTRED = 'absolute -translate-x-1/2 rtl:translate-x-1/2';
 
 const at = (x: number) => ({ insetInlineStart: `${x}%` });
@@ -165,7 +167,14 @@ export function DayRibbon({
       </div>
       <div className="relative mt-2.5 h-5 whitespace-nowrap kit-note">
         {hours.map((hour, index) => (
-          <span key={hour.at} className={`@max-xl:even:hidden ${CENTRED}`} style={at(hour.x)}>
+          <span
+            key={hour.at}
+            className={classNames(
+              `@max-xl:even:hidden ${CENTRED}`,
+              Math.abs(hour.x - nowX) < NEARBY && '@max-xl:hidden',
+            )}
+            style={at(hour.x)}
+          >
             {labels[index]}
           </span>
         ))}
