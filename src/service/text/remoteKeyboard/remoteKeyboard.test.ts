@@ -20,6 +20,7 @@ let session = '';
 let version = 2;
 /** What the user does with the question. */
 let answer = AGREED;
+let isStuck = false;
 /** What the desktop was told, in order. */
 let heard: string[] = [];
 const opened: RemoteKeyboard[] = [];
@@ -27,6 +28,7 @@ const opened: RemoteKeyboard[] = [];
 /** Stands for the part of a Wayland desktop that presses keys for programs that the user agreed to. */
 function servePortal(message: Message): boolean {
   const { member, body, path, sender } = message;
+  if (isStuck && member === 'CreateSession') return true;
   const reply = (signature = '', ...values: unknown[]) =>
     bus.send(Message.newMethodReturn(message, signature, values));
   if (path === session) heard.push(member);
@@ -71,6 +73,7 @@ beforeEach(({ task }) => {
   session = SESSIONS + task.id.replace(/\W/g, '_');
   version = 2;
   answer = AGREED;
+  isStuck = false;
   heard = [];
 });
 afterEach(async () => {
@@ -114,6 +117,11 @@ it('takes a question that the desktop itself ended for no answer', async () => {
   await expect(keyboard.press('plain')).rejects.toThrow('did not carry out Start');
   expect(await keyboard.permission()).toBe('unasked');
 });
+
+it('does not wait for a desktop that has got stuck as for a user who reads its question', async () => {
+  isStuck = true;
+  await expect(aKeyboard().press('plain')).rejects.toThrow('timeout');
+}, 20_000);
 
 it('opens ahead of a text without asking, and closes where a sign would stay on the screen', async () => {
   const keyboard = aKeyboard();
