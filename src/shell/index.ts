@@ -227,8 +227,13 @@ export interface Clipboard {
   readText(from?: Selection): Promise<string>;
   read(from?: Selection): Promise<ClipboardContent>;
   write(content: ClipboardContent, to?: Selection): Promise<void>;
-  /** For a text on its way into another program: clipboard histories go on seeing what stood there before. */
-  lend(text: string, before: ClipboardContent): Promise<void>;
+  /** Between what was copied before and what is copied from here on. */
+  moment(): Promise<number>;
+  /**
+   * For a text on its way into another program: clipboard histories go on seeing what stood there before. Fails where
+   * somebody has copied something since that moment, which would be lost.
+   */
+  lend(text: string, before: ClipboardContent, since?: number): Promise<void>;
   clear(of?: Selection): Promise<void>;
   /** Settles when a program has learned in which forms that is offered, or after the time. */
   untilNoticed(limitMs: number): Promise<void>;

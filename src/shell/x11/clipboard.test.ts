@@ -81,6 +81,15 @@ it('lends a text to every program but those that write down what is copied', asy
   expect([await read('xclip'), await clipboard.untilFetched(100)]).toEqual(['spoken', true]);
 });
 
+it('lends nothing over what somebody has copied since a moment', async () => {
+  await clipboard.write({ text: 'old' });
+  await clipboard.lend('spoken', { text: 'old' }, await clipboard.moment());
+  const moment = await clipboard.moment();
+  await desktop.run('sh', ['-c', 'printf new | xclip -selection clipboard >/dev/null 2>&1']);
+  await expect(clipboard.lend('spoken', { text: 'old' }, moment)).rejects.toThrow('Another program');
+  expect(await clipboard.readText()).toBe('new');
+});
+
 it('takes the copy that a window manager keeps for no paste', async () => {
   const manager = await XServer.connect();
   const reader = new SelectionReader(manager);

@@ -73,12 +73,17 @@ export class X11Clipboard implements Clipboard {
     await this.#owner.take(this.#selection(to), await this.#formsOf(content));
   }
 
-  async lend(text: string, before: ClipboardContent): Promise<void> {
+  moment(): Promise<number> {
+    return this.#owner.now();
+  }
+
+  async lend(text: string, before: ClipboardContent, since?: number): Promise<void> {
     const known = await this.#formsOf(before);
     const offered = await this.#formsOf({ text, kdeSecretMark: 'secret' });
     this.#visitors.forget();
     // A history that gets nothing puts its own last text back, and that would be pasted
-    await this.#owner.take(this.#selection('clipboard'), offered, known.size > 0 ? known : undefined);
+    const forHistories = known.size > 0 ? known : undefined;
+    await this.#owner.take(this.#selection('clipboard'), offered, { forHistories, since });
   }
 
   async clear(of: Selection = 'clipboard'): Promise<void> {

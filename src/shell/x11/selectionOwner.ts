@@ -32,7 +32,9 @@ export class SelectionOwner extends EventEmitter<{
     super();
     this.#server = server;
     this.#window = server.x.AllocID();
-    server.x.CreateWindow(this.#window, server.root, -10, -10, 1, 1, 0, 0, 1, 0, {});
+    server.x.CreateWindow(this.#window, server.root, -10, -10, 1, 1, 0, 0, 1, 0, {
+      eventMask: eventMask.PropertyChange,
+    });
     server.listen('SelectionClear', ({ owner, selection }) => {
       if (owner !== this.#window) return;
       this.#offers.delete(selection);
@@ -47,9 +49,27 @@ export class SelectionOwner extends EventEmitter<{
     });
   }
 
-  async take(selection: number, content: Content, forHistories?: Content): Promise<void> {
+  /** By the server's clock, which also says who has taken a selection last. */
+  now(): Promise<number> {
+    const { atoms, x } = this.#server;
+    return new Promise((resolve) => {
+      const stop = this.#server.listen('PropertyNotify', ({ wid, time }) => {
+        if (wid !== this.#window) return;
+        stop();
+        resolve(time);
+      });
+      x.ChangeProperty(0, this.#window, atoms.CLIPBOARD, atoms.STRING, 8, Buffer.alloc(0));
+    });
+  }
+
+  /** The server refuses it to whoever comes with a time at which another program hadn't taken the selection yet. */
+  async take(
+    selection: number,
+    content: Content,
+    { forHistories, since }: { forHistories?: Content | undefined; since?: number | undefined } = {},
+  ): Promise<void> {
     this.#offers.set(selection, { content, forHistories });
-    this.#server.x.SetSelectionOwner(this.#window, selection);
+    this.#server.x.SetSelectionOwner(this.#window, selection, since);
     if (!(await this.held(selection))) throw new Error('Another program keeps the clipboard');
   }
 

@@ -120,6 +120,20 @@ it.each([true, false])(
   },
 );
 
+it('gives back what the user copied in the moment in which the text was lent', async () => {
+  const { manager, shell, pasted } = aManager();
+  shell.held.clipboard = { text: 'old' };
+  const { lend } = shell;
+  shell.lend = async () => {
+    Object.assign(shell, { lend, held: { ...shell.held, clipboard: { text: 'new' } } });
+    throw new Error('Another program keeps the clipboard');
+  };
+  const { restoreComplete } = await manager.pasteText('said');
+  await vi.runAllTimersAsync();
+  await restoreComplete;
+  expect([pasted, shell.held.clipboard]).toEqual([['said'], { text: 'new' }]);
+});
+
 it('lends the text anew when the user has copied something before he answered a question', async () => {
   const { manager, shell } = aManager(async ({ lent, lendAgain, lendPrimarySelection }) => {
     await lent;

@@ -63,8 +63,12 @@ export class ClipboardManager {
     let saved: ClipboardContent | null = null;
     const lend = async () => {
       if (!restores) return clipboard.writeText(text, sendingWindow);
-      saved = await this.#save();
-      await clipboard.lendText(text, saved ?? {}, sendingWindow);
+      const saveAndLend = async () => {
+        saved = await this.#save();
+        await clipboard.lendText(text, saved ?? {}, sendingWindow);
+      };
+      // The user may copy something in this moment, and wants that back
+      await saveAndLend().catch(saveAndLend);
     };
     const lendAgain = async () => {
       await this.#refuseOwnPage();

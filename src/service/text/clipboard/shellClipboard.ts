@@ -20,6 +20,7 @@ export class ShellClipboard implements DesktopClipboard {
   readonly #needs: ClipboardNeeds;
   /** What this process last put there, and serves while it lives. */
   #served: ClipboardContent | null = null;
+  #savedAt: number | undefined;
 
   constructor(needs: ClipboardNeeds) {
     this.#needs = needs;
@@ -35,7 +36,7 @@ export class ShellClipboard implements DesktopClipboard {
   }
 
   async lendText(text: string, before: ClipboardContent): Promise<void> {
-    await this.shell.lend(text, before);
+    await this.shell.lend(text, before, this.#savedAt);
     this.#served = { text };
   }
 
@@ -44,6 +45,7 @@ export class ShellClipboard implements DesktopClipboard {
   }
 
   async save(): Promise<ClipboardContent> {
+    this.#savedAt = await this.shell.moment();
     const content = await this.readAll();
     return Object.fromEntries(Object.entries(content).filter(([, value]) => value.length > 0));
   }

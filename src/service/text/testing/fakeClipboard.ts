@@ -10,6 +10,7 @@ export class FakeClipboard implements Clipboard {
   write = async (content: ClipboardContent, to: Selection = 'clipboard') => {
     this.held[to] = content;
   };
+  moment = async () => 0;
   lend = async (text: string) => {
     this.held.clipboard = { text };
   };
