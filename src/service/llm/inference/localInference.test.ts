@@ -78,15 +78,15 @@ describe('the real server', () => {
     ]);
   });
 
-  test('is replaced when it died or hangs', async () => {
+  test('is replaced when it died or hangs, and lets nobody wait', async () => {
     const { ask, call, pids } = bedWithModel({ times: { healthIntervalMs: 50 } });
-    for (const signal of ['SIGKILL', 'SIGSTOP']) {
-      expect(await ask()).toMatchObject({ success: true });
-      process.kill(Number(pids.at(-1)), signal);
-      await eventually(async () => expect(await call('llamaServerStatus')).toMatchObject({ running: false }));
-    }
-    process.kill(Number(pids.at(-1)), 'SIGCONT');
-    expect([(await ask()).text, pids.map(isProcessAlive)]).toEqual([ANSWER, [false, false, true]]);
+    expect(await ask()).toMatchObject({ success: true });
+    process.kill(Number(pids.at(-1)), 'SIGKILL');
+    await eventually(async () => expect(await call('llamaServerStatus')).toMatchObject({ running: false }));
+    expect(await ask()).toMatchObject({ success: true });
+    process.kill(Number(pids.at(-1)), 'SIGSTOP');
+    expect([await ask(), await ask()]).toMatchObject([{ success: false }, { text: ANSWER }]);
+    expect(pids.map(isProcessAlive)).toEqual([false, false, true]);
   });
 
   test('is spared by a window that opens or chooses another model while it starts or chats, and stops when idle', async () => {

@@ -2,6 +2,7 @@ import { probeLocalServer } from '../../core/processes/askLocalServer.ts';
 import { askOwnServer } from '../../core/processes/ownServer.ts';
 import { getSafeTempDir } from '../../core/processes/safeTempDir.ts';
 import { ServerProcess, type ServerProcessNeeds } from '../../core/processes/serverProcess.ts';
+import { killProcessGroup } from '../../core/processes/stopProcess.ts';
 import { argumentsOf, environmentOf, type Rung, type ServerWish } from './startLadder.ts';
 
 const NAMES = { server: 'llama-server', pidFile: 'llama', helper: 'llama-server' };
@@ -35,7 +36,7 @@ export class LlamaServerChild extends ServerProcess {
     return this.becomeReady(isReady, timeoutMs, assertWanted);
   }
 
-  /** A server that failed too often stays out of use: the next start replaces it. */
+  /** A server that fails too often is killed: whoever waits for it would wait for minutes. The next start replaces it. */
   startHealthCheck(intervalMs: number): void {
     this.watchHealth(
       intervalMs,
@@ -44,6 +45,7 @@ export class LlamaServerChild extends ServerProcess {
         if (consecutiveFailures < HEALTH_CHECK_FAILURE_THRESHOLD) return;
         this.logger.warn('llama-server health check failed', { consecutiveFailures });
         this.ready = false;
+        killProcessGroup(this.process, 'SIGKILL');
       },
     );
   }
