@@ -107,6 +107,20 @@ describe('a meeting on a local server', () => {
     expect(seconds).toEqual([4.5, 1.6]);
   });
 
+  it.each([
+    ['The storage of documents.', 'Documents that we sign.', 'that we sign.'],
+    ['We wait for the answer.', 'The answer came.', 'The answer came.'],
+  ])('writes the word at a cut once: %s %s', async (first, second, expected) => {
+    const bed = liveMeetingTestBed({ mode: 'unsupported', strategy: 'unsupported' });
+    bed.transcribe.mockResolvedValueOnce(heard(first)).mockResolvedValueOnce(heard(second));
+    await bed.start();
+    await bed.play(4400, { mic: user });
+    await bed.play(100, { mic: quietUser });
+    await bed.play(1500, { mic: user });
+    await bed.stop();
+    expect(bed.lines()).toEqual([`final mic: ${first}`, `final mic: ${expected}`]);
+  });
+
   it('goes on after a failing batch, and asks nothing about silence or pure echo', async () => {
     const bed = liveMeetingTestBed();
     bed.transcribe.mockRejectedValueOnce(new Error('Server gone')).mockResolvedValue(heard('Words.'));

@@ -87,12 +87,20 @@ function findLastPause(batch: Batch): number {
   return pause;
 }
 
+/** The sound at a cut lies in both batches. Where nobody paused, each makes the same whole word of it. */
+function withoutWordAtCut(text: string, textBefore: string): string {
+  const [lastWord] = /[\p{L}\p{N}'’]+(?=[^\p{L}\p{N}]*$)/u.exec(textBefore) ?? [];
+  const [begin = '', firstWord] = /^[^\p{L}\p{N}]*([\p{L}\p{N}'’]+)[^\p{L}\p{N}]*/u.exec(text) ?? [];
+  return firstWord?.toLowerCase() === lastWord?.toLowerCase() ? text.slice(begin.length) : text;
+}
+
 /** Hands what has been heard to a local speech server every few seconds. A slow server makes the batches longer. */
 export class LocalTranscriber implements MeetingTranscriber {
   readonly needsSteadySound = false;
   readonly #needs: LocalTranscriberNeeds;
   readonly #abandoned = new AbortController();
   readonly #batches: Record<MeetingTrackKind, Batch> = { system: [], mic: [] };
+  readonly #lastHeard: Partial<Record<MeetingTrackKind, { end: Batch[number] | undefined; text: string }>> = {};
   #isFinishing = false;
   #hasWrittenAll = true;
   #missing: MeetingLinesMissing | null = null;
@@ -182,7 +190,11 @@ export class LocalTranscriber implements MeetingTranscriber {
   }
 
   async #hear(source: MeetingTrackKind, batch: Batch, wav: Uint8Array | null) {
-    const text = wav && (await this.#transcribe(source, wav));
+    const heard = wav && (await this.#transcribe(source, wav));
+    if (!heard) return null;
+    const before = this.#lastHeard[source];
+    this.#lastHeard[source] = { end: batch.at(-1), text: heard };
+    const text = before?.end === batch[0] ? withoutWordAtCut(heard, before?.text ?? '') : heard;
     return text ? { text, timestamp: speechStartOf(batch) } : null;
   }
 
