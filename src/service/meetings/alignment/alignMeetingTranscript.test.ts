@@ -114,6 +114,28 @@ test('a last word that is told as the answer begins stays in its sentence', asyn
   expect(await said(call, {})).toEqual(['remote_speaker_0: the stage.', 'remote_speaker_1: Okay.']);
 });
 
+test('an answer that comes early cuts no sentence in two', async () => {
+  const answer: Made['words'] = [
+    [20.2, 'Good'],
+    [20.5, 'idea.'],
+  ];
+  const mic: Made = {
+    levels: [ECHO, [19, 24, -15]],
+    words: [
+      [19.8, 'They'],
+      [20.3, 'will'],
+      [20.8, 'stay.'],
+      [21.4, 'We'],
+      [21.7, 'hope.'],
+    ],
+  };
+  expect(await said({ ...CALL, words: answer }, mic)).toEqual([
+    'you: They will stay.',
+    'remote_speaker_0: Good idea.',
+    'you: We hope.',
+  ]);
+});
+
 test('a cough is no speaker, a word over silence no word, and one far from every voice nobody’s', async () => {
   const system: Made = {
     levels: [[0, 60, -20]],

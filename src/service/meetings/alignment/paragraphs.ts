@@ -1,12 +1,21 @@
+import { endsSentence } from '../../../shared/meetings/words/timedWords.ts';
 import type { AlignedSegment, SpokenWord } from './records.ts';
 
 const PARAGRAPH_GAP_SECONDS = 4;
 /** Whoever reads, seeks or makes subtitles needs a time every now and then, also in an hour by one voice. */
 const LONGEST = { seconds: 30, characters: 300 };
-const ENDS_SENTENCE = /[.!?…。！？]["'”’»）)]*$/;
-const ENDS_CLAUSE = /[,;:–、，；]$/;
+/** Whoever goes on within this time was not interrupted. */
+const BREATH_SECONDS = 1;
 
 type Paragraph = AlignedSegment & { words: SpokenWord[] };
+
+const endsClause = ({ word }: SpokenWord) => /[,;:–、，；]$/.test(word);
+
+/** Both tracks may speak at once. A "yes" from the one cuts no sentence of the other in two. */
+function isMidSentence({ source, words, end }: Paragraph, between: Paragraph, start: number): boolean {
+  const last = words.at(-1);
+  return source !== between.source && start - end <= BREATH_SECONDS && !!last && !endsSentence(last);
+}
 
 /** What each speaker says without a long pause, however long that is. Takes the words in the order of their times. */
 export function phrasesOf(
@@ -17,7 +26,10 @@ export function phrasesOf(
   for (const word of words) {
     const { speaker, source, start, end, isLine } = word;
     const afterCall = isAfterCall(word);
-    const open = paragraphs.at(-1);
+    const [before, latest] = [paragraphs.at(-2), paragraphs.at(-1)];
+    const goesOn =
+      before && latest && before.speaker === speaker && isMidSentence(before, latest, start);
+    const open = goesOn ? before : latest;
     const continues =
       open?.speaker === speaker && open.afterCall === afterCall && start - open.end <= PARAGRAPH_GAP_SECONDS;
     if (continues && !isLine && !open.words[0]?.isLine) {
@@ -60,6 +72,6 @@ function lengthOfLine(words: readonly SpokenWord[]): number {
   });
   if (tooMany === -1) return words.length;
   const fitting = words.slice(0, tooMany);
-  const lastOf = (end: RegExp) => fitting.findLastIndex(({ word }) => end.test(word)) + 1;
-  return lastOf(ENDS_SENTENCE) || lastOf(ENDS_CLAUSE) || Math.max(1, tooMany);
+  const lastSentence = fitting.findLastIndex(endsSentence) + 1;
+  return lastSentence || fitting.findLastIndex(endsClause) + 1 || Math.max(1, tooMany);
 }

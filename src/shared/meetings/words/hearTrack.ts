@@ -1,12 +1,20 @@
 import { planChunks, type Samples } from '../../speech/planChunks.ts';
 import { FRAME_SECONDS, isAudible, levelsBetween, SILENT_DBFS } from './loudness.ts';
-import { finishWords, SAMPLE_RATE, shiftWords, type TimedWord } from './timedWords.ts';
+import {
+  endsSentence,
+  finishWords,
+  SAMPLE_RATE,
+  shiftWords,
+  type TimedWord,
+  toMillisecond,
+} from './timedWords.ts';
 
 /** How far beside its sound a recogniser may place a word. */
 const SOUND_REACH_SECONDS = 0.6;
+/** How late the end of a sentence may be told. It is no invention. */
+const SENTENCE_REACH_SECONDS = 1.5;
 const FRAME_SAMPLES = SAMPLE_RATE / 10;
 const MARGIN_FRAMES = 3;
-const LATEST_FRAMES = Math.round(SOUND_REACH_SECONDS / FRAME_SECONDS);
 
 /** A loaded speech model. */
 export interface Ear {
@@ -45,8 +53,8 @@ export async function hearTrack(
   } finally {
     ear.close();
   }
-  const spoken = words.filter(({ start, end }) =>
-    hasSound(start - SOUND_REACH_SECONDS, end + SOUND_REACH_SECONDS),
+  const spoken = words.filter(({ start, end }, index) =>
+    hasSound(start - longestDelay(words[index - 1]), end + SOUND_REACH_SECONDS),
   );
   return finishWords(withLag(spoken, ear.missingLagSeconds, levels));
 }
@@ -61,20 +69,25 @@ function aroundSound([start, end]: [number, number], levels: readonly number[]):
   return [[Math.max(start, first), Math.min(end, last)]];
 }
 
+const longestDelay = (before: TimedWord | undefined): number =>
+  before && !endsSentence(before) ? SENTENCE_REACH_SECONDS : SOUND_REACH_SECONDS;
+
 /** Each word is put onto its sound, as the aligner drops what lies over silence as an invention. */
 function withLag(words: readonly TimedWord[], lag: number, levels: readonly number[]): TimedWord[] {
-  const onSound = (start: number): number => {
-    const found = [start + lag, start].find((time) => levelsBetween(levels, time, time).some(isAudible));
+  const onSound = (start: number, delay: number): number => {
+    // As the aligner will read them: a time on the edge of two frames must not change from one to the other.
+    const times = [start + lag, start].map(toMillisecond);
+    const found = times.find((time) => levelsBetween(levels, time, time).some(isAudible));
     if (found !== undefined) return found;
     // The last word before a pause is often told only when its sound is over.
     const frame = Math.floor(start / FRAME_SECONDS);
-    const first = Math.max(0, frame - LATEST_FRAMES);
+    const first = Math.max(0, frame - Math.round(delay / FRAME_SECONDS));
     const last = levels.slice(first, frame).findLastIndex(isAudible);
     return last < 0 ? start : (first + last + 0.5) * FRAME_SECONDS;
   };
   let next = Number.POSITIVE_INFINITY;
-  const backwards = words.toReversed().map(({ start, end, word }) => {
-    next = Math.min(next, onSound(start));
+  const backwards = words.toReversed().map(({ start, end, word }, index) => {
+    next = Math.min(next, onSound(start, longestDelay(words.at(-2 - index))));
     return { start: next, end: end + lag, word };
   });
   return backwards.reverse();

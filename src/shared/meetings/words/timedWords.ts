@@ -30,7 +30,11 @@ export const isSpeakerTurn = (value: unknown): value is DiarizationSegment => {
   return Number.isFinite(start) && Number.isFinite(end) && typeof speaker === 'string';
 };
 
-const toMillisecond = (seconds: number) => Math.round(seconds * 1000) / 1000;
+/** Also within quotation marks or brackets that close after it. */
+export const endsSentence = ({ word }: Pick<TimedWord, 'word'>): boolean =>
+  /[.!?…。！？]["'”’»）)]*$/.test(word);
+
+export const toMillisecond = (seconds: number) => Math.round(seconds * 1000) / 1000;
 
 export function shiftWords(words: TimedWord[], seconds: number): TimedWord[] {
   if (seconds === 0) return words;

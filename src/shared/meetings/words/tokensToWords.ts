@@ -4,7 +4,7 @@ const TRANSDUCER_FRAME_SECONDS = 0.08;
 /** Whisper tells only where a piece begins; the ends that it reports wander at pauses. */
 const WHISPER_LAST_PIECE_SECONDS = 0.3;
 const WHISPER_SPECIAL_TOKEN = /^(\[_[A-Z_]+\d*\]|<\|.*\|>)$/;
-const NOTE_OF_A_SOUND = /^[[(].*[\])]$/;
+const LONGEST_NOTE_WORDS = 6;
 
 export interface SherpaResult {
   tokens?: string[];
@@ -55,6 +55,18 @@ function timeOf({ t_dtw: aligned = -1, start }: WhisperToken): number | null {
   return Number.isFinite(start) ? (start as number) : null;
 }
 
+/** Without what describes a sound: `[Music]`, `(birds chirping)`. */
+function withoutNotes<Word extends { word: string }>(words: readonly Word[]): Word[] {
+  const spoken: Word[] = [];
+  for (let at = 0; at < words.length; at++) {
+    const note = /^[[(]/.test(words[at]?.word ?? '') ? words.slice(at, at + LONGEST_NOTE_WORDS) : [];
+    const end = note.findIndex(({ word }) => /[\])]\p{P}*$/u.test(word));
+    if (end < 0) spoken.push(...words.slice(at, at + 1));
+    else at += end;
+  }
+  return spoken;
+}
+
 /** What the server calls words are tokens. */
 export function whisperTokensToWords({ segments }: WhisperResponse): TimedWord[] {
   const words: Array<{ start: number; lastPiece: number; word: string }> = [];
@@ -70,9 +82,8 @@ export function whisperTokensToWords({ segments }: WhisperResponse): TimedWord[]
     } else words.push({ start: time, lastPiece: time, word: text });
   }
   let start = Number.NEGATIVE_INFINITY;
-  const spoken = words.filter(({ word }) => !NOTE_OF_A_SOUND.test(word));
   return finishWords(
-    spoken.map(({ word, ...times }) => {
+    withoutNotes(words).map(({ word, ...times }) => {
       // At the edge of a window a time may fall behind the one before it.
       start = Math.max(start, times.start);
       return { start, end: Math.max(start, times.lastPiece) + WHISPER_LAST_PIECE_SECONDS, word };

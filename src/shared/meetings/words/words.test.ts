@@ -33,6 +33,7 @@ test('whisper’s pieces become words; what is no speech is dropped', () => {
     {
       words: [piece(' back', 190), piece(' [BLANK', 500), piece('_AUDIO]', 510), piece('<|endoftext|>', 600)],
     },
+    { words: [piece(' [', 700), piece('Birds', 700), piece(' chirping', 710), piece(']', 710)] },
     {},
   ];
   expect(whisperTokensToWords({ segments })).toEqual(
