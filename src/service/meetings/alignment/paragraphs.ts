@@ -27,8 +27,7 @@ export function phrasesOf(
     const { speaker, source, start, end, isLine } = word;
     const afterCall = isAfterCall(word);
     const [before, latest] = [paragraphs.at(-2), paragraphs.at(-1)];
-    const goesOn =
-      before && latest && before.speaker === speaker && isMidSentence(before, latest, start);
+    const goesOn = before && latest && before.speaker === speaker && isMidSentence(before, latest, start);
     const open = goesOn ? before : latest;
     const continues =
       open?.speaker === speaker && open.afterCall === afterCall && start - open.end <= PARAGRAPH_GAP_SECONDS;

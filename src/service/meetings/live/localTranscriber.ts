@@ -100,7 +100,8 @@ export class LocalTranscriber implements MeetingTranscriber {
   readonly #needs: LocalTranscriberNeeds;
   readonly #abandoned = new AbortController();
   readonly #batches: Record<MeetingTrackKind, Batch> = { system: [], mic: [] };
-  readonly #lastHeard: Partial<Record<MeetingTrackKind, { end: Batch[number] | undefined; text: string }>> = {};
+  readonly #lastHeard: Partial<Record<MeetingTrackKind, { end: Batch[number] | undefined; text: string }>> =
+    {};
   #isFinishing = false;
   #hasWrittenAll = true;
   #missing: MeetingLinesMissing | null = null;
