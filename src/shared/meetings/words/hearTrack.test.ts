@@ -7,7 +7,7 @@ it('puts a last word onto its sound that is told when that is over, and leaves a
   const samples = new Int16Array(8 * SAMPLE_RATE).map((_, at) =>
     at < 2 * SAMPLE_RATE ? 3000 * (at % 2) : 0,
   );
-  const told = { we: 0.5, sold: 1.3, it: 2.3, 'all.': 3.2, You: 3.3, Thanks: 6 };
+  const told = { we: 0.5, sold: 1.3, it: 2.3, 'all.': 5, Thank: 6, 'you.': 6.3 };
   const words = Object.entries(told).map(([word, start]) => ({ word, start, end: start + 0.3 }));
   const ear = { missingLagSeconds: 0.24, hear: async () => words, close: () => undefined };
   const heard = await hearTrack({ samples, levels: loudnessFrames(samples, SAMPLE_RATE) }, () => ear);

@@ -11,8 +11,10 @@ import {
 
 /** How far beside its sound a recogniser may place a word. */
 const SOUND_REACH_SECONDS = 0.6;
-/** How late the end of a sentence may be told. It is no invention. */
+/** How late a word may be told that goes on with a sentence. */
 const SENTENCE_REACH_SECONDS = 1.5;
+/** The last one may stand anywhere in the pause behind it, and is no invention. */
+const SENTENCE_END_REACH_SECONDS = 30;
 const FRAME_SAMPLES = SAMPLE_RATE / 10;
 const MARGIN_FRAMES = 3;
 
@@ -53,9 +55,12 @@ export async function hearTrack(
   } finally {
     ear.close();
   }
-  const spoken = words.filter(({ start, end }, index) =>
-    hasSound(start - longestDelay(words[index - 1]), end + SOUND_REACH_SECONDS),
-  );
+  const spoken: TimedWord[] = [];
+  for (const [index, word] of words.entries()) {
+    const before = words[index - 1];
+    const delay = longestDelay(word, before === spoken.at(-1) ? before : undefined);
+    if (hasSound(word.start - delay, word.end + SOUND_REACH_SECONDS)) spoken.push(word);
+  }
   return finishWords(withLag(spoken, ear.missingLagSeconds, levels));
 }
 
@@ -69,8 +74,10 @@ function aroundSound([start, end]: [number, number], levels: readonly number[]):
   return [[Math.max(start, first), Math.min(end, last)]];
 }
 
-const longestDelay = (before: TimedWord | undefined): number =>
-  before && !endsSentence(before) ? SENTENCE_REACH_SECONDS : SOUND_REACH_SECONDS;
+function longestDelay(word: TimedWord, before: TimedWord | undefined): number {
+  if (!before || endsSentence(before)) return SOUND_REACH_SECONDS;
+  return endsSentence(word) ? SENTENCE_END_REACH_SECONDS : SENTENCE_REACH_SECONDS;
+}
 
 /** Each word is put onto its sound, as the aligner drops what lies over silence as an invention. */
 function withLag(words: readonly TimedWord[], lag: number, levels: readonly number[]): TimedWord[] {
@@ -86,9 +93,9 @@ function withLag(words: readonly TimedWord[], lag: number, levels: readonly numb
     return last < 0 ? start : (first + last + 0.5) * FRAME_SECONDS;
   };
   let next = Number.POSITIVE_INFINITY;
-  const backwards = words.toReversed().map(({ start, end, word }, index) => {
-    next = Math.min(next, onSound(start, longestDelay(words.at(-2 - index))));
-    return { start: next, end: end + lag, word };
+  const backwards = words.toReversed().map((word, index) => {
+    next = Math.min(next, onSound(word.start, longestDelay(word, words.at(-2 - index))));
+    return { start: next, end: next + word.end - word.start, word: word.word };
   });
   return backwards.reverse();
 }
