@@ -95,7 +95,8 @@ function withLag(words: readonly TimedWord[], lag: number, levels: readonly numb
   let next = Number.POSITIVE_INFINITY;
   const backwards = words.toReversed().map((word, index) => {
     next = Math.min(next, onSound(word.start, longestDelay(word, words.at(-2 - index))));
-    return { start: next, end: next + word.end - word.start, word: word.word };
+    const isLate = next < word.start;
+    return { start: next, end: isLate ? next + word.end - word.start : word.end + lag, word: word.word };
   });
   return backwards.reverse();
 }
