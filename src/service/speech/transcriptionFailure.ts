@@ -58,8 +58,11 @@ export function transcriptionFailure(failure: Error): LocalTranscriptionResult {
   return { success: false, error, message: failure.message, ...text, ...answer };
 }
 
-/** For whatever an engine throws. */
+/** For whatever an engine throws. The code of a broken connection to it would speak of the network. */
 export const engineTrouble = (failure: unknown): unknown =>
   isAbortError(failure) || detailsOf(failure).messageKey
     ? failure
-    : Object.assign(Object(failure), isDiskFull(failure) ? DISK_FULL : ENGINE_TROUBLE);
+    : Object.assign(
+        Object(failure),
+        isDiskFull(failure) ? DISK_FULL : { ...ENGINE_TROUBLE, code: undefined },
+      );

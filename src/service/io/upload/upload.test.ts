@@ -6,6 +6,7 @@ import { deferred } from '../../../shared/async/deferred.ts';
 import { SerialQueue } from '../../../shared/async/serialQueue.ts';
 import type { ProcessUploadOptions, ProcessUploadResult } from '../../../shared/bridge/audioFiles.ts';
 import type { TranscriptSegment } from '../../../shared/bridge/meetingRecords.ts';
+import { codedError } from '../../../shared/codedError.ts';
 import type { ShellWindow } from '../../../shell/index.ts';
 import { AudioPaths } from '../../core/hub/audioPaths.ts';
 import { fakeHub } from '../../core/hub/testing/fakeHub.ts';
@@ -278,6 +279,13 @@ it('refuses what is wrong, and leaves nothing', async () => {
   }
   transcribe.mockRejectedValueOnce(new Error('ffmpeg exited 1: No space left on device'));
   expect((await upload()).messageKey).toBe('notes.upload.diskFull');
+  // That of a local server speaks of no address.
+  transcribe.mockRejectedValueOnce(codedError('socket hang up', { code: 'ECONNRESET' }));
+  expect(await upload()).toEqual({
+    success: false,
+    error: 'socket hang up',
+    messageKey: 'models.errors.stopped',
+  });
   transcribe.mockResolvedValueOnce({ words: [] });
   expect((await upload()).error).toBe('No speech in uploaded audio');
   vi.spyOn(archive, 'markReprocessed').mockReturnValue(false);
