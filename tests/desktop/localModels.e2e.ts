@@ -23,11 +23,13 @@ let orvane: Orvane;
 const inCache = (...names: string[]) => join(desktop.home, '.cache/orvane', ...names);
 const servers = () => new SidecarPidFiles(orvane.userData).readAll();
 
-/** What stands in another program's field afterwards. A notice is awaited before that, as it leaves soon. */
+/** What stands in another program's field afterwards. A notice may leave before the text comes on a busy machine. */
 async function dictate(notice?: string | RegExp): Promise<string> {
   const closeField = await openTextField(desktop);
-  await orvane.waitFor('Paste successful', await orvane.say(join(desktop.home, 'spoken.wav')));
-  if (notice) await (await orvane.window('pill')).getByText(notice).waitFor();
+  const pill = await orvane.window('pill');
+  const told = notice && pill.getByText(notice).waitFor({ timeout: 120_000 });
+  const said = orvane.say(join(desktop.home, 'spoken.wav'));
+  await Promise.all([told, said.then((from) => orvane.waitFor('Paste successful', from))]);
   return closeField();
 }
 
