@@ -175,7 +175,9 @@ export function DayRibbon({
             )}
             style={at(hour.x)}
           >
-            {labels[index]}
+            <span className="@max-xl:hidden">{labels[index]}</span>
+            {/* Its neighbours are hidden there, and may be those that name the half of the day */}
+            <span className="hidden @max-xl:inline">{hourLabels([hour], locale)}</span>
           </span>
         ))}
         <b className={`font-semibold text-foreground ${CENTRED}`} style={at(nowX)}>
