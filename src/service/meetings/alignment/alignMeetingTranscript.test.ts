@@ -94,8 +94,12 @@ test('a second voice at the microphone is a person in the room only when it talk
       [55, 'Hers'],
     ],
   });
-  expect(await said(null, room(70))).toEqual(['you: Mine too', 'you: again', 'room_speaker_1: Hers']);
-  expect((await said(null, room(69))).at(-1)).toBe('you: Hers');
+  const besideCall = (until: number) => said(CALL, { ...room(until), levels: [ECHO, [50, 70, -20]] });
+  expect((await besideCall(70)).at(-1)).toBe('room_speaker_1 (after): Hers');
+  expect((await besideCall(69)).at(-1)).toBe('you (after): Hers');
+  // Without a call it cannot be that of one.
+  expect(await said(null, room(55))).toEqual(['you: Mine too', 'you: again', 'room_speaker_1: Hers']);
+  expect((await said(null, room(54))).at(-1)).toBe('you: Hers');
 });
 
 test('a last word that is told as the answer begins stays in its sentence', async () => {

@@ -7,6 +7,8 @@ const NEGLIGIBLE_CLUSTER_SECONDS = 5;
 const NEGLIGIBLE_CLUSTER_SHARE = 0.01;
 const ROOM_QUIET_SHARE = 0.8;
 const ROOM_MIN_QUIET_SECONDS = 20;
+/** Where nobody called, no cluster is a call's. */
+const ROOM_MIN_SECONDS_WITHOUT_CALL = NEGLIGIBLE_CLUSTER_SECONDS;
 
 type Turns = readonly DiarizationSegment[];
 
@@ -41,10 +43,10 @@ export function microphoneVoices(turns: Turns, systemLevels: readonly number[]) 
     const loudShare = levels.length === 0 ? 0 : levels.filter(isAudible).length / levels.length;
     return lengthOf(turn) * (1 - loudShare);
   });
+  const leastSeconds = systemLevels.some(isAudible) ? ROOM_MIN_QUIET_SECONDS : ROOM_MIN_SECONDS_WITHOUT_CALL;
   const [user, ...others] = [...quietTalk].sort((first, second) => second[1] - first[1]);
   const room = others.filter(
-    ([speaker, quiet]) =>
-      quiet >= ROOM_MIN_QUIET_SECONDS && quiet >= ROOM_QUIET_SHARE * (talk.get(speaker) ?? 0),
+    ([speaker, quiet]) => quiet >= leastSeconds && quiet >= ROOM_QUIET_SHARE * (talk.get(speaker) ?? 0),
   );
   return { user: user?.[0] ?? null, room: new Set(room.map(([speaker]) => speaker)) };
 }

@@ -25,7 +25,6 @@ import { matchSpeakerProfiles } from '../matching/speakerProfileMatch.ts';
 import type { SpeakerSettings } from '../speakerSettings.ts';
 import { segmentsOf, type Transcript } from '../storedTranscript.ts';
 import { firstFreeSpeakerNumber } from './firstFreeSpeakerNumber.ts';
-import { noteExpectedSpeakerCount } from './participants.ts';
 import { reconcileLiveSpeakerState } from './reconcileLiveSpeakerState.ts';
 import { type MeetingSpeakerConfig, resolveSpeakerExpectation } from './speakerExpectation.ts';
 
@@ -72,7 +71,6 @@ async function findTurns(
   const { numSpeakers, cap } = resolveSpeakerExpectation({
     config: recording.speakerConfig ?? null,
     ownCount: normalizeStoredSpeakerCount(note?.expected_speaker_count),
-    invitedCount: noteExpectedSpeakerCount(note, needs.database.calendars),
     diarizedSource: recording.diarizedSource,
   });
   const turns = await needs.diarization.diarize(wav, { numSpeakers });

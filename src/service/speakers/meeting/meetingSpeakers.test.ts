@@ -13,14 +13,12 @@ it.each<[Partial<Parameters<typeof resolveSpeakerExpectation>[0]>, number, numbe
   [{ config: config(5, true), ownCount: 2 }, 4, 4],
   [{ config: config(5, true), diarizedSource: 'mic' }, 5, 5],
   [{ config: config(2, false), ownCount: 4 }, 3, 3],
-  [{ config: config(2, false), invitedCount: 3 }, -1, 8],
-  [{ invitedCount: 4, diarizedSource: 'mic' }, -1, 4],
-  [{ diarizedSource: 'mic' }, -1, 2],
+  [{ config: config(2, false) }, -1, 8],
+  [{ diarizedSource: 'mic' }, -1, 8],
 ])('with %o asks the diarizer for %d voices and keeps %d', (facts, numSpeakers, cap) => {
   const nothingKnown = {
     config: null,
     ownCount: null,
-    invitedCount: null,
     diarizedSource: 'system',
   } as const;
   expect(resolveSpeakerExpectation({ ...nothingKnown, ...facts })).toEqual({ numSpeakers, cap });

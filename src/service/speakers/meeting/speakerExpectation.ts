@@ -1,5 +1,5 @@
 import type { MeetingTrackKind } from '../../../shared/meetings/transcript/segmentFields.ts';
-import { DEFAULT_EXPECTED_SPEAKER_COUNT, MAX_SPEAKER_COUNT } from '../../../shared/speakers/constants.ts';
+import { MAX_SPEAKER_COUNT } from '../../../shared/speakers/constants.ts';
 import { otherSpeakerCount } from '../../../shared/speakers/speakerCount.ts';
 
 /** The speaker settings of the meeting that is being recorded. */
@@ -23,17 +23,11 @@ export function resolveSpeakerExpectation(facts: {
   config: MeetingSpeakerConfig | null;
   /** The one that the user gave the note. */
   ownCount: number | null;
-  invitedCount: number | null;
   diarizedSource: MeetingTrackKind;
 }): SpeakerExpectation {
-  const { config, ownCount, invitedCount, diarizedSource } = facts;
-  const isRoom = diarizedSource === 'mic';
+  const { config, ownCount, diarizedSource } = facts;
   const exact = config?.explicit ? config.expectedCount : ownCount;
-  if (exact === null)
-    return {
-      numSpeakers: -1,
-      cap: isRoom ? (invitedCount ?? DEFAULT_EXPECTED_SPEAKER_COUNT) : MAX_SPEAKER_COUNT,
-    };
-  const count = isRoom ? Math.min(exact, MAX_SPEAKER_COUNT) : otherSpeakerCount(exact);
+  if (exact === null) return { numSpeakers: -1, cap: MAX_SPEAKER_COUNT };
+  const count = diarizedSource === 'mic' ? Math.min(exact, MAX_SPEAKER_COUNT) : otherSpeakerCount(exact);
   return { numSpeakers: count, cap: count };
 }
