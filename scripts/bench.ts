@@ -1,5 +1,6 @@
 // Measures what a user feels of the built application. Takes some minutes and a machine with little else to do.
 // `npm run bench -- start panel` measures only these groups.
+import { execFileSync } from 'node:child_process';
 import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -67,8 +68,13 @@ const GROUPS: Record<string, () => Promise<void>> = {
   /** Takes half an hour, so it runs only when it is asked for. */
   month: onStage(async (stage) => print(await growthOverDictations(stage))),
   async speech() {
-    if (realSpeech) print(...(await speechFigures()));
-    else console.log('No speech figures: ORVANE_TEST_MATERIAL names no real models and speech');
+    if (!realSpeech) {
+      console.log('No speech figures: ORVANE_TEST_MATERIAL names no real models and speech');
+      return;
+    }
+    // An older speech server may be several times slower
+    execFileSync('scripts/buildWhisperServer.sh', { stdio: 'inherit' });
+    print(...(await speechFigures()));
   },
 };
 
