@@ -59,18 +59,30 @@ export class WindowNursery {
 
   async #catch(window: number, ofBrowser: Promise<boolean>): Promise<void> {
     if (!(await ofBrowser)) return;
-    const { x } = this.#server;
     this.#caught.add(window);
-    x.ChangeWindowAttributes(window, { overrideRedirect: true });
     this.#server.cut(window, 'outline', []);
-    await this.#awaitAppearance(window);
+    const isOurs = await this.#takeFromManager(window);
+    await this.#awaitAppearance(window, isOurs);
   }
 
   /**
-   * On a busy machine the browser may have asked for the window to be mapped before it was ours. The window manager
-   * then maps it where we do not hear of it, or finds it to be ours and drops the request.
+   * Not once the browser has asked for the window to be mapped: sway crashes, and the user's session with it, over a
+   * window that ceases to be its own while it maps it. So the browser, which sets this property first, has to wait.
    */
-  async #awaitAppearance(window: number): Promise<void> {
+  async #takeFromManager(window: number): Promise<boolean> {
+    const { x } = this.#server;
+    x.GrabServer();
+    const isAskedFor = (await this.#server.numbers(window, '_NET_WM_USER_TIME')).length > 0;
+    if (!isAskedFor) x.ChangeWindowAttributes(window, { overrideRedirect: true });
+    x.UngrabServer();
+    return !isAskedFor;
+  }
+
+  /**
+   * On a busy machine the browser may have asked for the window to be mapped before it could be ours. The window manager
+   * then maps it where we do not hear of it.
+   */
+  async #awaitAppearance(window: number, isOurs: boolean): Promise<void> {
     const { x } = this.#server;
     for (const end = Date.now() + APPEAR_MS; this.#caught.has(window); await delay(LOOK_AGAIN_MS)) {
       const attributes = await reply<{ mapState: number }>((done) =>
@@ -79,7 +91,7 @@ export class WindowNursery {
       // It has gone again
       if (!attributes) this.#caught.delete(window);
       else if (attributes.mapState !== UNMAPPED) await this.#deliver(window);
-      else if (Date.now() > end) {
+      else if (isOurs && Date.now() > end) {
         if (await this.#expectedNameOf(window)) x.MapWindow(window);
         return;
       }

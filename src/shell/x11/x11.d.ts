@@ -167,6 +167,10 @@ declare module 'x11' {
       done: Done<Property>,
     ): void;
 
+    /** Until it is let go, the server serves nobody else. */
+    GrabServer(): void;
+    UngrabServer(): void;
+
     SetSelectionOwner(owner: number, selection: number, time?: number): void;
     GetSelectionOwner(selection: number, done: Done<number>): void;
     ConvertSelection(

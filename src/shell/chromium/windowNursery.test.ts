@@ -1,0 +1,36 @@
+import { afterAll, beforeAll, expect, it } from 'vitest';
+import { startVirtualDesktop, type VirtualDesktop } from '../../../tests/desktop/virtualDesktop.ts';
+import { XServer } from '../x11/server.ts';
+import { WindowNursery } from './windowNursery.ts';
+
+let desktop: VirtualDesktop;
+beforeAll(async () => {
+  desktop = await startVirtualDesktop({ compositor: false });
+  desktop.enter();
+});
+afterAll(() => desktop?.stop());
+
+it('leaves a window to the window manager that the browser has asked it for', async () => {
+  const [server, browser] = await Promise.all([XServer.connect(), XServer.connect()]);
+  const [check = 0] = await server.numbers(server.root, '_NET_SUPPORTING_WM_CHECK');
+  const manager = await server.processOf(check);
+  if (!manager) throw new Error('The desktop has no window manager');
+  const nursery = new WindowNursery(server, process.pid);
+  const found = nursery.next('window-1');
+
+  process.kill(manager, 'SIGSTOP'); // busy
+  const window = browser.x.AllocID();
+  browser.x.CreateWindow(window, browser.root, 0, 0, 400, 300, 0, 0, 1, 0, {});
+  browser.setText(window, 'WM_CLASS', 'STRING', 'app_window-1\0Browser\0');
+  browser.setNumbers(window, '_NET_WM_USER_TIME', 'CARDINAL', [1]);
+  browser.x.MapWindow(window);
+  const describe = () => desktop.run('xwininfo', ['-id', String(window), '-stats', '-shape']);
+  await expect.poll(describe).toContain('Window shape extents:  0x0');
+  expect(await describe()).toContain('Override Redirect State: no');
+  process.kill(manager, 'SIGCONT');
+
+  expect(await found).toBe(window);
+  nursery.stop();
+  server.stop();
+  browser.stop();
+});
