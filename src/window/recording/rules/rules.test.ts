@@ -10,11 +10,7 @@ import {
   shouldSaveDiscardedRecording,
   withSalvageWarning,
 } from './finishedRecording.ts';
-import {
-  createLocalSpeechGateState,
-  getLocalSpeechGateDecision,
-  recordLocalSpeechWindow,
-} from './speechGate.ts';
+import { createLocalSpeechGateState, isSilentRecording, recordLocalSpeechWindow } from './speechGate.ts';
 
 it('previews committed and partial text as one line, and only where there is any', () => {
   expect(buildLiveTranscriptionPreview(' Hello ', 'world ')).toBe('Hello world');
@@ -27,40 +23,28 @@ it('previews committed and partial text as one line, and only where there is any
   expect(supportsLiveTranscriptionPreview('self-hosted', true)).toBe(false);
 });
 
-describe('the speech gate', () => {
-  it.each<[string, Array<[rms: number, peak: number]>, boolean, string]>([
-    ['never measured', [], false, 'unavailable'],
+it.each<[string, Array<[rms: number, peak: number]>, boolean]>([
+  ['never measured', [], false],
+  [
+    'quiet but for a click',
     [
-      'silent throughout',
-      [
-        [0.001, 0.5],
-        [0.001, 0.5],
-      ],
-      true,
-      'silence',
+      [0.001, 0.5],
+      [0.001, 0.01],
     ],
-    ['one spoken window at the thresholds', [[0.003, 0.02]], false, 'speech_detected'],
-    ['a steady hum', [[0.005, 0.01]], true, 'insufficient_speech'],
-    ['loud without peaks', [[0.006, 0.01]], false, 'speech_detected'],
-  ])('%s', (_name, windows, skip, reason) => {
-    const state = createLocalSpeechGateState();
-    for (const [rms, peak] of windows) recordLocalSpeechWindow(state, rms, peak);
-    expect(getLocalSpeechGateDecision(state)).toMatchObject({ skip, reason });
-  });
-
-  it('reports its longest run of speech', () => {
-    const state = createLocalSpeechGateState();
-    for (const rms of [0.1, 0, 0.1, 0.1]) recordLocalSpeechWindow(state, rms, 0.5);
-    expect(getLocalSpeechGateDecision(state)).toEqual({
-      skip: false,
-      reason: 'speech_detected',
-      peakRms: 0.1,
-      peakAmplitude: 0.5,
-      windowCount: 4,
-      speechWindowCount: 3,
-      maxConsecutiveSpeechWindows: 2,
-    });
-  });
+    true,
+  ],
+  [
+    'with a whisper in it',
+    [
+      [0.001, 0.002],
+      [0.003, 0.008],
+    ],
+    false,
+  ],
+])('tells silence from a recording that was %s', (_name, windows, isSilent) => {
+  const state = createLocalSpeechGateState();
+  for (const [rms, peak] of windows) recordLocalSpeechWindow(state, rms, peak);
+  expect(isSilentRecording(state)).toBe(isSilent);
 });
 
 describe('a finished recording', () => {

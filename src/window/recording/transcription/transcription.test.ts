@@ -159,13 +159,7 @@ it('takes over what an engine has heard while the user spoke, unless that is not
 
 it.each<[string, Partial<RecordingSettings>, BatchRecording['speechGate'], string[]]>([
   ['silence', { useLocalWhisper: false }, loudness(0.001, 0.01).speechGate, ['idle', 'text ""', 'released']],
-  ['a cough before whisper', {}, loudness(0.004, 0.01).speechGate, ['idle', 'text ""', 'released']],
-  [
-    'a cough before the cloud',
-    { useLocalWhisper: false },
-    loudness(0.004, 0.01).speechGate,
-    ['text "from the cloud"', 'idle'],
-  ],
+  ['a whisper', {}, loudness(0.004, 0.01).speechGate, ['text "heard"', 'idle']],
   ['an unmeasured recording', {}, undefined, ['text "heard"', 'idle']],
 ])('makes of %s: %s', async (_name, changes, speechGate, expected) => {
   const { process, events } = setScene({ changes });

@@ -5,7 +5,7 @@ import { DICTIONARY_ECHO_CODE } from '../../text/index.ts';
 import type { Dictation } from '../engine/dictation.ts';
 import type { EngineCore, HistoryPart, TranscriptionPart } from '../engine/parts.ts';
 import { withSalvageWarning } from '../rules/finishedRecording.ts';
-import { getLocalSpeechGateDecision } from '../rules/speechGate.ts';
+import { isSilentRecording } from '../rules/speechGate.ts';
 import type { BatchRecording, DictationTranscriptionResult, RecordingError } from '../types.ts';
 import { EarlyTranscription } from './earlyTranscription.ts';
 import {
@@ -114,12 +114,9 @@ export class Transcription implements TranscriptionPart {
     };
   }
 
-  /** Whisper invents text for a recording with hardly any speech; the other engines do well with one. */
   #isSilent({ speechGate }: BatchRecording): boolean {
-    const decision = getLocalSpeechGateDecision(speechGate ?? null);
-    const isSilent =
-      decision.skip && (decision.reason === 'silence' || this.#chooseEngine() === this.#whisper);
-    if (isSilent) this.#needs.logger.info('Speech gate skipped transcription', decision, 'audio');
+    const isSilent = isSilentRecording(speechGate);
+    if (isSilent) this.#needs.logger.info('Speech gate skipped transcription', speechGate, 'audio');
     return isSilent;
   }
 
