@@ -83,6 +83,14 @@ test('hotkeys tell both ends of a press, and outlast a new reading of the config
     ]);
 });
 
+test('a key whose release got lost behind another key is let go before it is pressed again', async () => {
+  const press = vi.fn();
+  await sway.registerKeybinding('dictation', 'F8', press, 'push');
+  for (const phase of ['down', 'down', 'up'])
+    send(BINDING_EVENT, { change: 'run', binding: { command: `nop orvane dictation ${phase}` } });
+  await expect.poll(() => press.mock.calls.map(([, phase]) => phase)).toEqual(['down', 'up', 'down', 'up']);
+});
+
 test('the cancel key is free again at the first press after the application broke off', async () => {
   const press = vi.fn();
   await sway.holdCancelKey('Escape', press);

@@ -17,12 +17,19 @@ export class SwayShortcutManager implements DesktopShortcuts {
   readonly desktop = 'sway';
   readonly #connection: SwayConnection;
   readonly #bound = new Map<HotkeySlot, { keys: string; press: HotkeyPress }>();
+  #isHeld = false;
 
   private constructor(connection: SwayConnection) {
     this.#connection = connection;
     connection.on('pressed', (command) => {
       const [, slot, phase] = /^nop orvane (\w+) (down|up)\b/.exec(command) ?? [];
-      this.#bound.get(slot as HotkeySlot)?.press(undefined, phase as 'down' | 'up');
+      const press = this.#bound.get(slot as HotkeySlot)?.press;
+      if (slot === 'dictation') {
+        // Sway tells nobody of a release after another key was pressed, be it the one that cancels
+        if (phase === 'down' && this.#isHeld) press?.(undefined, 'up');
+        this.#isHeld = phase === 'down';
+      }
+      press?.(undefined, phase as 'down' | 'up');
     });
     connection.on('reloaded', () => {
       for (const [slot, { keys }] of this.#bound) void this.#bindKeys(slot, keys);
