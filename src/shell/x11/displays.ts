@@ -2,7 +2,7 @@ import { EventEmitter } from 'node:events';
 import type { XineramaExtension } from 'x11';
 import { clamp } from '../../shared/clamp.ts';
 import type { DesktopWay } from '../desktops/desktopWay.ts';
-import { intersection, toPage, toScreen } from '../geometry.ts';
+import { intersection, samePlace, toPage, toScreen } from '../geometry.ts';
 import type { Display, Displays, Point, Rect, Size } from '../index.ts';
 import { eventMask, reply, type XServer } from './server.ts';
 import { unseenPanels, workAreas } from './workAreas.ts';
@@ -18,6 +18,7 @@ export class X11Displays extends EventEmitter<{ changed: [] }> implements Displa
   readonly #scale: number;
   readonly #readRooms: DesktopWay['readRooms'];
   #displays: readonly Display[] = [];
+  #startOfPointer: Point = { x: 0, y: 0 };
   #rest: NodeJS.Timeout | undefined;
 
   private constructor(
@@ -72,19 +73,11 @@ export class X11Displays extends EventEmitter<{ changed: [] }> implements Displa
 
   /** While nobody knows where it is, the user is taken to look at his first display. */
   async cursor(): Promise<Point> {
-    const { x, root } = this.#server;
-    const [{ rootX, rootY }, screen] = await Promise.all([
-      reply<{ rootX: number; rootY: number }>((done) => x.QueryPointer(root, done)),
-      reply<Size>((done) => x.GetGeometry(root, done)),
-    ]);
-    const point = { x: Math.round(rootX / this.#scale), y: Math.round(rootY / this.#scale) };
-    const wholeScreen = { width: screen.width / this.#scale, height: screen.height / this.#scale };
-    const start = startOfPointer(
-      wholeScreen,
-      this.#displays.map(({ bounds }) => bounds),
+    const { rootX: x, rootY: y } = await reply<{ rootX: number; rootY: number }>((done) =>
+      this.#server.x.QueryPointer(this.#server.root, done),
     );
-    const isUnmoved = Math.max(Math.abs(point.x - start.x), Math.abs(point.y - start.y)) <= 1;
-    return isUnmoved ? middleOf(this.primary().bounds) : point;
+    if (samePlace({ x, y }, this.#startOfPointer)) return middleOf(this.primary().bounds);
+    return { x: Math.round(x / this.#scale), y: Math.round(y / this.#scale) };
   }
 
   async capture({ bounds }: Display): Promise<Size & { bgra: Uint8Array }> {
@@ -132,6 +125,7 @@ export class X11Displays extends EventEmitter<{ changed: [] }> implements Displa
     ]);
     const wholeScreen = { x: 0, y: 0, width: screen.width, height: screen.height };
     const bounds = monitors.length > 0 ? monitors : [wholeScreen];
+    this.#startOfPointer = startOfPointer(screen, bounds);
     const allStruts = [...struts, ...unseenPanels(workArea, screen, struts)];
     return workAreas(bounds, screen, allStruts).map((area, index) => {
       const monitor = bounds[index] as Rect;
@@ -167,7 +161,7 @@ const middleOf = ({ x, y, width, height }: Rect): Point => ({ x: x + width / 2, 
  * where no display is.
  */
 export function startOfPointer(screen: Size, displays: readonly Rect[]): Point {
-  const middle = middleOf({ x: 0, y: 0, ...screen });
+  const middle = { x: Math.floor(screen.width / 2), y: Math.floor(screen.height / 2) };
   const nearest = displays.toSorted((one, other) => distance(middle, one) - distance(middle, other))[0];
   if (!nearest) return middle;
   const { x, y, width, height } = nearest;
