@@ -9,13 +9,9 @@ import { delay } from '../../shared/async/delay.ts';
 import type { Ear } from '../../shared/meetings/words/hearTrack.ts';
 import { FLUID_EMISSION_LAG_SECONDS } from '../../shared/meetings/words/timedWords.ts';
 import { type WhisperResponse, whisperTokensToWords } from '../../shared/meetings/words/tokensToWords.ts';
-import {
-  type WhisperForm,
-  type WhisperRun,
-  whisperWordArgs,
-  whisperWordForm,
-} from '../../shared/meetings/words/whisperRun.ts';
+import { type WhisperRun, whisperWordArgs, whisperWordForm } from '../../shared/meetings/words/whisperRun.ts';
 import { whisperEnvironment } from '../../shared/speech/whisperEnvironment.ts';
+import type { WhisperForm } from '../../shared/speech/whisperForm.ts';
 
 const START_TIMEOUT_MS = 180_000;
 /** Has the kernel end the server when this program is killed. */

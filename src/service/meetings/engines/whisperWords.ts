@@ -8,13 +8,10 @@ import {
   type TimedWord,
 } from '../../../shared/meetings/words/timedWords.ts';
 import { type WhisperResponse, whisperTokensToWords } from '../../../shared/meetings/words/tokensToWords.ts';
-import {
-  type WhisperForm,
-  whisperWordArgs,
-  whisperWordForm,
-} from '../../../shared/meetings/words/whisperRun.ts';
+import { whisperWordArgs, whisperWordForm } from '../../../shared/meetings/words/whisperRun.ts';
 import { messageOf } from '../../../shared/messageOf.ts';
 import { whisperEnvironment } from '../../../shared/speech/whisperEnvironment.ts';
+import type { WhisperForm } from '../../../shared/speech/whisperForm.ts';
 import { CLOSED_BY_CLIENT, SERVER_HOST } from '../../core/processes/askLocalServer.ts';
 import { askOwnServer } from '../../core/processes/ownServer.ts';
 import type { ServerProcessNeeds } from '../../core/processes/serverProcess.ts';

@@ -84,8 +84,7 @@ test.each([
     },
   ],
 ])('a request with %j carries these fields', async (options, fields) => {
-  const { body, boundary } = buildInferenceForm(Uint8Array.of(1, 2, 3), options);
-  const headers = { 'Content-Type': `multipart/form-data; boundary=${boundary}` };
+  const { headers, body } = buildInferenceForm(Uint8Array.of(1, 2, 3), options);
   const { file, ...others } = Object.fromEntries(
     await new Response(new Uint8Array(body), { headers }).formData(),
   );

@@ -3,6 +3,7 @@ import { basename } from 'node:path';
 import { createAbortError } from '../../../shared/async/abortError.ts';
 import { delay } from '../../../shared/async/delay.ts';
 import type { WhisperServerStatus } from '../../../shared/bridge/localSpeechRecords.ts';
+import type { WhisperForm } from '../../../shared/speech/whisperForm.ts';
 import { SERVER_HOST } from '../../core/processes/askLocalServer.ts';
 import type { ServerProcessNeeds } from '../../core/processes/serverProcess.ts';
 import { type AssertWanted, SharedServer, StartInterruptedError } from '../../core/processes/sharedServer.ts';
@@ -19,7 +20,6 @@ import {
 } from './startAttempt.ts';
 import {
   buildInferenceForm,
-  type InferenceForm,
   type InferenceOptions,
   postInference,
   WhisperConnectionError,
@@ -294,7 +294,7 @@ export class WhisperServerManager extends EventEmitter<WhisperServerEvents> {
     );
   }
 
-  async #send(form: InferenceForm, signal: AbortSignal | undefined): Promise<unknown> {
+  async #send(form: WhisperForm, signal: AbortSignal | undefined): Promise<unknown> {
     const stops = this.#shared.stops;
     let server = this.#shared.current;
     let cancellation = signal;

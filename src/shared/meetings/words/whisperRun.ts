@@ -1,4 +1,5 @@
 import { pcm16ToWav } from '../../speech/audioUtils.ts';
+import { type WhisperForm, whisperForm } from '../../speech/whisperForm.ts';
 import { SAMPLE_RATE } from './timedWords.ts';
 
 /** The alignment heads of each model. Without them a word's time can be most of a second wrong at every pause. */
@@ -24,30 +25,10 @@ const whisperWordFields = (language: string | null) => ({
   logprob_thold: '-1.25',
 });
 
-export interface WhisperForm {
-  headers: Record<string, string | number>;
-  body: Uint8Array;
-}
-
 /** The request for the words of a piece of sound. */
 export function whisperWordForm(samples: Int16Array, language: string | null): WhisperForm {
-  const boundary = `----Words${Date.now().toString(16)}`;
-  const part = (headers: string) => `--${boundary}\r\nContent-Disposition: form-data; ${headers}\r\n\r\n`;
-  const fields = Object.entries(whisperWordFields(language)).map(
-    ([name, value]) => `${part(`name="${name}"`)}${value}\r\n`,
-  );
-  const encoder = new TextEncoder();
-  const head = encoder.encode(
-    `${fields.join('')}${part('name="file"; filename="audio.wav"\r\nContent-Type: audio/wav')}`,
-  );
-  const wav = pcm16ToWav(new Uint8Array(samples.buffer, samples.byteOffset, samples.byteLength), SAMPLE_RATE);
-  const tail = encoder.encode(`\r\n--${boundary}--\r\n`);
-  const body = new Uint8Array(head.length + wav.length + tail.length);
-  body.set(head);
-  body.set(wav, head.length);
-  body.set(tail, head.length + wav.length);
-  const type = `multipart/form-data; boundary=${boundary}`;
-  return { headers: { 'Content-Type': type, 'Content-Length': body.length }, body };
+  const bytes = new Uint8Array(samples.buffer, samples.byteOffset, samples.byteLength);
+  return whisperForm(pcm16ToWav(bytes, SAMPLE_RATE), whisperWordFields(language));
 }
 
 export interface WhisperRun {
