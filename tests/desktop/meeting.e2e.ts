@@ -13,6 +13,7 @@ import { type ProviderServer, startProviderServer } from '../servers/providers/p
 import type { ModelQuestion } from '../servers/providers/routes.ts';
 import { addEcho, onSmallRecogniser } from './meetingRecorder.ts';
 import { launchOrvane, type Orvane } from './orvane.ts';
+import { shownPrompt } from './shownPrompt.ts';
 import { startVirtualDesktop, type VirtualDesktop } from './virtualDesktop.ts';
 
 vi.setConfig({ testTimeout: 300_000 });
@@ -192,9 +193,7 @@ afterAll(async () => {
 
 it('offers to record a call, and writes both sides down while they speak', async () => {
   desktop.start('parec', ['-d', 'vmic', '--file-format=wav', inHome('call.wav')]);
-  await orvane.waitFor('Meeting prompt visible');
-  const prompt = await orvane.window('meeting-notification');
-  await prompt.locator('[data-phase=shown]').waitFor();
+  const prompt = await shownPrompt(orvane);
   await prompt.screenshot({ path: 'build/pictures/meeting-day-prompt.png', animations: 'disabled' });
   addEcho(desktop);
   await untilRecording(() => prompt.getByRole('button', { name: 'Record meeting' }).click());

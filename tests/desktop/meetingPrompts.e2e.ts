@@ -12,6 +12,7 @@ import { type ProviderServer, startProviderServer } from '../servers/providers/p
 import { onSmallRecogniser } from './meetingRecorder.ts';
 import { launchOrvane, type Orvane } from './orvane.ts';
 import { playBrowser } from './playBrowser.ts';
+import { shownPrompt } from './shownPrompt.ts';
 import { startVirtualDesktop, type VirtualDesktop } from './virtualDesktop.ts';
 
 /** A shorter use of the microphone is not taken for a call. */
@@ -42,15 +43,6 @@ async function connect(calendar: string, email: string): Promise<void> {
   await panel.getByRole('region', { name: calendar }).getByText('Connected').waitFor();
 }
 
-async function shownPrompt() {
-  await orvane.waitFor('Meeting prompt visible');
-  const page = await orvane.window('meeting-notification');
-  await expect
-    .poll(() => page.getByRole('region').evaluate((card) => getComputedStyle(card).opacity))
-    .toBe('1');
-  return page;
-}
-
 beforeAll(async () => {
   [desktop, providers] = await Promise.all([
     startVirtualDesktop({ sound: true }),
@@ -66,7 +58,7 @@ afterAll(async () => {
 
 it('asks when another program opens the microphone, and is swiped away with a real pointer', async () => {
   const call = desktop.start('parec', ['-d', 'vmic']);
-  const prompt = await shownPrompt();
+  const prompt = await shownPrompt(orvane);
   expect(await prompt.getByRole('heading').textContent()).toBe('Meeting detected');
   // Its window reaches the screen a moment after its page has drawn the card
   await expect
@@ -118,7 +110,7 @@ it('connects two calendars, shows their events at home, and reminds of the call 
   for (const event of ['Plans for spring', 'Review'])
     await panel.getByRole('listitem').filter({ hasText: event }).waitFor();
 
-  const prompt = await shownPrompt();
+  const prompt = await shownPrompt(orvane);
   expect(await prompt.getByRole('heading').textContent()).toBe('Plans for spring');
   await prompt.getByRole('button', { name: 'Join & transcribe' }).click();
   expect(await nextAddress()).toBe(LINK);
