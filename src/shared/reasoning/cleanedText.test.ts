@@ -7,6 +7,10 @@ test.each([
   ['the total is one thousand two hundred and thirty euros', 'The total is €1,230.'],
   ['new line milk comma eggs comma bread', '- Milk\n- Eggs\n- Bread'],
   ['let us meet on tuesday no wait on wednesday', "Let's meet on Wednesday."],
+  [
+    'We meet on Tuesday at three. No, wait, on Wednesday at four. Um, what else? Please bring the slides and the key for the room, because the porter is ill. Okay, thanks.',
+    'We meet on Wednesday at 4. Please bring the slides and the key for the room, because the porter is ill.',
+  ],
   ['äh wir treffen uns am montag um zehn uhr', 'Wir treffen uns am Montag um 10 Uhr.'],
   ['ну в общем встреча завтра в три часа', 'Встреча завтра в три часа.'],
   ['えーと明日の会議は三時からです', '明日の会議は3時からです。'],
@@ -29,6 +33,22 @@ test.each([
   ],
 ])('refuses for "%s" the answer "%s"', (spoken, answer) => {
   expect(() => cleanedText(spoken, answer)).toThrow('another text');
+});
+
+const SPOKEN =
+  'The parcel for Anna came this morning. It lies on the table in the hall. Please call her before noon, since she leaves for Ashford today. The bill is in the box. You can pay it next week, as always.';
+
+test.each([
+  ['its end', SPOKEN.replace(' You can pay it next week, as always.', '')],
+  ['the end of its last sentence', SPOKEN.replace('pay it next week, as always', 'do')],
+  [
+    'a long sentence',
+    SPOKEN.replace(' Please call her before noon, since she leaves for Ashford today.', ''),
+  ],
+  ['a short sentence', SPOKEN.replace(' It lies on the table in the hall.', '')],
+  ['its beginning', SPOKEN.replace('The parcel for Anna came this morning. ', '')],
+])('refuses a clean-up that lacks %s', (_part, cleaned) => {
+  expect(() => cleanedText(SPOKEN, cleaned)).toThrow('another text');
 });
 
 test.each([

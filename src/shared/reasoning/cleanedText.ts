@@ -1,4 +1,5 @@
-import { keepsWords, wordsOf } from './keepsWords.ts';
+import { keepsWords } from './keepsWords.ts';
+import { wordsOf } from './spokenWords.ts';
 import { hasTextContent } from './translationChain.ts';
 
 const TRANSCRIPT_TAG = /<\/?transcript>/gi;
