@@ -36,7 +36,8 @@ export function readTranscript(text: string | null | undefined): Transcript | nu
 
 /** Naming speakers is no edit: the note keeps its place in every list. */
 export const saveTranscript = (notes: Notes, noteId: number, transcript: Transcript): NoteItem | null =>
-  notes.updateNote(noteId, { transcript: JSON.stringify(transcript) }, { touch: false }).note ?? null;
+  notes.updateNote(noteId, { transcript: JSON.stringify(transcript) }, { touch: false, origin: 'meeting' })
+    .note ?? null;
 
 export const segmentsOf = <Segment extends StoredTranscriptSegment>(
   transcript: readonly Segment[] | null,

@@ -46,6 +46,20 @@ export interface NoteItem {
   deleted_at: string | null;
 }
 
+/** What is written in a note. */
+export type NoteText = 'title' | 'content' | 'enhanced_content' | 'transcript';
+
+/** Who writes. Whoever does not say so leaves a copy of what he replaces in Recently deleted. */
+export interface NoteWriteOptions {
+  /**
+   * `typing`: the user's own keys. `recording`: its own transcript, which also passes the lock of a post-meeting pass:
+   * that is built from the words it carries.
+   */
+  origin?: 'typing' | 'recording';
+  /** All writes of one act leave one copy. */
+  act?: string;
+}
+
 /** A note that a search by meaning found. */
 export interface FoundNote extends NoteItem {
   /** What it was found by, where that does not stand at its beginning. */
@@ -229,5 +243,7 @@ export interface TranscriptMeta {
     app?: string;
     speakerNames?: string[];
   };
+  /** In Recently deleted: the texts that were replaced in another note. */
+  earlierOf?: { noteId: string; texts: NoteText[]; title: string };
   [other: string]: unknown;
 }

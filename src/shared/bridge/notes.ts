@@ -1,5 +1,5 @@
 import type { IpcResult } from '../ipcResult.ts';
-import type { RecordingWriteOptions, TranscriptBusyState } from './meetingRecords.ts';
+import type { TranscriptBusyState } from './meetingRecords.ts';
 import { push, request, signal } from './member.ts';
 import type {
   ActionItem,
@@ -10,8 +10,10 @@ import type {
   NoteListItem,
   NotesPage,
   NotesPageQuery,
+  NoteText,
   NoteUpdates,
   NoteViewCounts,
+  NoteWriteOptions,
   RestoreNoteResult,
   SpaceItem,
   TranscriptMeta,
@@ -61,13 +63,22 @@ export const noteMembers = {
   getNotesByKind: request<(kind: 'meeting' | 'note', limit?: number) => NoteListItem[]>({ prefix: 'db' }),
   getNotesPage: request<(query: NotesPageQuery) => NotesPage>({ prefix: 'db' }),
   getNoteViewCounts: request<() => NoteViewCounts>({ prefix: 'db' }),
-  /** Refused with `busy` when it touches a transcript that a post-meeting pass is about to rewrite. */
+  /**
+   * Refused with `busy` when it touches a transcript that a post-meeting pass is about to rewrite. Where it replaced a
+   * text, `keptId` names the copy, and `takeBackNoteTexts` brings that back.
+   */
   updateNote: request<
     (
       id: number,
       updates: NoteUpdates,
-      options?: RecordingWriteOptions,
-    ) => NoteResult & { busy?: TranscriptBusyState }
+      options?: NoteWriteOptions,
+    ) => NoteResult & { busy?: TranscriptBusyState; keptId?: number }
+  >({ prefix: 'db' }),
+  /** Puts replaced texts back into their note. What stands there now is kept in their place. */
+  takeBackNoteTexts: request<(keptId: number) => NoteResult>({ prefix: 'db' }),
+  /** For texts that another writer has already replaced, or that their note no longer takes. */
+  keepNoteTexts: request<
+    (noteId: number, texts: Partial<Record<NoteText, string>>) => IpcResult & { keptId?: number }
   >({ prefix: 'db' }),
   deleteNote: request<(id: number) => IpcResult>({ prefix: 'db' }),
   restoreNote: request<(id: number) => RestoreNoteResult>({ prefix: 'db' }),

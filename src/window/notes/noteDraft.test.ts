@@ -65,12 +65,12 @@ test('a flush sends all that waits at once, each note its own', () => {
 test('tells of a text that came from elsewhere while the user typed, and never of their own', () => {
   const overruled = (row: DraftTexts) =>
     drafts.overruledIn(madeNote({ id: 1, content: 'Old' }), madeNote({ id: 1, content: 'Old', ...row }));
-  expect(overruled({ content: 'Theirs' })).toEqual([]);
+  expect(overruled({ content: 'Theirs' })).toEqual({});
   drafts.edit(1, 'content', 'Sent');
   void drafts.flush();
   drafts.edit(1, 'content', 'Sent, and more');
   const rows = [{ content: 'Theirs' }, { content: 'Sent' }, { title: 'New', enhanced_content: 'Summary' }];
-  expect(rows.map(overruled)).toEqual([['Theirs'], [], []]);
+  expect(rows.map(overruled)).toEqual([{ content: 'Theirs' }, {}, {}]);
 });
 
 test('a title that comes while the user types is shown and never overwritten', () => {

@@ -103,13 +103,13 @@ export class NoteDrafts {
   }
 
   /** What another device or program has just written where the user is typing. The next save will replace it. */
-  overruledIn(before: NoteItem, note: NoteItem): string[] {
+  overruledIn(before: NoteItem, note: NoteItem): DraftTexts {
     const typed = this.#unconfirmed(note.id);
     const own = [typed, ...[...this.#writes].map(({ texts }) => texts)];
-    return (['content', 'enhanced_content'] as const)
-      .filter((field) => field in typed && note[field] !== before[field])
-      .filter((field) => !own.some((texts) => texts[field] === note[field]))
-      .flatMap((field) => note[field] || []);
+    const overruled = (['content', 'enhanced_content'] as const)
+      .filter((field) => field in typed && note[field] && note[field] !== before[field])
+      .filter((field) => !own.some((texts) => texts[field] === note[field]));
+    return Object.fromEntries(overruled.map((field) => [field, note[field]]));
   }
 
   /** For a note that is gone, and takes no more writes. */

@@ -6,8 +6,7 @@ import { noteDrafts } from './openNoteDrafts.ts';
 const note = madeNote({ id: 1, title: 'Plan', content: 'Saved' });
 const service = fakeService({
   getNote: () => note,
-  saveNote: (title, content) => ({ success: true, note: madeNote({ id: 2, title, content }) }),
-  deleteNote: (id) => ({ success: true, id }),
+  keepNoteTexts: () => ({ success: true, keptId: 2 }),
 });
 
 test('what was typed since the last save outlives the note that another device deletes', async () => {
@@ -15,9 +14,7 @@ test('what was typed since the last save outlives the note that another device d
     noteDrafts.edit(1, 'content', typed);
     service.push('onNoteDeleted', { id: 1 });
   }
-  await vi.waitUntil(() => service.calls.some(([member]) => member === 'deleteNote'));
-  expect(service.calls.filter(([member]) => member === 'saveNote' || member === 'deleteNote')).toEqual([
-    ['saveNote', 'Plan', 'Saved, and more'],
-    ['deleteNote', 2],
-  ]);
+  const kept = () => service.calls.filter(([member]) => member === 'keepNoteTexts');
+  await vi.waitUntil(() => kept().length > 0);
+  expect(kept()).toEqual([['keepNoteTexts', 1, { content: 'Saved, and more' }]]);
 });

@@ -11,30 +11,28 @@ import { getActiveNoteId, subscribeNoteEvents, useActiveNote, useNoteStore } fro
 
 /** All that is typed into a note goes through here. */
 export const noteDrafts = new NoteDrafts({
-  write: bridge.updateNote,
+  write: (noteId, texts) => bridge.updateNote(noteId, texts, { origin: 'typing' }),
   warn: (message, error) => void logger.warn(message, { error }, 'notes'),
 });
 
-/** In Recently deleted, like the loser of any conflict between two devices. */
-async function keepOverruled(title: string, text: string): Promise<void> {
-  const { note } = await bridge.saveNote(title, text);
-  if (note) await bridge.deleteNote(note.id);
-}
-
 /** A note that another device or program has just deleted takes no more writes. */
-async function keepUnsaved(noteId: number, { title, ...typed }: DraftTexts): Promise<void> {
+async function keepUnsaved(noteId: number, { title, content, enhanced_content }: DraftTexts): Promise<void> {
   const note = await bridge.getNote(noteId);
-  for (const field of ['content', 'enhanced_content'] as const) {
-    const text = typed[field];
-    if (text && text !== note?.[field]) await keepOverruled(title ?? note?.title ?? '', text);
-  }
+  const isUnsaved = (text: string | undefined, stored?: string | null) => text && text !== stored;
+  const texts = {
+    ...(title && { title }),
+    ...(isUnsaved(content, note?.content) && { content }),
+    ...(isUnsaved(enhanced_content, note?.enhanced_content) && { enhanced_content }),
+  };
+  if (texts.content || texts.enhanced_content) await bridge.keepNoteTexts(noteId, texts);
 }
 
 useNoteStore.subscribe(({ activeNoteId, activeNote }, before) => {
   if (activeNoteId !== before.activeNoteId) void noteDrafts.flush();
   if (!activeNote || activeNote.id !== before.activeNote?.id) return;
-  for (const text of noteDrafts.overruledIn(before.activeNote, activeNote))
-    inBackground(keepOverruled(activeNote.title, text), 'Failed to load notes', 'notes');
+  const overruled = noteDrafts.overruledIn(before.activeNote, activeNote);
+  if (Object.keys(overruled).length > 0)
+    inBackground(bridge.keepNoteTexts(activeNote.id, overruled), 'Failed to keep a replaced text', 'notes');
 });
 subscribeNoteEvents((event) => {
   if (event.type === 'deleted') {

@@ -84,7 +84,8 @@ function replaceTranscript(
   { embeddings }: PassResult,
   { database }: SavingNeeds,
 ): NoteItem | null {
-  const { note } = database.notes.updateNote(noteId, { transcript: JSON.stringify(call) }, { touch: false });
+  const transcript = JSON.stringify(call);
+  const { note } = database.notes.updateNote(noteId, { transcript }, { touch: false, origin: 'meeting' });
   const kept = new Set(call.flatMap(({ speaker }) => speaker ?? []));
   database.speakers.pruneNoteSpeakers(noteId, [...kept]);
   const voices = [...groupBy(embeddings, ([cluster]) => speakerIds[cluster])].flatMap(

@@ -28,6 +28,8 @@ const members = only(
   'getNotesPage',
   'getNoteViewCounts',
   'updateNote',
+  'takeBackNoteTexts',
+  'keepNoteTexts',
 );
 
 export function registerNoteChannels(hub: Hub, needs: NoteChannelNeeds): void {
@@ -43,6 +45,8 @@ export function registerNoteChannels(hub: Hub, needs: NoteChannelNeeds): void {
     getNoteViewCounts: () => noteLists.getNoteViewCounts(),
     updateNote: (_window, id, updates, options) =>
       unwritten.guard(id, updates, () => noteEdits.updateNote(id, updates, options)),
+    takeBackNoteTexts: (_window, keptId) => noteEdits.takeBackTexts(keptId),
+    keepNoteTexts: (_window, noteId, texts) => noteEdits.keepTexts(noteId, texts),
   });
   hub.handle(meetingNoteMembers, {
     updateNoteTranscriptMeta: (_window, id, patch) => noteEdits.updateNoteTranscriptMeta(id, patch),

@@ -1,4 +1,5 @@
-import type { RecordingWriteOptions, TranscriptBusyState } from '../../../shared/bridge/meetingRecords.ts';
+import type { TranscriptBusyState } from '../../../shared/bridge/meetingRecords.ts';
+import type { NoteText, NoteWriteOptions } from '../../../shared/bridge/noteRecords.ts';
 import type { ConsentMode } from '../../../shared/bridge/notes.ts';
 import type { IpcResult } from '../../../shared/ipcResult.ts';
 import { markEditedLines } from '../../../shared/meetings/transcript/markEditedLines.ts';
@@ -39,18 +40,18 @@ export class NoteEdits {
   updateNote(
     id: number,
     updates: NoteChanges,
-    options: RecordingWriteOptions = {},
+    { origin, act }: NoteWriteOptions = {},
   ): NoteAnswer & { busy?: TranscriptBusyState } {
     const { notes, effects, neighbours } = this.#needs;
     if (!notes.isLive(id)) return { success: false, error: 'Note not found' };
     const changes = { ...updates };
-    if (updates.transcript !== undefined && options.origin !== 'recording') {
+    if (updates.transcript !== undefined && origin !== 'recording') {
       const busy = neighbours.meetings.transcriptBusyState(id);
       if (busy) return { success: false, error: 'TRANSCRIPT_BUSY', busy };
       const { transcript = null } = notes.getNote(id) ?? {};
       changes.transcript = updates.transcript && markEditedLines(transcript, updates.transcript);
     }
-    const answer = notes.updateNote(id, changes);
+    const answer = notes.updateNote(id, changes, { origin, act });
     if (answer.note) {
       effects.noteUpdated(answer.note);
       if (updates.participants) {
@@ -59,6 +60,21 @@ export class NoteEdits {
       }
     }
     return answer;
+  }
+
+  /** The way back from a write that has replaced something. */
+  takeBackTexts(keptId: number): NoteAnswer & { busy?: TranscriptBusyState } {
+    const { notes, effects, neighbours } = this.#needs;
+    const kept = notes.kept.find(keptId);
+    const busy = kept?.names.includes('transcript') && neighbours.meetings.transcriptBusyState(kept.note.id);
+    if (busy) return { success: false, error: 'TRANSCRIPT_BUSY', busy };
+    const answer = notes.takeBackTexts(keptId);
+    if (answer.note) effects.noteUpdated(answer.note);
+    return answer;
+  }
+
+  keepTexts(noteId: number, texts: Partial<Record<NoteText, string>>): IpcResult & { keptId: number } {
+    return { success: true, keptId: this.#needs.notes.keepTexts(noteId, texts, 'typing') };
   }
 
   markNoteConsent(

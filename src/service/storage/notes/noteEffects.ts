@@ -24,6 +24,8 @@ export class NoteEffects {
 
   constructor(needs: NoteEffectsNeeds) {
     this.#needs = needs;
+    const { notes, push } = needs;
+    notes.kept.onKept = () => afterAnswer(() => push.broadcastToWindows('onDeletedNotesChanged'));
   }
 
   noteAdded(note: NoteItem): void {

@@ -1,13 +1,26 @@
 import { randomUUID } from 'node:crypto';
-import type { NoteItem } from '../../../shared/bridge/noteRecords.ts';
+import type { NoteItem, NoteText } from '../../../shared/bridge/noteRecords.ts';
 import type { IpcResult } from '../../../shared/ipcResult.ts';
 import type { Store } from '../store.ts';
 import { positiveIdOrNull } from '../values.ts';
 import type { Containers } from './containers.ts';
+import { KeptTexts } from './keptTexts.ts';
+import { missedTexts, type NoteWriter } from './missedTexts.ts';
 import { isNoteType } from './noteList.ts';
 
 export interface NoteAnswer extends IpcResult {
   note?: NoteItem;
+  /** The note in Recently deleted that holds what was replaced. */
+  keptId?: number;
+}
+
+export interface NoteWrite {
+  /** Work of a machine passes false: it is no edit and moves no note up the lists. */
+  touch?: boolean;
+  /** Whoever is none of them leaves a copy of what the user would miss. */
+  origin?: NoteWriter;
+  /** All writes of one act leave one copy. */
+  act?: string;
 }
 
 const WRITABLE = [
@@ -35,12 +48,14 @@ const isDuration = (seconds: unknown): boolean => Number.isFinite(seconds) && (s
 
 /** Single notes: typed ones, recorded meetings and uploads alike. */
 export class Notes {
+  readonly kept: KeptTexts;
   readonly #store: Store;
   readonly #containers: Containers;
 
   constructor(store: Store, containers: Containers) {
     this.#store = store;
     this.#containers = containers;
+    this.kept = new KeptTexts(store);
   }
 
   /** A folder decides on the space. Without one, the space's own folder for such notes takes it. */
@@ -75,25 +90,43 @@ export class Notes {
     return live.get(id) !== undefined;
   }
 
-  /**
-   * Also writes a note in Recently deleted, so that a restore brings back what was still on its way to it. Work of a
-   * machine passes `touch` false: it is no edit and moves no note up the lists.
-   */
-  updateNote(id: number, updates: NoteChanges, { touch = true } = {}): NoteAnswer {
+  /** Also writes a note in Recently deleted, so that a restore brings back what was still on its way to it. */
+  updateNote(id: number, updates: NoteChanges, { touch = true, origin, act }: NoteWrite = {}): NoteAnswer {
     return this.#store.operation('Error updating note', () => {
-      const exists = this.#store.sql('SELECT 1 FROM notes WHERE id = ?').get(id);
-      if (!exists) return { success: false, error: 'Note not found' };
+      const before = this.#row(id);
+      if (!before) return { success: false, error: 'Note not found' };
       const changes = { ...updates };
       const error = this.#settle(changes);
       if (error) return { success: false, error };
       const columns = WRITABLE.filter((column) => changes[column] !== undefined);
       if (columns.length === 0) return { success: false };
+      const missed = missedTexts(before, changes, origin);
+      const keptId = missed.length > 0 ? this.kept.keep(before, missed, act) : undefined;
       const written = columns.map((column) => `${column} = @${column}`);
       if (touch) written.push('updated_at = CURRENT_TIMESTAMP');
       const update = this.#store.sql<NoteItem>(
         `UPDATE notes SET ${written.join()} WHERE id = @id RETURNING *`,
       );
-      return { success: true, note: update.get({ ...changes, id }) };
+      const note = update.get({ ...changes, id });
+      if (act) this.kept.noteWritten(id, changes, act);
+      return { success: true, note, ...(keptId && { keptId }) };
+    });
+  }
+
+  /** Puts what a write has replaced back in its place, and what had replaced it in the place of that. */
+  takeBackTexts(keptId: number): NoteAnswer {
+    return this.#store.operation('Error taking back texts', () => {
+      const kept = this.kept.find(keptId);
+      if (!kept) return { success: false, error: 'Note not found' };
+      return this.updateNote(kept.note.id, this.kept.exchange(kept), { origin: 'typing' });
+    });
+  }
+
+  /** Keeps texts that their note does not hold any more, or never held. */
+  keepTexts(noteId: number, texts: Partial<Record<NoteText, string>>, act?: string): number {
+    return this.#store.operation('Error keeping texts', () => {
+      const names = (['content', 'enhanced_content', 'transcript'] as const).filter((name) => texts[name]);
+      return this.kept.keep({ ...(this.#row(noteId) ?? this.#noteInNoPlace(noteId)), ...texts }, names, act);
     });
   }
 
@@ -120,6 +153,13 @@ export class Notes {
 
   #row(id: number): NoteItem | null {
     return this.#store.sql<NoteItem>('SELECT * FROM notes WHERE id = ?').get(id) ?? null;
+  }
+
+  /** Of a note that is gone for good, only what was written for it is left. */
+  #noteInNoPlace(id: number): NoteItem {
+    const { folderId: folder_id, spaceId: space_id } = this.#defaultPlace('personal', null);
+    const blank = { title: '', content: '', client_note_id: '', participants: null, created_at: null };
+    return { ...blank, id, folder_id, space_id, note_type: 'personal' } as unknown as NoteItem;
   }
 
   #liveFolder(id: number): { folderId: number; spaceId: number } {

@@ -66,7 +66,7 @@ export function useSpeakerEdits({
       const edited = edit(stored.value);
       stored.show(edited);
       const transcript = serializeTranscriptSegments(edited);
-      const answer = await bridge.updateNote(noteId, { transcript }).catch(() => null);
+      const answer = await bridge.updateNote(noteId, { transcript }, { origin: 'typing' }).catch(() => null);
       if (answer?.success) return;
       stored.drop();
       refuse(refusalKey(answer));

@@ -1,0 +1,150 @@
+import { expect, test } from 'vitest';
+import type { DeletedNoteItem, NoteItem, NoteWriteOptions } from '../../../shared/bridge/noteRecords.ts';
+import { fakeHub } from '../../core/hub/testing/fakeHub.ts';
+import { idleNeighbours } from '../testing/idleNeighbours.ts';
+import { storageTestBed } from '../testing/storageTestBed.ts';
+import { createNotes } from './createNotes.ts';
+import type { NoteChanges, NoteWrite } from './notes.ts';
+
+const bed = storageTestBed();
+const spoken = (...lines: object[]) => JSON.stringify(lines.map((line) => ({ source: 'mic', ...line })));
+
+const DIARY: NoteChanges = {
+  title: 'Diary',
+  content: 'Monday, rain\n\nTuesday, sun',
+  enhanced_content: 'Rain, then sun',
+  transcript: spoken({ text: 'Hello', speakerName: 'Ana' }, { text: 'We pay in May', textEdited: true }),
+};
+
+function madeDiary(): number {
+  const { id } = bed.database.notes.saveNote('', '').note;
+  bed.database.notes.updateNote(id, DIARY);
+  return id;
+}
+
+/** What lies in Recently deleted, in the order in which it came there. */
+const kept = (): NoteItem[] =>
+  bed.database.deletedNotes
+    .getDeletedNotes()
+    .toReversed()
+    .flatMap(({ id }: DeletedNoteItem) => bed.database.notes.getNote(id) ?? []);
+
+const outside: NoteWrite = {};
+const typing: NoteWrite = { origin: 'typing' };
+const recording: NoteWrite = { origin: 'recording' };
+const meeting: NoteWrite = { origin: 'meeting' };
+
+test.each<[string, NoteWrite, NoteChanges, Partial<NoteItem> | null]>([
+  ['another text', outside, { content: 'A diary' }, { content: 'Monday, rain\n\nTuesday, sun' }],
+  ['no text', outside, { enhanced_content: null }, { enhanced_content: 'Rain, then sun' }],
+  ['a text without a line', outside, { content: 'Monday, rain' }, { content: DIARY.content as string }],
+  [
+    'lines that changed places',
+    outside,
+    { content: 'Tuesday, sun\nMonday, rain' },
+    { content: DIARY.content as string },
+  ],
+  ['a longer text', outside, { content: 'July\nMonday, rain, 12 mm\nand\nTuesday, sun' }, null],
+  ['the same text', outside, { content: DIARY.content, folder_id: null }, null],
+  ['another name', outside, { title: 'Log' }, null],
+  [
+    'a transcript without its names',
+    outside,
+    { transcript: spoken({ text: 'Hello' }, { text: 'We pay in May' }) },
+    { transcript: DIARY.transcript as string },
+  ],
+  ['the user’s own keys', typing, { content: '', enhanced_content: 'x', title: 'y' }, null],
+  ['a recording', recording, { transcript: spoken({ text: 'More' }) }, null],
+  [
+    'a pass that keeps what the user wrote',
+    meeting,
+    { transcript: spoken({ text: 'Hello Ana' }, { text: 'We pay' }, { text: 'in May' }) },
+    null,
+  ],
+  [
+    'a pass that does not',
+    meeting,
+    { transcript: spoken({ text: 'Hello' }) },
+    { transcript: DIARY.transcript as string },
+  ],
+])('%s replaces only what nobody would miss, or leaves a copy', (_case, write, changes, copy) => {
+  const id = madeDiary();
+  const { keptId } = bed.database.notes.updateNote(id, changes, write);
+  const blank = { title: 'Diary (earlier version)', content: '', enhanced_content: null, transcript: null };
+  expect(kept()).toMatchObject(copy ? [{ id: keptId, ...blank, ...copy }] : []);
+  expect(keptId === undefined).toBe(copy === null);
+});
+
+test('one act leaves one copy of what stood there before it, and the next act another', () => {
+  const id = madeDiary();
+  const { notes } = bed.database;
+  const write = (act: string, changes: NoteChanges) => notes.updateNote(id, changes, { act }).keptId;
+  const first = write('a', { content: 'A' });
+  expect([write('a', { content: 'B' }), write('a', { enhanced_content: 'C' })]).toEqual([first, first]);
+  const texts = { content: DIARY.content, enhanced_content: DIARY.enhanced_content };
+  expect(kept()).toMatchObject([texts]);
+  notes.updateNote(id, { content: 'Mine' }, typing);
+  write('a', { content: 'D' });
+  write('b', { content: 'E' });
+  expect(kept()).toMatchObject([texts, { content: 'Mine' }, { content: 'D' }]);
+});
+
+test('what was replaced comes back, and what had replaced it is kept instead', () => {
+  const id = madeDiary();
+  const { notes } = bed.database;
+  const { keptId = 0 } = notes.updateNote(id, {
+    title: 'Log',
+    content: 'A',
+    enhanced_content: 'B',
+    enhancement_prompt: 'C',
+  });
+  notes.updateNote(id, { transcript: null }, typing);
+  for (const [inNote, inCopy] of [
+    [DIARY, { content: 'A', enhanced_content: 'B', enhancement_prompt: 'C' }],
+    [
+      { title: 'Log', content: 'A', enhancement_prompt: 'C' },
+      { content: DIARY.content, enhancement_prompt: null },
+    ],
+  ] as const) {
+    expect(notes.takeBackTexts(keptId)).toMatchObject({
+      success: true,
+      note: { ...inNote, transcript: null },
+    });
+    expect(kept()).toMatchObject([{ id: keptId, ...inCopy }]);
+  }
+  const emptied = notes.updateNote(id, { content: '' }).keptId ?? 0;
+  notes.takeBackTexts(emptied);
+  expect(notes.getNote(id)?.content).toBe('A');
+  expect(notes.getNote(emptied)?.content).toBe('A');
+  const { id: other } = notes.saveNote('Other', 'x').note;
+  for (const unknown of [id, other, 99]) expect(notes.takeBackTexts(unknown).success).toBe(false);
+});
+
+test('a copy of a note without a name bears its first words', () => {
+  const { id } = bed.database.notes.saveNote('Untitled Note', '# Tent and stove\nmats').note;
+  bed.database.notes.updateNote(id, { content: '' });
+  expect(kept()).toMatchObject([{ title: 'Tent and stove (earlier version)' }]);
+});
+
+test('windows hear of a copy, and keep what its note does not take any more', async () => {
+  const { hub, call, pushed } = fakeHub();
+  createNotes({ ...bed, neighbours: idleNeighbours, hub });
+  const id = madeDiary();
+  const update = (changes: NoteChanges, options?: NoteWriteOptions) =>
+    call('updateNote', id, changes, options) as { keptId?: number };
+  expect(update({ content: '' }, { origin: 'typing' }).keptId).toBeUndefined();
+  const { keptId } = update({ enhanced_content: 'Hello' });
+  expect(call('takeBackNoteTexts', keptId)).toMatchObject({
+    note: { enhanced_content: DIARY.enhanced_content },
+  });
+  // Another device saves while somebody types on here
+  for (const content of ['Theirs', 'Theirs, and', 'Theirs, and more']) call('keepNoteTexts', id, { content });
+  call('keepNoteTexts', 99, { title: 'Gone', content: 'Typed' });
+  expect(kept()).toMatchObject([
+    { enhanced_content: 'Hello' },
+    { content: 'Theirs, and more' },
+    { title: 'Gone (earlier version)', content: 'Typed' },
+  ]);
+  await new Promise((done) => setTimeout(done));
+  expect(pushed.map(([name]) => name)).toContain('onDeletedNotesChanged');
+});

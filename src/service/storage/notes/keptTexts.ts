@@ -1,0 +1,165 @@
+import { createHash, randomUUID } from 'node:crypto';
+import type { NoteItem, NoteText, TranscriptMeta } from '../../../shared/bridge/noteRecords.ts';
+import {
+  isPlaceholderTitle,
+  placeholderTitles,
+  transcriptTextForTitle,
+} from '../../../shared/notes/autoNoteTitle.ts';
+import { translate } from '../../core/i18nMain.ts';
+import type { Store } from '../store.ts';
+import { parseJsonObject } from '../values.ts';
+import { NOTE_TEXTS, type NoteTexts, stillStands } from './missedTexts.ts';
+
+/** Replaced texts, and the note that they stood in. */
+export interface KeptCopy {
+  copy: NoteItem;
+  note: NoteItem;
+  names: readonly NoteText[];
+}
+
+type RowTexts = Partial<Pick<NoteItem, NoteText | 'enhancement_prompt' | 'enhanced_at_content_hash'>>;
+
+interface Act {
+  name: string | undefined;
+  copyId: number;
+  /** By text, a print of what the act wrote there last. */
+  written: Map<NoteText, string>;
+  at: number;
+}
+
+const OPENING_CHARACTERS = 60;
+/** A program that saves again and again rests no longer. */
+const ACT_RESTS_MS = 120_000;
+
+const NO_TEXTS = {
+  content: '',
+  enhanced_content: null,
+  enhancement_prompt: null,
+  enhanced_at_content_hash: null,
+  transcript: null,
+};
+
+const printOf = (text: string | null | undefined) =>
+  createHash('sha256')
+    .update(text ?? '')
+    .digest('base64');
+
+const metaOf = ({ transcript_meta }: NoteItem): TranscriptMeta => parseJsonObject(transcript_meta ?? null);
+
+/** A note whose title says nothing is found by its first words. */
+function nameOf({ title, content, enhanced_content, transcript }: NoteItem): string {
+  if (!isPlaceholderTitle(title, placeholderTitles(translate))) return title.trim();
+  const text = content || enhanced_content || transcriptTextForTitle(transcript);
+  const opening = text.replace(/^[\s#>*+-]+/, '').split('\n', 1)[0] ?? '';
+  return opening.slice(0, OPENING_CHARACTERS).trim() || title.trim() || translate('notes.list.untitledNote');
+}
+
+/** These columns of a row, with what belongs to them. */
+function rowTextsOf(note: NoteItem, names: readonly NoteText[]): RowTexts {
+  const { enhancement_prompt, enhanced_at_content_hash } = note;
+  return {
+    ...Object.fromEntries(names.map((name) => [name, note[name]])),
+    ...(names.includes('enhanced_content') && { enhancement_prompt, enhanced_at_content_hash }),
+  };
+}
+
+/** Replaced texts lie in Recently deleted, as notes of their own that are named after the one they stood in. */
+export class KeptTexts {
+  /** The list of Recently deleted has changed. */
+  onKept: () => void = () => undefined;
+  readonly #store: Store;
+  /** By note, the last act that left a copy. */
+  readonly #acts = new Map<number, Act>();
+
+  constructor(store: Store) {
+    this.#store = store;
+  }
+
+  /** Part of the caller's operation. Answers the copy's id. */
+  keep(note: NoteItem, names: readonly NoteText[], actName?: string): number {
+    const copyId = this.#keepWithAct(note, names, actName) ?? this.#insert(note, names);
+    const act = this.#acts.get(note.id);
+    if (act?.copyId !== copyId)
+      this.#acts.set(note.id, { name: actName, copyId, written: new Map(), at: Date.now() });
+    this.onKept();
+    return copyId;
+  }
+
+  /** What had replaced the old texts is kept in their place. Answers what is to be written into the note. */
+  exchange({ copy, note, names }: KeptCopy): RowTexts {
+    this.#acts.delete(note.id);
+    // The old text would be gone with an empty copy, and has no need of one
+    if (names.some((name) => note[name]?.trim())) this.#write(copy.id, note, names);
+    this.onKept();
+    return rowTextsOf(copy, names);
+  }
+
+  /** To be told of all that an act writes. */
+  noteWritten(noteId: number, changes: NoteTexts, actName?: string): void {
+    const act = this.#acts.get(noteId);
+    if (!act || act.name !== actName) return;
+    act.at = Date.now();
+    for (const name of NOTE_TEXTS)
+      if (changes[name] !== undefined) act.written.set(name, printOf(changes[name]));
+  }
+
+  /** Null for any other note, and once the copy or its note is gone. */
+  find(copyId: number): KeptCopy | null {
+    const copy = this.#store
+      .sql<NoteItem>('SELECT * FROM notes WHERE id = ? AND deleted_at IS NOT NULL')
+      .get(copyId);
+    const earlier = copy && metaOf(copy).earlierOf;
+    if (!copy || !earlier) return null;
+    const note = this.#store
+      .sql<NoteItem>('SELECT * FROM notes WHERE client_note_id = ? AND deleted_at IS NULL')
+      .get(earlier.noteId);
+    return note ? { copy: { ...copy, title: earlier.title }, note, names: earlier.texts } : null;
+  }
+
+  #write(copyId: number, note: NoteItem, names: readonly NoteText[]): void {
+    const texts = { ...NO_TEXTS, ...rowTextsOf(note, names) };
+    const title = translate('notes.trash.earlierVersion', { title: nameOf(note) });
+    const { transcript_meta } = note;
+    const earlierOf = { noteId: note.client_note_id, texts: names, title: note.title };
+    const meta = { ...(names.includes('transcript') && parseJsonObject(transcript_meta ?? null)), earlierOf };
+    this.#store
+      .sql(`
+        UPDATE notes SET title = @title, content = @content, enhanced_content = @enhanced_content,
+          enhancement_prompt = @enhancement_prompt, enhanced_at_content_hash = @enhanced_at_content_hash,
+          transcript = @transcript, transcript_meta = @meta WHERE id = @copyId`)
+      .run({ ...texts, title, meta: JSON.stringify(meta), copyId });
+  }
+
+  /** Null where the texts need a copy of their own. */
+  #keepWithAct(note: NoteItem, names: readonly NoteText[], actName?: string): number | null {
+    const act = this.#acts.get(note.id);
+    if (!actName || act?.name !== actName || Date.now() - act.at > ACT_RESTS_MS) return null;
+    const kept = this.find(act.copyId);
+    if (!kept) return null;
+    const isHeld = (name: NoteText) => kept.names.includes(name);
+    // Nobody misses what the act itself wrote there
+    const owed = names.filter((name) => !isHeld(name) || act.written.get(name) !== printOf(note[name]));
+    const hasRoom = (name: NoteText) => !isHeld(name) || stillStands(kept.copy[name] ?? '', note[name] ?? '');
+    if (!owed.every(hasRoom)) return null;
+    if (owed.length > 0) {
+      const texts = { ...kept.copy, ...rowTextsOf(note, owed), client_note_id: note.client_note_id };
+      this.#write(act.copyId, texts, [...new Set([...kept.names, ...owed])]);
+    }
+    return act.copyId;
+  }
+
+  #insert(note: NoteItem, names: readonly NoteText[]): number {
+    const insert = this.#store
+      .sql<number>(`
+        INSERT INTO notes (client_note_id, note_type, participants, folder_id, space_id, created_at, deleted_at)
+        VALUES (@clientNoteId, @note_type, @participants, @folder_id, @space_id, COALESCE(@created_at, CURRENT_TIMESTAMP),
+          CURRENT_TIMESTAMP)
+        RETURNING id`)
+      .pluck();
+    const { note_type, participants, folder_id, space_id, created_at } = note;
+    const place = { note_type, participants, folder_id, space_id, created_at };
+    const id = insert.get({ ...place, clientNoteId: randomUUID() }) as number;
+    this.#write(id, note, names);
+    return id;
+  }
+}

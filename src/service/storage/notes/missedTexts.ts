@@ -1,0 +1,79 @@
+import type { NoteItem, NoteText } from '../../../shared/bridge/noteRecords.ts';
+import { parseJson, recordsOf, textOf } from '../../../shared/looseJson.ts';
+import { isAppOwnedTitle, placeholderTitles } from '../../../shared/notes/autoNoteTitle.ts';
+import { translate } from '../../core/i18nMain.ts';
+
+/**
+ * Who may replace a text without a copy of the old one: the user's own keys, a recording in its own transcript, and the
+ * work on a meeting after it, as far as the user has not changed the lines. Whoever is none of these leaves a copy.
+ */
+export type NoteWriter = 'typing' | 'recording' | 'meeting';
+
+export type NoteTexts = { [Name in NoteText]?: string | null };
+
+export const NOTE_TEXTS = ['title', 'content', 'enhanced_content', 'transcript'] as const;
+
+const linesOf = (text: string): string[] =>
+  text
+    .split('\n')
+    .map((line) => line.trim())
+    .filter(Boolean);
+
+/** Longer by whole words: "40" does not go on in "400". */
+const goesOn = (line: string, longer: string): boolean =>
+  longer.startsWith(line) && /^[^\p{L}\p{N}]?(\s|$)/u.test(longer.slice(line.length));
+
+/** Whether a text only grew: all its lines are still there, in their order. */
+export function stillStands(before: string, after: string): boolean {
+  const lines = linesOf(after);
+  let at = 0;
+  return linesOf(before).every((line) => {
+    while (at < lines.length && !goesOn(line, lines[at] ?? '')) at++;
+    return at++ < lines.length;
+  });
+}
+
+interface SpokenLine {
+  text: string;
+  name: string;
+  isEdited: boolean;
+}
+
+const inOneLine = (text: string) => text.replace(/\s+/g, ' ').trim();
+
+/** Older notes hold plain text, which only the user can have written. */
+function spokenLinesOf(transcript: string): SpokenLine[] {
+  const lines = parseJson(transcript);
+  if (!Array.isArray(lines)) return [{ text: inOneLine(transcript), name: '', isEdited: true }];
+  return recordsOf(lines).map(({ text, speakerName, speakerIsPlaceholder, textEdited }) => ({
+    text: inOneLine(textOf(text)),
+    name: speakerIsPlaceholder === true ? '' : textOf(speakerName),
+    isEdited: textEdited === true,
+  }));
+}
+
+/** The work after a meeting writes all lines anew, with other voices and ends, but for the words that the user changed. */
+function isTranscriptMissed(before: string, after: string, writer?: NoteWriter): boolean {
+  const lines = spokenLinesOf(after);
+  const known = new Set(lines.flatMap(({ text, name }) => [text, `${name}\n${text}`]));
+  const words = lines.map(({ text }) => text).join(' ');
+  return spokenLinesOf(before).some(({ text, name, isEdited }) =>
+    writer === 'meeting' || !name
+      ? (isEdited || writer !== 'meeting') && !known.has(text) && !words.includes(text)
+      : !known.has(`${name}\n${text}`),
+  );
+}
+
+/** Those texts of a note that a change takes away from its user. A name alone fills no note. */
+export function missedTexts(before: NoteItem, changes: NoteTexts, writer?: NoteWriter): NoteText[] {
+  if (writer === 'typing' || writer === 'recording') return [];
+  const missed = NOTE_TEXTS.filter((text) => {
+    const [old, next] = [before[text] ?? '', changes[text]];
+    if (next === undefined || old.trim() === '' || old === next) return false;
+    if (text === 'transcript') return isTranscriptMissed(old, next ?? '', writer);
+    if (text === 'title')
+      return next?.trim() !== old.trim() && !isAppOwnedTitle(before, placeholderTitles(translate));
+    return !stillStands(old, next ?? '');
+  });
+  return missed.some((text) => text !== 'title') ? missed : [];
+}
