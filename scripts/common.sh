@@ -10,14 +10,14 @@ runtime_packages=(
   curl ca-certificates procps bzip2 unzip fonts-dejavu-core fonts-noto-cjk fonts-noto-color-emoji fonts-wqy-microhei
 )
 [ "${XDG_SESSION_TYPE:-}" != wayland ] || runtime_packages+=(wl-clipboard wtype)
-build_packages=(make gcc g++ ccache cmake git python3 pkg-config libglib2.0-dev libx11-dev libxext-dev libxi-dev libxtst-dev
+build_packages=(make gcc g++ ccache cmake patch git python3 pkg-config libglib2.0-dev libx11-dev libxext-dev libxi-dev libxtst-dev
   libwebrtc-audio-processing-dev)
 recogniser_packages=(pocketsphinx pocketsphinx-en-us)
 test_packages=(
   xvfb openbox picom hsetroot x11-utils x11-xkb-utils x11-apps imagemagick mousepad xterm
   pulseaudio dbus-x11 flite pocketsphinx-testdata sox zip openssl gnome-keyring libsecret-tools
   gnome-settings-daemon-common libglib2.0-bin dconf-gsettings-backend xdg-desktop-portal libkf5globalaccel-bin
-  muffin cinnamon-settings-daemon xsettingsd mmdebstrap patchelf
+  muffin cinnamon-settings-daemon xsettingsd mmdebstrap
 )
 
 say() { printf '\033[1m%s\033[0m\n' "$*" >&2; }
@@ -32,12 +32,26 @@ node_fits() {
     process.exit(major > 20 || (major === "20" && minor >= 19) ? 0 : 1);'
 }
 
-require_node() {
+# True when this system has a Node.js of its own that fits.
+offers_node() {
+  local version
+  version=$(apt-cache policy nodejs 2>/dev/null | sed -n 's/^ *Candidate: *//p')
+  dpkg --compare-versions "${version:-0}" ge 20.19
+}
+
+# Together with the system packages that are given, so that all that is missing is named at once.
+require_node_and() {
+  local node_packages=()
+  # A desktop that starts Orvane at login may not know the Node.js that the user's shell knows.
+  node_fits || [ ! -e build/node-folder ] || PATH=$(cat build/node-folder):$PATH
   if ! node_fits; then
-    # A desktop that starts Orvane at login may not know the Node.js that the user's shell knows.
-    [ ! -e build/node-folder ] || PATH=$(cat build/node-folder):$PATH
-    node_fits || stop 'Orvane needs Node.js 20.19 or newer.'
+    offers_node || stop "Orvane needs Node.js 20.19 or newer, with npm. This system's own is older or missing:" \
+      'https://nodejs.org/en/download has it.'
+    node_packages=(nodejs npm)
+  elif ! command -v npm >/dev/null; then
+    node_packages=(npm)
   fi
+  install_packages "${node_packages[@]}" "$@"
   mkdir -p build
   dirname "$(command -v node)" >build/node-folder
 }
@@ -116,6 +130,8 @@ install_modules() {
   # Node brings the headers that the driver needs; without this they are downloaded.
   node_folder=$(node -p 'path.resolve(process.execPath, "../..")')
   [ ! -e "$node_folder/include/node/node.h" ] || export npm_config_nodedir=$node_folder
+  # Older npm runs the install script that package.json forbids. It would fetch libraries for graphics cards.
+  export ONNXRUNTIME_NODE_INSTALL=skip
   compile patiently npm ci --no-progress --loglevel=error ||
     stop 'The npm packages could not be installed. What npm said of it stands above.'
   cp package-lock.json "$installed"

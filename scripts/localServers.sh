@@ -33,9 +33,13 @@ fetch_voice_activity_model() {
 }
 
 # Only where no speech model is and none can be had does a small English recogniser take the real server's place.
-prepare_speech_server() {
+speech_model_can_be_had() {
   adopt_downloaded_models
-  if has_speech_model || model_host_answers; then
+  has_speech_model || model_host_answers
+}
+
+prepare_speech_server() {
+  if speech_model_can_be_had; then
     fetch_voice_activity_model &>/dev/null &
     scripts/buildWhisperServer.sh
     return

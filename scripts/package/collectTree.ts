@@ -15,6 +15,7 @@ import { formatEnvironment } from '../../src/service/core/environment/environmen
 import { SCRIPT_MODE } from '../../src/service/io/cli/installer/installPlan.ts';
 import { PACKAGED_NODE } from './nodeLauncher.ts';
 import { bringLibraries } from './ownLibraries.ts';
+import { findOwnNode } from './ownNode.ts';
 
 const BROWSER = '/usr/lib/chromium';
 const MACHINE = `${process.platform}-${process.arch}`;
@@ -39,6 +40,8 @@ const LEFT_OUT = [
   /\/better-sqlite3\/(deps|src|build\/Release\/(obj.*|.*\.a|test_.*))$/,
   /\/x11\/(?!lib|package\.json|LICENSE)[^/]+$/,
   new RegExp(`/onnxruntime-node/bin/[^/]+/(?!${process.platform}(/${process.arch}(/|$)|$))`),
+  // For graphics cards, whose own libraries no package brings
+  /\/libonnxruntime_providers_(?!shared)[^/]*$/,
   /\/chromium\/(libVk(Layer|ICD).*|extensions|.*\.TOC)$/,
 ];
 
@@ -88,7 +91,7 @@ export function collectTree(checkout: string, tree: string): string[] {
   rmSync(tree, { recursive: true, force: true });
   for (const [from, to] of PARTS) copy(join(checkout, from), to);
   copy(BROWSER, 'chromium');
-  copy(process.execPath, PACKAGED_NODE);
+  copy(findOwnNode(`${tree}.node`), PACKAGED_NODE);
   writeFileSync(join(tree, 'orvane'), START, { mode: 0o755 });
   const settings = BUILT_IN.map((name) => [name, process.env[name]] as const);
   writeFileSync(join(tree, 'resources/.env'), formatEnvironment(settings));

@@ -11,8 +11,8 @@ const PROGRAMS = [
   ...['ca-certificates', 'libgtk-3-0', 'default-dbus-session-bus | dbus-session-bus'],
 ];
 const RECOMMENDED =
-  'playerctl, wl-clipboard, at-spi2-core, gnome-keyring | kwalletmanager, fonts-noto-color-emoji';
-const SUGGESTED = 'fonts-noto-cjk, wtype, xsel';
+  'playerctl, wl-clipboard, wtype, at-spi2-core, gnome-keyring | kwalletmanager, fonts-noto-color-emoji';
+const SUGGESTED = 'fonts-noto-cjk, xsel';
 const DESCRIPTION = `speak, and clean text stands in the program you were using
  Hold a key, say what you want to write, let go: the text stands in the program
  in front. A meeting becomes a note with a transcript that says who said what,

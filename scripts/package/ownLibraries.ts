@@ -20,15 +20,22 @@ const linesOf = (program: string, ...args: string[]) =>
 function librariesOf(program: string): string[] {
   const named = linesOf('objdump', '-p', program).flatMap((line) => /NEEDED +(\S+)/.exec(line)?.[1] ?? []);
   const found = linesOf('ldd', program).map((line) => /^\s*(\S+) => (.+?)( \(|$)/.exec(line) ?? []);
-  return found.flatMap(([, name = '', path = '']) => (named.includes(name) ? path : []));
+  return found.flatMap(([, name = '', path = '']) => {
+    if (!named.includes(name)) return [];
+    if (path === 'not found') throw new Error(`${program} needs ${name}, which this system lacks`);
+    return path;
+  });
 }
 
-/** Debian 13 has given some packages another ending, and answers to the old name too. */
 function packageOf(library: string): string {
   // A program may find it through a linked folder, which no package knows
   const [owner = ''] = linesOf('dpkg-query', '--search', `*/${basename(library)}`);
-  return owner.replace(/(t64)?:.*/, '');
+  return owner.replace(/:.*/, '');
 }
+
+/** Debian 13 has given some packages another ending, and answers to the old name too. */
+const plainName = (name: string) => name.replace(/t64$/, '');
+const isShared = (name = '') => SHARED_PACKAGES.has(plainName(name));
 
 export interface Libraries {
   /** What the system has to bring. */
@@ -51,17 +58,17 @@ export function bringLibraries(tree: string, programs: readonly string[]): Libra
     for (const library of outside) {
       if (owners.has(library)) continue;
       owners.set(library, packageOf(library));
-      if (SHARED_PACKAGES.has(owners.get(library) ?? '')) continue;
+      if (isShared(owners.get(library))) continue;
       const copy = join(folder, basename(library));
       copyFileSync(library, copy);
       open.push(copy);
     }
-    if (outside.some((library) => !SHARED_PACKAGES.has(owners.get(library) ?? '')))
+    if (outside.some((library) => !isShared(owners.get(library))))
       execFileSync('patchelf', ['--add-rpath', `$ORIGIN/${relative(dirname(program), folder)}`, program]);
   }
   const packages = [...new Set(owners.values())].sort();
   return {
-    shared: packages.filter((name) => SHARED_PACKAGES.has(name)),
-    own: packages.filter((name) => !SHARED_PACKAGES.has(name)),
+    shared: packages.filter(isShared).map(plainName),
+    own: packages.filter((name) => !isShared(name)),
   };
 }
