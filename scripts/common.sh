@@ -11,7 +11,7 @@ runtime_packages=(
 )
 [ "${XDG_SESSION_TYPE:-}" != wayland ] || runtime_packages+=(wl-clipboard wtype)
 build_packages=(make gcc g++ ccache cmake patch git python3 pkg-config libglib2.0-dev libx11-dev libxext-dev libxi-dev libxtst-dev
-  libwebrtc-audio-processing-dev)
+  libwebrtc-audio-processing-dev binutils patchelf)
 recogniser_packages=(pocketsphinx pocketsphinx-en-us)
 test_packages=(
   xvfb openbox picom hsetroot x11-utils x11-xkb-utils x11-apps imagemagick mousepad xterm
