@@ -17,6 +17,7 @@ import { startVirtualDesktop, type VirtualDesktop } from './virtualDesktop.ts';
 
 /** A shorter use of the microphone is not taken for a call. */
 const SHORTEST_CALL_MS = 30_000;
+const CALL_OVER = { timeout: 90_000 };
 const ADA = 'ada@example.org';
 const LINK = 'https://meet.google.com/abc-defg-hij';
 const SAID = 'We should talk about the spring.';
@@ -133,7 +134,7 @@ it('offers the invited as names, and ends the recording with its call', async ()
   await lasted;
   call.kill();
 
-  await orvane.waitFor("reason: 'mic-released'");
+  await expect.poll(() => orvane.log, CALL_OVER).toContain("reason: 'mic-released'");
   await button('Resume').waitFor();
   await panel.locator('.turn', { hasText: SAID }).getByText('Bob Stone').first().waitFor();
 });

@@ -4,6 +4,7 @@ import type { Translate } from '../../shared/translate.ts';
 import type { OperatingSystem, Shell, ShellEvents } from '../../shell/index.ts';
 import type { Push } from '../core/hub/hub.ts';
 import { AgentPillWindow } from './assistant/agentPillWindow.ts';
+import { DesktopNotices } from './desktopNotices.ts';
 import { createExternalUrlOpener, type OpenExternalUrl } from './externalUrlOpener.ts';
 import { InputState } from './inputState.ts';
 import { LoadFailureDialog } from './loadFailureDialog.ts';
@@ -42,6 +43,8 @@ export class WindowManager extends EventEmitter<{ 'meeting-mode-left': [] }> {
   readonly controlPanel: ControlPanelWindow;
   readonly meetingPrompt: MeetingPromptWindow;
   readonly screenReader: ScreenReader;
+  /** Of meetings: their user looks at a call, or at nothing of this computer. */
+  readonly meetingNotices = new DesktopNotices({});
   readonly openExternalUrl: OpenExternalUrl;
   readonly #menus: MenuManager;
 
@@ -78,6 +81,6 @@ export class WindowManager extends EventEmitter<{ 'meeting-mode-left': [] }> {
 
   async stop(): Promise<void> {
     this.meetingPrompt.dismissMeetingNotification();
-    await Promise.all([this.screenReader.stop(), this.controlPanel.stop()]);
+    await Promise.all([this.screenReader.stop(), this.meetingNotices.stop(), this.controlPanel.stop()]);
   }
 }

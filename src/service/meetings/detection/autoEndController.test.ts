@@ -14,7 +14,7 @@ interface Course {
 
 function endOf({ at = {}, mic = 0, system = 0, asleep = [0, 0] }: Course): string {
   const controller = new AutoEndController(at[0] === 'held' ? 'held' : 'free', 0);
-  for (let second = 1; second <= 900; second++) {
+  for (let second = 1; second <= 1600; second++) {
     if (second > asleep[0] && second < asleep[1]) continue;
     const happening = at[second];
     if (happening === 'app ends') controller.handleMeetingProcessExit(second * 1000);
@@ -28,28 +28,34 @@ function endOf({ at = {}, mic = 0, system = 0, asleep = [0, 0] }: Course): strin
 }
 
 test.each<[string, Course, string]>([
-  ['a meeting in a room', { mic: 100 }, 'silence at 162'],
+  ['a room in which nobody speaks yet', {}, 'never'],
+  ['a room in which all read for a quarter of an hour', { mic: 100 }, 'silence at 1002'],
   ['a call in which nobody speaks', { at: { 0: 'held' } }, 'never'],
   [
     'a call that is hung up in a loud room',
-    { at: { 0: 'held', 45: 'free' }, mic: 900 },
-    'mic-released at 50',
+    { at: { 0: 'held', 45: 'free' }, mic: 1500 },
+    'mic-released at 105',
   ],
   [
     'a call whose program lets go while muted',
     { at: { 0: 'held', 45: 'free' }, system: 200 },
-    'mic-released at 206',
+    'mic-released at 261',
   ],
   ['a device that flaps', { at: { 0: 'held', 45: 'free', 47: 'held' } }, 'never'],
-  ['a short use of the microphone', { at: { 10: 'held', 30: 'free' } }, 'silence at 90'],
-  ['a listener that is lost', { at: { 0: 'held', 45: 'unknown' } }, 'silence at 105'],
-  ['an application that ends', { at: { 30: 'app ends' } }, 'process-exit at 40'],
-  ['an application that ends beside the call', { at: { 0: 'held', 30: 'app ends' } }, 'never'],
-  ['a sleep in a quiet stretch', { asleep: [30, 630] }, 'silence at 690'],
+  ['a short use of the microphone', { at: { 10: 'held', 30: 'free' }, mic: 5 }, 'silence at 930'],
+  ['a listener that is lost', { at: { 0: 'held', 45: 'unknown' }, mic: 5 }, 'silence at 945'],
+  ['an application that ends after its call', { at: { 30: 'app ends' }, system: 20 }, 'process-exit at 90'],
+  [
+    'an application that ends beside a meeting in a room',
+    { at: { 30: 'app ends' }, mic: 20 },
+    'silence at 922',
+  ],
+  ['an application that ends beside the call', { at: { 0: 'held', 30: 'app ends' }, system: 20 }, 'never'],
+  ['a sleep in a quiet stretch', { mic: 5, asleep: [30, 630] }, 'silence at 1530'],
   [
     'a release that is seen on waking',
-    { at: { 0: 'held', 630: 'free' }, asleep: [60, 630] },
-    'silence at 690',
+    { at: { 0: 'held', 630: 'free' }, mic: 5, asleep: [60, 630] },
+    'silence at 1530',
   ],
 ])('%s', (_name, course, expected) => {
   expect(endOf(course)).toBe(expected);

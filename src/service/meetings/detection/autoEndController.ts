@@ -9,9 +9,10 @@ import type { MicOwnership } from './microphone/audioActivityDetector.ts';
 /** For so long a channel counts as active after its last sound: others pause between their words. */
 const MIC_ACTIVITY_TAIL_MS = 2000;
 const SYSTEM_ACTIVITY_TAIL_MS = 1000;
-const SILENCE_WINDOW_MS = 60_000;
-const FAST_SILENCE_MS = 10_000;
-const OWNERSHIP_CONFIRM_MS = 5000;
+/** In a room people read, think and have a break. */
+const SILENCE_WINDOW_MS = 15 * 60_000;
+/** Some programs let go of the microphone while their user is muted, and the others pause as well. */
+const CALL_OVER_MS = 60_000;
 /** A shorter hold was a level meter or a voice assistant, not a call. */
 const OWNERSHIP_MIN_ACTIVE_MS = 30_000;
 /** Two looks at the clock that lie further apart had the machine's sleep between them. */
@@ -24,6 +25,10 @@ class Channel {
   #wasHeard = false;
   #heardAt = -Infinity;
   isActive = false;
+
+  get wasEverHeard(): boolean {
+    return this.#heardAt > -Infinity;
+  }
 
   constructor(floor: number, tailMs: number) {
     this.#floor = floor;
@@ -81,10 +86,10 @@ export class AutoEndController {
     }
   }
 
-  /** The last meeting application has gone. */
+  /** The last meeting application has gone. One that nobody was heard through had no part in this meeting. */
   handleMeetingProcessExit(now: number): void {
     const evidence = this.#evidenceAt(now);
-    if (evidence.kind === 'silence') evidence.appEndedAt = now;
+    if (evidence.kind === 'silence' && this.#channels.system.wasEverHeard) evidence.appEndedAt = now;
   }
 
   tick(now: number): MeetingAutoEndReason | null {
@@ -96,13 +101,15 @@ export class AutoEndController {
     if (evidence.kind === 'held') return null;
     if (evidence.kind === 'released') {
       evidence.quietSince = system.isActive ? null : (evidence.quietSince ?? now);
-      return now - (evidence.quietSince ?? now) >= OWNERSHIP_CONFIRM_MS ? 'mic-released' : null;
+      return now - (evidence.quietSince ?? now) >= CALL_OVER_MS ? 'mic-released' : null;
     }
     if ((mic.isActive && !before.mic) || (system.isActive && !before.system)) evidence.appEndedAt = null;
     if (mic.isActive || system.isActive || before.mic || before.system) evidence.quietSince = now;
+    // Whoever starts a minute or an hour early still means to record what comes
+    if (!mic.wasEverHeard && !system.wasEverHeard) return null;
     const { quietSince, appEndedAt } = evidence;
     if (appEndedAt === null) return now - quietSince >= SILENCE_WINDOW_MS ? 'silence' : null;
-    return now - Math.max(quietSince, appEndedAt) >= FAST_SILENCE_MS ? 'process-exit' : null;
+    return now - Math.max(quietSince, appEndedAt) >= CALL_OVER_MS ? 'process-exit' : null;
   }
 
   /** What was measured before a sleep counts anew from the wake. */

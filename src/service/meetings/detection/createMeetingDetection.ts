@@ -20,7 +20,10 @@ export interface DetectionNeeds
     Pick<ProcessDetectorNeeds, 'followApplications'> {
   hub: Hub;
   shell: Pick<Shell, 'sound'>;
-  windows: Pick<WindowManager, 'input' | 'controlPanel' | 'meetingPrompt' | 'openExternalUrl' | 'on'>;
+  windows: Pick<
+    WindowManager,
+    'input' | 'controlPanel' | 'meetingPrompt' | 'meetingNotices' | 'openExternalUrl' | 'on'
+  >;
   reminders: CalendarReminderScheduler;
   notes: Pick<MeetingDetectionNeeds, 'effects'>;
 }
@@ -77,6 +80,7 @@ export function createMeetingDetection(
     audio,
     effects: needs.notes.effects,
     window: windows.meetingPrompt,
+    notices: windows.meetingNotices,
     findMeetingAtHand: () => reminders.findMeetingAtHand(),
     showMeetingNote: windows.controlPanel.queueMeetingNoteNavigation,
     showNote: (noteId) => windows.controlPanel.queueNoteNavigation({ noteId, folderId: null }),

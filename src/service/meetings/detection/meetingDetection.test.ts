@@ -53,6 +53,7 @@ function openDesktop() {
   });
   const opened: Array<Partial<PendingMeetingNote>> = [];
   const links: string[] = [];
+  const told: Array<string | undefined> = [];
   const engine = new MeetingDetectionEngine({
     database: bed.database,
     effects: { noteAdded: () => undefined },
@@ -61,6 +62,12 @@ function openDesktop() {
     showNote: async (noteId) => void opened.push({ noteId }),
     openExternalUrl: async (url) => links.push(url),
     findMeetingAtHand: () => null,
+    notices: {
+      async tell(notice) {
+        told.push(notice?.title);
+        return 0;
+      },
+    },
     push: hub.push,
     ...{ window, processes, audio, logger },
   });
@@ -72,7 +79,7 @@ function openDesktop() {
     await pass(seconds);
   };
   const prompt = () => window.data?.detectionId;
-  return { engine, window, shell, input, facts, opened, links, pushed, use, prompt };
+  return { engine, window, shell, input, facts, opened, links, told, pushed, use, prompt };
 }
 
 function storeEvent(url = 'https://meet.google.com/abc') {
@@ -252,7 +259,7 @@ describe('a prompt', () => {
 });
 
 test('a recording is shown at a second start, asks nothing meanwhile, and is told once that its call is over', async () => {
-  const { engine, use, opened, pushed, prompt } = openDesktop();
+  const { engine, use, opened, told, pushed, prompt } = openDesktop();
   await Promise.all([engine.startManualMeeting(), engine.startManualMeeting()]);
   await use([7], 5);
   const owner = new FakeWindow(9, { path: '/' });
@@ -266,6 +273,8 @@ test('a recording is shown at a second start, asks nothing meanwhile, and is tol
   engine.endRecordingSession('s');
   await use([7], 2);
   expect(prompt()).toBe(CALL);
+  expect(told).toEqual([undefined, 'notes.meeting.endedByItself.title']);
+  expect(opened.at(-1)).toEqual({ noteId: 1 });
 });
 
 test('a call whose recording was stopped is not asked about again, but the next one is', async () => {

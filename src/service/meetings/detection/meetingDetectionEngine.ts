@@ -7,6 +7,7 @@ import type {
 import { getMeetingJoinUrl } from '../../../shared/calendar/meetingJoinUrl.ts';
 import { messageOf } from '../../../shared/messageOf.ts';
 import type { Push } from '../../core/hub/hub.ts';
+import type { DesktopNotices } from '../../windows/desktopNotices.ts';
 import type { RecordingWatcher } from '../recordingWatcher.ts';
 import { AutoEndController } from './autoEndController.ts';
 import { type MeetingEvent, MeetingNotes, type MeetingNotesNeeds } from './meetingNotes.ts';
@@ -28,6 +29,7 @@ export interface MeetingDetectionNeeds
   audio: AudioActivityDetector;
   showNote(noteId: number): Promise<void>;
   openExternalUrl(url: string): Promise<unknown>;
+  notices: Pick<DesktopNotices, 'tell'>;
   push: Push;
 }
 
@@ -48,7 +50,7 @@ export class MeetingDetectionEngine implements RecordingWatcher {
   #isStarted = false;
   #meetingModeSince: number | null = null;
   #tracked: TrackedRecordingSession | null = null;
-  #autoEnd: { controller: AutoEndController; ticker: NodeJS.Timeout } | null = null;
+  #autoEnd: { controller: AutoEndController; ticker: NodeJS.Timeout; hasEnded: boolean } | null = null;
 
   constructor(needs: MeetingDetectionNeeds) {
     const { processes, audio } = needs;
@@ -179,6 +181,7 @@ export class MeetingDetectionEngine implements RecordingWatcher {
   beginRecordingSession(session: TrackedRecordingSession): void {
     this.#disarm();
     this.#tracked = session;
+    void this.#needs.notices.tell(null);
   }
 
   /** Without the others' voices, nothing tells a call that is over from one in which the user listens. */
@@ -201,6 +204,7 @@ export class MeetingDetectionEngine implements RecordingWatcher {
     if (this.#tracked) {
       this.#log('Recording session ended', { sessionId });
       this.#needs.audio.activity.passOverCurrentUse();
+      if (this.#autoEnd?.hasEnded) void this.#tellEnd(this.#tracked.noteId);
     }
     this.#tracked = null;
     this.#disarm();
@@ -242,12 +246,25 @@ export class MeetingDetectionEngine implements RecordingWatcher {
       const reason = controller.tick(Date.now());
       if (!reason) return;
       clearInterval(ticker);
+      autoEnd.hasEnded = true;
       this.#log('Meeting end detected, requesting automatic stop', { sessionId, reason });
       push.to(owner, 'onMeetingAutoEndRequested', { sessionId, reason });
     }, AUTO_END_TICK_MS);
-    this.#autoEnd = { controller, ticker };
+    const autoEnd = { controller, ticker, hasEnded: false };
+    this.#autoEnd = autoEnd;
     this.#log('Auto-end armed for recording session', { sessionId, microphone: audio.ownership });
     this.#alignDetectors();
+  }
+
+  /** Nobody looks at the window that records, least of all when the meeting goes on after all. */
+  async #tellEnd(noteId: number | null): Promise<void> {
+    const { translate, notices, showNote } = this.#needs;
+    const pressed = await notices.tell({
+      title: translate('notes.meeting.endedByItself.title'),
+      details: translate('notes.meeting.endedByItself.description'),
+      buttons: noteId === null ? [] : [translate('home.upcoming.openNote')],
+    });
+    if (pressed === 0 && noteId !== null) await showNote(noteId);
   }
 
   #disarm(): void {

@@ -1,29 +1,7 @@
-import { deferred } from '../../../shared/async/deferred.ts';
-import type { SpokenNotice } from '../../../shared/bridge/windowRecords.ts';
-import { readProperty, SessionBus } from '../../../shell/index.ts';
+import { readProperty } from '../../../shell/index.ts';
+import { DesktopNotices, type NoticeBus } from '../desktopNotices.ts';
 
-const NOTIFICATIONS = 'org.freedesktop.Notifications';
-const DAEMON = {
-  destination: NOTIFICATIONS,
-  path: '/org/freedesktop/Notifications',
-  interface: NOTIFICATIONS,
-};
-const SHOWN_MS = 8000;
-const FOR_EVER = 0;
-/** What a press on the notification itself does: on some desktops no key leads to the buttons in it. */
-const FIRST_BUTTON = 'default';
-/** Desktops let no other one wait until it is answered. */
-const CRITICAL = 2;
-
-type Bus = Pick<SessionBus, 'call' | 'listen' | 'variant' | 'stop'>;
-
-export interface ScreenReaderNeeds {
-  connect?(): Promise<Bus | null>;
-  /** Has the program in front get the keys again. */
-  leaveNotifications?(): Promise<void>;
-}
-
-async function isOn(bus: Bus): Promise<boolean> {
+async function isOn(bus: NoticeBus): Promise<boolean> {
   const status = { destination: 'org.a11y.Bus', path: '/org/a11y/bus', interface: 'org.a11y.Status' };
   return (await readProperty(bus, status, 'ScreenReaderEnabled')) === true;
 }
@@ -32,77 +10,8 @@ async function isOn(bus: Bus): Promise<boolean> {
  * Screen readers say nothing of windows that aren't in front, whatever role their texts have, and the pill never is.
  * They do read out the desktop's notifications, whose buttons also have a key that leads to them.
  */
-export class ScreenReader {
-  readonly #needs: ScreenReaderNeeds;
-  #withdraw = () => {};
-  #shown: Promise<unknown> = Promise.resolve();
+export class ScreenReader extends DesktopNotices {
+  readonly isOn = async (): Promise<boolean> => (await this.ask(isOn)) ?? false;
 
-  constructor(needs: ScreenReaderNeeds) {
-    this.#needs = needs;
-  }
-
-  readonly isOn = async (): Promise<boolean> => (await this.#ask(isOn)) ?? false;
-
-  /** Answers the number of the button that was pressed, or that the notice was closed. The next notice withdraws it. */
-  async tell(notice: SpokenNotice | null): Promise<number | 'closed' | null> {
-    this.#withdraw();
-    if (!notice) return null;
-    const withdrawn = deferred<null>();
-    this.#withdraw = () => withdrawn.resolve(null);
-    const answer = this.#ask(async (bus) =>
-      (await isOn(bus)) ? this.#show(bus, notice, withdrawn.promise) : null,
-    );
-    this.#shown = answer;
-    return answer;
-  }
-
-  /** A notification that outlives the program could be answered for ever, to nobody. */
-  async stop(): Promise<void> {
-    this.#withdraw();
-    await this.#shown;
-  }
-
-  /** A desktop without a bus, or without what is asked for there, has no screen reader that could be told anything. */
-  async #ask<Answer>(question: (bus: Bus) => Promise<Answer>): Promise<Answer | null> {
-    const { connect = () => SessionBus.connect() } = this.#needs;
-    const bus = await connect();
-    try {
-      return bus && (await question(bus));
-    } catch {
-      return null;
-    } finally {
-      bus?.stop();
-    }
-  }
-
-  async #show(
-    bus: Bus,
-    { title, details, buttons }: SpokenNotice,
-    withdrawn: Promise<null>,
-  ): Promise<number | 'closed' | null> {
-    const isQuestion = buttons.length > 0;
-    const hints = isQuestion
-      ? { urgency: bus.variant('y', CRITICAL) }
-      : { transient: bus.variant('b', true) };
-    const actions = buttons.flatMap((label, index) => [String(index), label]);
-    if (actions[1]) actions.unshift(FIRST_BUTTON, actions[1]);
-    const body = ['Orvane', 0, '', title, details, actions, hints, isQuestion ? FOR_EVER : SHOWN_MS];
-    const notify = () => bus.call({ ...DAEMON, member: 'Notify', signature: 'susssasa{sv}i', body });
-    if (!isQuestion) return notify().then(() => null);
-
-    let shown: unknown;
-    const answer = new Promise<number | 'closed' | null>((resolve) => {
-      const follow = (member: string, read: (value: unknown) => number | 'closed') =>
-        bus.listen(NOTIFICATIONS, member, ({ body: [id, value] }) => id === shown && resolve(read(value)));
-      void follow('ActionInvoked', (key) => (key === FIRST_BUTTON ? 0 : Number(key))).catch(() =>
-        resolve(null),
-      );
-      void follow('NotificationClosed', () => 'closed').catch(() => resolve(null));
-    });
-    [shown] = await notify();
-    const pressed = await Promise.race([answer, withdrawn]);
-    await bus.call({ ...DAEMON, member: 'CloseNotification', signature: 'u', body: [shown] }).catch(() => []);
-    if (typeof pressed === 'number') await this.#needs.leaveNotifications?.().catch(() => undefined);
-    return pressed;
-  }
+  protected override isWanted = isOn;
 }
