@@ -24,6 +24,8 @@ export interface ReasoningConfig {
   disableThinking?: boolean;
   /** A reply that the output limit cut off is a failure. */
   requireCompleteOutput?: boolean;
+  /** The same for an answer that may well be short, but not end in the middle without a word. */
+  tellCutOutput?: boolean;
   screenContext?: ScreenContextImage;
   webSearch?: boolean;
   /** Tags a request to the maker's cloud. */

@@ -1,6 +1,6 @@
 import type { ReasoningConfig } from '../bridge/reasoningRecords.ts';
 import { fieldsOf, recordsOf, textOf } from '../looseJson.ts';
-import { emptyOutputError, isTruncatedFinish, truncatedOutputError } from './replyErrors.ts';
+import { emptyOutputError, isCutFailure, isTruncatedFinish, truncatedOutputError } from './replyErrors.ts';
 
 /** Blocks of thinking may come first, and there may be no text at all. */
 export const extractAnthropicText = (reply: unknown): string =>
@@ -20,7 +20,7 @@ export function finishAnthropicReply(
   config: ReasoningConfig,
 ): string {
   if (stopReason === 'refusal') throw new Error('Claude declined this request (stop_reason: refusal)');
-  if (isTruncatedFinish(stopReason) && config.requireCompleteOutput) throw truncatedOutputError();
+  if (isTruncatedFinish(stopReason) && isCutFailure(config)) throw truncatedOutputError();
   if (!text.trim()) throw emptyOutputError(describeMissingAnthropicText(stopReason));
   return text.trim();
 }

@@ -44,6 +44,14 @@ const TRUNCATED_FINISHES: ReadonlySet<unknown> = new Set([
   'model_context_window_exceeded',
 ]);
 
+export interface WantsWholeReply {
+  requireCompleteOutput?: boolean | undefined;
+  tellCutOutput?: boolean | undefined;
+}
+/** Whether a reply that the output limit cut off is a failure. */
+export const isCutFailure = ({ requireCompleteOutput, tellCutOutput }: WantsWholeReply): boolean =>
+  requireCompleteOutput === true || tellCutOutput === true;
+
 export const isTruncatedFinish = (reason: unknown): boolean => TRUNCATED_FINISHES.has(reason);
 
 /** Null for a plain clean-up, which then leaves the dictation as it was spoken. */

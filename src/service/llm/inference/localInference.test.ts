@@ -60,12 +60,13 @@ describe('the real server', () => {
   test('cuts an answer off only for a caller who takes a part', async () => {
     const { ask } = bedWithModel();
     expect(await ask({ maxTokens: 2 })).toEqual({ success: true, text: 'Dear team,' });
-    expect(await ask({ maxTokens: 2, requireCompleteOutput: true })).toEqual({
-      success: false,
-      error: 'Model output was truncated',
-      code: 'OUTPUT_TRUNCATED',
-      details: { modelId: 'one' },
-    });
+    for (const wish of [{ requireCompleteOutput: true }, { tellCutOutput: true }])
+      expect(await ask({ maxTokens: 2, ...wish })).toEqual({
+        success: false,
+        error: 'Model output was truncated',
+        code: 'OUTPUT_TRUNCATED',
+        details: { modelId: 'one' },
+      });
   });
 
   test('is stopped by its request id', async () => {

@@ -78,6 +78,7 @@ export class LocalReasoningService {
         temperature: config.temperature ?? 0.7,
         disableThinking: config.disableThinking !== false,
         requireCompleteOutput: config.requireCompleteOutput,
+        tellCutOutput: config.tellCutOutput,
         contextSize: config.contextSize,
       };
       log('LOCAL_BRIDGE_INFERENCE', { config: options });

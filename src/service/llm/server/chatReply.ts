@@ -1,4 +1,5 @@
 import { attempt } from '../../../shared/attempt.ts';
+import { isCutFailure, type WantsWholeReply } from '../../../shared/reasoning/replyErrors.ts';
 import { ModelError } from '../modelError.ts';
 
 export interface ChatReply {
@@ -60,13 +61,10 @@ export function createStreamCollector(onDelta: (text: string) => void) {
 
 export function settleReply(
   { content, reasoning, finishReason }: ChatReply,
-  {
-    disableThinking,
-    requireCompleteOutput,
-  }: { disableThinking?: boolean | undefined; requireCompleteOutput?: boolean | undefined },
+  { disableThinking, ...wanted }: { disableThinking?: boolean | undefined } & WantsWholeReply,
 ): string {
   const isCutOff = finishReason === 'length' || finishReason === 'max_tokens';
-  if (isCutOff && (requireCompleteOutput || !content.trim())) {
+  if (isCutOff && (isCutFailure(wanted) || !content.trim())) {
     throw new ModelError('Model output was truncated', 'OUTPUT_TRUNCATED');
   }
   // Some builds put the answer among the thoughts when thinking is switched off.

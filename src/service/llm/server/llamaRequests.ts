@@ -25,6 +25,7 @@ export interface Chat {
   /** Only `false` lets the model think. */
   disableThinking?: boolean | undefined;
   requireCompleteOutput?: boolean | undefined;
+  tellCutOutput?: boolean | undefined;
   /** Makes the reply stream. */
   onDelta?: ((text: string) => void) | undefined;
   signal?: AbortSignal | undefined;

@@ -39,7 +39,7 @@ function workOn(fields: Partial<NoteItem> = {}, stored: Parameters<typeof startR
       gcalGetEvent: () => ({ success: true, event: { summary: ' Weekly ' } as CalendarEvent }),
       updateNote(_id, updates) {
         if (!storage.refuses) writes.push(updates);
-        return { success: !storage.refuses };
+        return { success: !storage.refuses, ...(note.enhanced_content && { keptId: 7 }) };
       },
     },
   );
@@ -75,18 +75,19 @@ describe('a note action', () => {
     await vi.waitFor(() => expect(state()).toBeUndefined(), 5000);
   });
 
-  it('keeps the title that the user gave the note meanwhile, and a summary that was cut off', async () => {
-    const { runner, writes, note, model, questions } = workOn();
+  it('keeps the title that the user gave the note meanwhile, and tells of the summary that it replaced', async () => {
+    const { runner, writes, note, model, questions } = workOn({ enhanced_content: 'Old' });
     model.reply = ({ system }) => {
       if (system.includes('word title')) note.title = 'My own';
-      return { text: 'Half', cutOff: true };
+      return { text: 'New' };
     };
     await runner.runBackgroundAction({
       ...REQUEST,
       action: { ...REQUEST.action, translation_key: FOLLOW_UP_EMAIL_KEY },
       allowTitleGeneration: true,
     });
-    expect(writes).toEqual([{ ...SAVED, enhanced_content: 'Half' }]);
+    expect(writes).toEqual([{ ...SAVED, enhanced_content: 'New' }]);
+    expect([runner.takeReplaced(), runner.takeReplaced()]).toEqual([[{ noteId: 1, keptId: 7 }], []]);
     expect(questions[0]?.system).toBe(`${NOTE_INPUT_PREAMBLE}Be brief.`);
   });
 
@@ -132,6 +133,19 @@ describe('a note action', () => {
     storage.refuses = false;
     await runner.keepStoppedAction(1);
     expect(writes).toMatchObject([{ ...SAVED, enhanced_content: '- [ ] Ship — Bob' }]);
+  });
+
+  it('offers a summary that the limit cut off like one that was stopped', async () => {
+    const { runner, model, state, writes } = workOn();
+    model.reply = () => ({ text: 'Half', cutOff: true });
+    await runner.runBackgroundAction(REQUEST);
+    expect([writes, runner.takeActionErrorEvents(), state()]).toMatchObject([
+      [],
+      [],
+      { status: 'stopped', isCutOff: true, streamingText: 'Half' },
+    ]);
+    await runner.keepStoppedAction(1);
+    expect(writes).toEqual([{ ...SAVED, enhanced_content: 'Half' }]);
   });
 
   it('holds a stopped text until it is really saved', async () => {

@@ -3,6 +3,7 @@ import { type Fields, fieldsOf, recordsOf, textOf } from '../../../shared/looseJ
 import {
   contentText,
   emptyReplyError,
+  isCutFailure,
   isTruncatedFinish,
   truncatedOutputError,
 } from '../../../shared/reasoning/replyErrors.ts';
@@ -49,7 +50,7 @@ export function finishOpenAiReply(
   request: InferenceRequest,
   { label, emptyKeepsText }: { label: string; emptyKeepsText?: boolean },
 ): string {
-  if (incomplete && request.config.requireCompleteOutput) throw truncatedOutputError();
+  if (incomplete && isCutFailure(request.config)) throw truncatedOutputError();
   if (text.trim()) return text.trim();
   if (refusal) throw new Error(`Model declined the request: ${refusal}`);
   request.context.log(`${label.toUpperCase()}_EMPTY_RESPONSE`, { model: request.model, incomplete });
@@ -64,7 +65,11 @@ export async function readOpenAiStream(
   signal: AbortSignal,
   onChunk: OnChunk,
 ): Promise<OpenAiReply> {
-  if (isJsonResponse(response)) return parseOpenAiReply(await response.json(), request);
+  if (isJsonResponse(response)) {
+    const reply = parseOpenAiReply(await response.json(), request);
+    if (reply.text.trim()) onChunk(reply.text.trim());
+    return reply;
+  }
   const state = newStreamState();
   const pieces = withoutThinking(
     piecesOf(response, reader, signal, state),

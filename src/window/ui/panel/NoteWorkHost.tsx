@@ -1,14 +1,19 @@
 import { useEffect } from 'react';
 import { useTranslation } from 'react-i18next';
 import { bridge } from '../../bridge/index.ts';
+import { useTextUndo } from '../../notes/useTextUndo.ts';
 import { noteActions, queueNoteAutoTitle } from '../../reasoning/noteActions/index.ts';
 import { useOrvaneCloudToast } from '../../reasoning/noteActions/useOrvaneCloudToast.tsx';
 import { sayFailure } from '../../sayFailure.ts';
+import { useUndoToast } from '../kit/toasts/index.ts';
 
-/** Whichever view is open: titles the recordings that the service has finished, and tells of note actions that failed. */
+/** Whichever view is open: titles the recordings that the service has finished, and tells of note actions that failed or replaced a summary. */
 export function NoteWorkHost() {
   const { t } = useTranslation();
   const toast = useOrvaneCloudToast();
+  const undoToast = useUndoToast();
+  const takeBack = useTextUndo();
+  const hasReplaced = noteActions.store(({ replaced }) => replaced.length > 0);
   const hasFailures = noteActions.store(({ errorEvents }) => errorEvents.length > 0);
 
   useEffect(
@@ -23,5 +28,10 @@ export function NoteWorkHost() {
       toast({ title: t('notes.enhance.title'), description, variant: 'destructive' }, orvane);
     }
   }, [hasFailures, t, toast]);
+  useEffect(() => {
+    if (!hasReplaced) return;
+    for (const { keptId } of noteActions.takeReplaced())
+      undoToast(t('notes.enhance.replaced'), () => takeBack(keptId));
+  }, [hasReplaced, t, undoToast, takeBack]);
   return null;
 }

@@ -48,7 +48,9 @@ function RunBar({ run, hasPrevious, onStop, onKeep, onDiscard }: StreamedSummary
   return (
     <div className="note-strip summary-bar flex-wrap">
       <p role="status" className="flex-1 basis-56">
-        <b className="font-medium text-foreground">{t('notes.summaryStream.stopped')}</b>
+        <b className="font-medium text-foreground">
+          {t(run.isCutOff ? 'notes.summaryStream.cutOff' : 'notes.summaryStream.stopped')}
+        </b>
         {t('common.sentenceGap')}
         {t(hasPrevious ? 'notes.summaryStream.stoppedHintPrevious' : 'notes.summaryStream.stoppedHint')}
       </p>
