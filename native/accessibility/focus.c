@@ -3,13 +3,21 @@
 #include <string.h>
 #include <unistd.h>
 
-enum { ANSWER_MS = 250, SEARCH_MS = 1000 };
-enum { MOST_PARTS = 3000, MOST_CHARACTERS = 50000, MOST_PARAGRAPHS = 200 };
+/*
+ * Whoever is asked has to answer between two strokes of its user's keys. So no question makes a program look through more
+ * than a few of its parts, and what it shows decides nothing: a sheet has billions of cells, and a page any number of
+ * paragraphs.
+ */
+enum { ANSWER_MS = 250, BUS_MS = 1000, LOOK_MS = 2500 };
+enum { MOST_PARTS = 2000, MOST_CHILDREN = 300, MOST_CHARACTERS = 50000, MOST_PARAGRAPHS = 200 };
 enum { ACTIVE = 1 << 1, EDITABLE = 1 << 7, FOCUSED = 1 << 12, SHOWING = 1 << 25 };
+/* It makes its parts up when it is asked for them. */
+static const guint32 MANAGES_DESCENDANTS = 1u << 31;
 enum { PASSWORD = 40, STATIC = 116 };
 
 static const char accessible[] = "org.a11y.atspi.Accessible";
 static const char text[] = "org.a11y.atspi.Text";
+static const char hypertext[] = "org.a11y.atspi.Hypertext";
 static char root[] = "/org/a11y/atspi/accessible/root";
 /* Stands in the text of a page for each of its paragraphs. */
 #define PARAGRAPH "\uFFFC"
@@ -21,7 +29,7 @@ GDBusConnection *accessibility_bus(void) {
   if (!session) return NULL;
   g_autoptr(GVariant) answer =
       g_dbus_connection_call_sync(session, "org.a11y.Bus", "/org/a11y/bus", "org.a11y.Bus", "GetAddress", NULL,
-                                  G_VARIANT_TYPE("(s)"), G_DBUS_CALL_FLAGS_NONE, SEARCH_MS, NULL, NULL);
+                                  G_VARIANT_TYPE("(s)"), G_DBUS_CALL_FLAGS_NONE, BUS_MS, NULL, NULL);
   if (!answer) return NULL;
   const char *address;
   g_variant_get(answer, "(&s)", &address);
@@ -30,12 +38,20 @@ GDBusConnection *accessibility_bus(void) {
 }
 
 /* A program that hangs counts as one that has no answer. */
-static GVariant *ask_within(int milliseconds, const Element *of, const char *interface, const char *method,
-                            GVariant *values, const char *answer) {
+static GVariant *ask(const Element *of, const char *interface, const char *method, GVariant *values,
+                     const char *answer) {
   return g_dbus_connection_call_sync(accessibility_bus(), of->program, of->path, interface, method, values,
-                                     G_VARIANT_TYPE(answer), G_DBUS_CALL_FLAGS_NO_AUTO_START, milliseconds, NULL, NULL);
+                                     G_VARIANT_TYPE(answer), G_DBUS_CALL_FLAGS_NO_AUTO_START, ANSWER_MS, NULL, NULL);
 }
-#define ask(...) ask_within(ANSWER_MS, __VA_ARGS__)
+
+/* -1 when it is not told. */
+static int read_number(const Element *of, const char *interface, const char *property) {
+  GVariant *name = g_variant_new("(ss)", interface, property);
+  g_autoptr(GVariant) answer = ask(of, "org.freedesktop.DBus.Properties", "Get", name, "(v)");
+  g_autoptr(GVariant) value = NULL;
+  if (answer) g_variant_get(answer, "(v)", &value);
+  return value && g_variant_is_of_type(value, G_VARIANT_TYPE_INT32) ? g_variant_get_int32(value) : -1;
+}
 
 static guint32 states_of(const Element *element) {
   g_autoptr(GVariant) answer = ask(element, accessible, "GetState", NULL, "(au)");
@@ -53,8 +69,19 @@ static GVariantIter *each(GVariant *elements) {
   return iter;
 }
 static GVariantIter *children(const Element *of) { return each(ask(of, accessible, "GetChildren", NULL, "(a(so))")); }
+
+/* Of all that is looked at in one go. Parts may go on without an end, or hold each other. */
+static struct {
+  int parts;
+  gint64 ends;
+} look;
+static void begin_look(void) {
+  look.parts = MOST_PARTS;
+  look.ends = g_get_monotonic_time() + LOOK_MS * G_TIME_SPAN_MILLISECOND;
+}
 static bool next(GVariantIter *iter, Element *element) {
-  return iter && g_variant_iter_next(iter, "(so)", &element->program, &element->path);
+  return iter && look.parts-- > 0 && g_get_monotonic_time() < look.ends &&
+         g_variant_iter_next(iter, "(so)", &element->program, &element->path);
 }
 
 static guint32 parent_of(guint32 process) {
@@ -74,6 +101,7 @@ static bool is_own(const Element *window) {
 /* Our pill, which no window manager cares for, calls itself active at all times: any other window goes before. */
 bool find_active_window(Element *window) {
   if (!accessibility_bus()) return false;
+  begin_look();
   const Element desktop = {"org.a11y.atspi.Registry", root};
   Element program, own = {0};
   for (GVariantIter *programs = children(&desktop); next(programs, &program);)
@@ -86,28 +114,46 @@ bool find_active_window(Element *window) {
   return own.program;
 }
 
-/* Where a program cannot search itself. */
-static bool search(const Element *within, Element *focused, int *parts) {
+/* A page knows in which of its paragraphs the caret is. */
+static bool find_part_with_caret(const Element *within, Element *part) {
+  int caret = read_number(within, text, "CaretOffset");
+  if (caret < 0) return false;
+  Element link = {0};
+  int index = -1;
+  g_autoptr(GVariant) at = ask(within, hypertext, "GetLinkIndex", g_variant_new("(i)", caret), "(i)");
+  if (at) g_variant_get(at, "(i)", &index);
+  g_autoptr(GVariant) found = index < 0 ? NULL : ask(within, hypertext, "GetLink", g_variant_new("(i)", index), "((so))");
+  if (found) g_variant_get(found, "((so))", &link.program, &link.path);
+  g_autoptr(GVariant) shown =
+      link.path ? ask(&link, "org.a11y.atspi.Hyperlink", "GetObject", g_variant_new("(i)", 0), "((so))") : NULL;
+  if (shown) g_variant_get(shown, "((so))", &part->program, &part->path);
+  return shown;
+}
+
+static bool search(const Element *within, Element *focused);
+
+/* The innermost part with the focus, which may be this one itself. */
+static bool search_part(const Element *part, Element *focused) {
+  guint32 states = states_of(part);
+  if (!(states & (SHOWING | FOCUSED))) return false;
+  if (!(states & MANAGES_DESCENDANTS) && search(part, focused)) return true;
+  *focused = *part;
+  return states & FOCUSED;
+}
+
+/* Programs offer to search themselves, but then go through all that they hold, however long that takes. */
+static bool search(const Element *within, Element *focused) {
   Element part;
-  for (GVariantIter *iter = children(within); ++*parts < MOST_PARTS && next(iter, &part);) {
-    guint32 states = states_of(&part);
-    *focused = part;
-    if (states & FOCUSED || (states & SHOWING && search(&part, focused, parts))) return true;
-  }
+  int count = read_number(within, accessible, "ChildCount");
+  if (count > MOST_CHILDREN) return find_part_with_caret(within, &part) && search_part(&part, focused);
+  for (GVariantIter *parts = count ? children(within) : NULL; next(parts, &part);)
+    if (search_part(&part, focused)) return true;
   return false;
 }
 
 bool find_focused(const Element *window, Element *focused) {
-  GVariant *all_focused = g_variant_new_parsed(
-      "(([%i, 0], 1, @a{ss} {}, 1, @ai [], 1, @as [], 1, false), uint32 1, 0, true)", FOCUSED);
-  GVariant *matches =
-      ask_within(SEARCH_MS, window, "org.a11y.atspi.Collection", "GetMatches", all_focused, "(a(so))");
-  int parts = 0;
-  if (!matches) return search(window, focused, &parts);
-  bool found = false;
-  /* What has the focus comes after what it lies in. */
-  for (GVariantIter *iter = each(matches); next(iter, focused);) found = true;
-  return found;
+  begin_look();
+  return search(window, focused);
 }
 
 guint32 process_of(const Element *element) {
@@ -130,7 +176,7 @@ static guint32 role_of(const Element *element) {
 bool is_open_field(const Element *element) { return states_of(element) & EDITABLE && role_of(element) != PASSWORD; }
 
 static char *read_part(const Element *element, int start, int end) {
-  if (end - start > MOST_CHARACTERS || role_of(element) == PASSWORD) return NULL;
+  if ((gint64)end - start > MOST_CHARACTERS || role_of(element) == PASSWORD) return NULL;
   g_autoptr(GVariant) answer = ask(element, text, "GetText", g_variant_new("(ii)", start, end), "(s)");
   char *part = NULL;
   if (answer) g_variant_get(answer, "(s)", &part);
@@ -138,16 +184,12 @@ static char *read_part(const Element *element, int start, int end) {
 }
 
 static char *read_own_text(const Element *element) {
-  GVariant *count = g_variant_new("(ss)", text, "CharacterCount");
-  g_autoptr(GVariant) answer = ask(element, "org.freedesktop.DBus.Properties", "Get", count, "(v)");
-  g_autoptr(GVariant) value = NULL;
-  if (answer) g_variant_get(answer, "(v)", &value);
-  bool counted = value && g_variant_is_of_type(value, G_VARIANT_TYPE_INT32);
-  return counted ? read_part(element, 0, g_variant_get_int32(value)) : NULL;
+  int count = read_number(element, text, "CharacterCount");
+  return count < 0 ? NULL : read_part(element, 0, count);
 }
 
 /* Words are parts of a page too, but stand in its text themselves. */
-char *read_text(const Element *element) {
+static char *read_paragraphs(const Element *element) {
   g_autofree char *own = read_own_text(element);
   if (!own) return NULL;
   g_auto(GStrv) between = g_strsplit(own, PARAGRAPH, -1);
@@ -158,10 +200,15 @@ char *read_text(const Element *element) {
     Element part;
     bool found;
     while ((found = next(parts, &part)) && role_of(&part) == STATIC) continue;
-    g_autofree char *paragraph = found ? read_text(&part) : NULL;
+    g_autofree char *paragraph = found ? read_paragraphs(&part) : NULL;
     g_string_append_printf(whole, "%s\n%s", paragraph ? paragraph : "", *after);
   }
   return g_string_free(whole, FALSE);
+}
+
+char *read_text(const Element *element) {
+  begin_look();
+  return read_paragraphs(element);
 }
 
 char *read_selected_text(const Element *element) {
