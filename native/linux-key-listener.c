@@ -250,6 +250,13 @@ static void watch_display(Watch *watch) {
   }
 }
 
+/* Those with which texts are pasted. Taken for the user's keys, they would spoil the dictation that he is speaking. */
+static bool is_pasting(int device) {
+  char name[64] = "";
+  ioctl(device, EVIOCGNAME(sizeof(name) - 1), name);
+  return strncmp(name, "Orvane", 6) == 0 || strncmp(name, "ydotool", 7) == 0;
+}
+
 /* A mouse would wake the listener at every move, and a game pad, which anybody may read, is no keyboard. */
 static bool has_keys(int device) {
   const unsigned char none[32] = {0};
@@ -265,7 +272,7 @@ static int open_keyboards(struct pollfd keyboards[MAX_DEVICES]) {
   for (size_t i = 0; i < found.gl_pathc && count < MAX_DEVICES; i++) {
     int device = open(found.gl_pathv[i], O_RDONLY | O_NONBLOCK);
     if (device < 0) continue;
-    if (has_keys(device)) keyboards[count++] = (struct pollfd){device, POLLIN, 0};
+    if (has_keys(device) && !is_pasting(device)) keyboards[count++] = (struct pollfd){device, POLLIN, 0};
     else close(device);
   }
   globfree(&found);

@@ -5,7 +5,7 @@ import { delay } from '../../src/shared/async/delay.ts';
 import type { ClipboardContent } from '../../src/shell/index.ts';
 import { XServer } from '../../src/shell/x11/server.ts';
 import { X11Shortcuts } from '../../src/shell/x11/shortcuts.ts';
-import { HELPER, startTextDesktop } from './textDesktop.ts';
+import { HELPER, KEY_LISTENER, startTextDesktop } from './textDesktop.ts';
 
 const TEXT = 'Grüße aus Orvane – 42 € 😀\nund eine zweite Zeile';
 const { desktop, text, user, open, press, windowInFront, disconnect, stop } = await startTextDesktop();
@@ -99,7 +99,7 @@ it('runs nothing that it pastes at a shell prompt', async () => {
   await press('ctrl+d');
 });
 
-it('pastes with any keyboard layout, and while keys of the hotkey are still held', async () => {
+it('pastes with any keyboard layout', async () => {
   const file = join(desktop.home, 'layouts.txt');
   await open('Mousepad', 'mousepad --disable-server "$1"', file);
   for (const layout of ['dvorak', 'ru', 'fr']) {
@@ -107,11 +107,25 @@ it('pastes with any keyboard layout, and while keys of the hotkey are still held
     await (await text.clipboard.pasteText(`${layout} `)).restoreComplete;
   }
   await desktop.run('setxkbmap', ['us']);
-  await desktop.run('xdotool', ['keydown', 'alt']);
-  await (await text.clipboard.pasteText('held')).restoreComplete;
-  await desktop.run('xdotool', ['keyup', 'alt']);
   await press('ctrl+s', 'ctrl+q');
-  await expect.poll(() => content(file)).toBe('dvorak ru fr held');
+  await expect.poll(() => content(file)).toBe('dvorak ru fr');
+});
+
+it('lets go of no key that the user holds, with which he may speak the next dictation', async () => {
+  const [file, heard] = [join(desktop.home, 'modifiers.txt'), join(desktop.home, 'heard.txt')];
+  const keys = () => readFileSync(heard, 'utf8').trim().split('\n');
+  const listener = desktop.start('sh', ['-c', 'exec "$1" Control+Super >"$2"', 'sh', KEY_LISTENER, heard]);
+  await open('Mousepad', 'mousepad --disable-server "$1"', file);
+  await expect.poll(keys).toEqual(['READY']);
+  await desktop.run('xdotool', ['keydown', 'ctrl', 'keydown', 'super']);
+  const pasted = text.clipboard.pasteText('not lost');
+  await delay(700);
+  expect(keys()).toEqual(['READY', 'KEY_DOWN']);
+  await desktop.run('xdotool', ['keyup', 'super', 'keyup', 'ctrl']);
+  await (await pasted).restoreComplete;
+  listener.kill();
+  await press('ctrl+s', 'ctrl+q');
+  await expect.poll(() => content(file)).toBe('not lost');
 });
 
 it('waits until a held hotkey is let go, as no other program gets a key before', async () => {

@@ -7,7 +7,9 @@ import { X11Clipboard } from '../../src/shell/x11/clipboard.ts';
 import { XServer } from '../../src/shell/x11/server.ts';
 import { startVirtualDesktop, type VirtualDesktop } from './virtualDesktop.ts';
 
-export const HELPER = new URL('../../resources/bin/linux-fast-paste', import.meta.url).pathname;
+const helperPath = (name: string) => new URL(`../../resources/bin/${name}`, import.meta.url).pathname;
+export const HELPER = helperPath('linux-fast-paste');
+export const KEY_LISTENER = helperPath('linux-key-listener');
 
 /** Everything that brings text into other programs, and a desktop with such programs. */
 export interface TextDesktop {
@@ -35,6 +37,7 @@ export async function startTextDesktop(): Promise<TextDesktop> {
     platform: 'linux',
     isAccessibilityTrusted: () => true,
     isScreenLocked: () => false,
+    isHotkeyHeld: () => false,
     ownWindows: () => [],
     session: () => getLinuxSessionInfo({}),
     shell: { clipboard: new X11Clipboard(ours) },

@@ -35,7 +35,12 @@ export type Application = ReturnType<typeof buildApplication>;
 export function buildApplication(given: Ground, scope: Scope) {
   const own = scope.own.bind(scope);
   const text: Text = own(
-    createText({ ...given, session: () => getLinuxSessionInfo(process.env), windows: () => windows }),
+    createText({
+      ...given,
+      session: () => getLinuxSessionInfo(process.env),
+      windows: () => windows,
+      isHotkeyHeld: () => hotkeys.presses.isHotkeyHeld(),
+    }),
   );
   const target = text.monitor;
   const windows: WindowManager = own(

@@ -31,6 +31,7 @@ export interface TextInsertionNeeds {
   /** macOS only: whether the system lets this application press keys; it may ask the user when `prompt` is true. */
   isAccessibilityTrusted(prompt: boolean): boolean;
   isScreenLocked(): boolean;
+  isHotkeyHeld(): boolean;
   ownWindows(): readonly ShellWindow[];
   programs?: OutsidePrograms;
 }

@@ -69,6 +69,11 @@ export class PressDispatch {
     });
   }
 
+  /** From the moment it goes down, whatever becomes of it. */
+  isHotkeyHeld(): boolean {
+    return this.#pushToTalk.active;
+  }
+
   /** What the dictation slot is bound with. */
   createHotkeyCallback(): HotkeyPress {
     return (hotkey, phase) => {

@@ -18,7 +18,11 @@ afterEach(() => {
 /** Notes what the program in front finds on the clipboard when the keys are pressed. */
 function aManager(
   press?: PasteKeys['press'],
-  { isScreenLocked = (): boolean => false, ownWindows = () => [] as ShellWindow[] } = {},
+  {
+    isScreenLocked = (): boolean => false,
+    isHotkeyHeld = (): boolean => false,
+    ownWindows = () => [] as ShellWindow[],
+  } = {},
 ) {
   const shell = new FakeClipboard();
   const pasted: unknown[] = [];
@@ -35,8 +39,9 @@ function aManager(
   };
   const programs = new FakePrograms();
   const clipboard = new ShellClipboard({ platform: 'linux', clipboard: shell, programs });
+  const needs = { clipboard, keys, isScreenLocked, isHotkeyHeld, ownWindows, logger: silentLogger };
   return {
-    manager: new ClipboardManager({ clipboard, keys, isScreenLocked, ownWindows, logger: silentLogger }),
+    manager: new ClipboardManager(needs),
     shell,
     pasted,
   };
@@ -149,6 +154,26 @@ it('lends the text anew when the user has copied something before he answered a 
   await vi.runAllTimersAsync();
   await restoreComplete;
   expect(shell.held).toEqual({ clipboard: { text: 'new' }, primary: { text: 'marked anew' } });
+});
+
+it('presses no key while the user speaks on with his hotkey held, and then pastes the text, not what he copied', async () => {
+  let isHeld = true;
+  const pressed = vi.fn();
+  const press: PasteKeys['press'] = async ({ lent, untilHotkeyIsUp }) => {
+    await lent;
+    await untilHotkeyIsUp();
+    pressed(shell.held.clipboard.text);
+    return { method: 'test', restoreAfterMs: 0 };
+  };
+  const { manager, shell } = aManager(press, { isHotkeyHeld: () => isHeld });
+  const pasting = manager.pasteText('spoken');
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect(pressed).not.toHaveBeenCalled();
+  shell.held.clipboard = { text: 'copied meanwhile' };
+  isHeld = false;
+  await vi.runAllTimersAsync();
+  await (await pasting).restoreComplete;
+  expect([pressed.mock.calls, shell.held.clipboard.text]).toEqual([[['spoken']], 'copied meanwhile']);
 });
 
 it('leaves a text that no program fetched on the clipboard, and says so', async () => {

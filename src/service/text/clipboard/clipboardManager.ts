@@ -11,12 +11,15 @@ import { takesText } from './takesText.ts';
 const BUSY_PROGRAM_MS = 5000;
 /** Some programs fetch a text twice, in two forms. */
 const SECOND_FETCH_MS = 100;
+const KEY_CHECK_MS = 20;
 
 export interface ClipboardManagerNeeds {
   clipboard: DesktopClipboard;
   keys: PasteKeys;
   /** The field in front is then the one for the password. */
   isScreenLocked(): boolean;
+  /** He speaks the next dictation already. */
+  isHotkeyHeld(): boolean;
   ownWindows(): readonly ShellWindow[];
   logger: Logger;
 }
@@ -74,6 +77,12 @@ export class ClipboardManager {
       await this.#refuseOwnPage();
       if (!(await this.#isStillLent(text))) await lend();
     };
+    const untilHotkeyIsUp = async () => {
+      if (!this.#needs.isHotkeyHeld()) return;
+      while (this.#needs.isHotkeyHeld()) await delay(KEY_CHECK_MS);
+      if (this.#needs.isScreenLocked()) throw new PasteSimulationError('nobodyInFront');
+      await lendAgain();
+    };
     let originalPrimary: string | null = null;
     const lendPrimarySelection = async () => {
       const marked = restores ? await clipboard.readPrimarySelection() : null;
@@ -86,7 +95,8 @@ export class ClipboardManager {
     };
     try {
       await this.#refuseOwnPage(sendingWindow);
-      const pressed = await keys.press({ ...options, text, lent: lend(), lendAgain, lendPrimarySelection });
+      const lending = { lent: lend(), lendAgain, lendPrimarySelection, untilHotkeyIsUp };
+      const pressed = await keys.press({ ...options, text, ...lending });
       const pressedAt = Date.now();
       if (pressed === null) {
         await this.#leave(text, options);

@@ -45,6 +45,7 @@ export class LinuxPaste implements PasteKeys {
         await lending.lendAgain();
         if (takesMarked) await lending.lendPrimarySelection();
       };
+      await lending.untilHotkeyIsUp();
       try {
         await press(lendAgain);
         logger.debug('Keys pressed', { method, windowClass: target.windowClass }, 'clipboard');

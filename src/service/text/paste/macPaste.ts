@@ -36,6 +36,7 @@ export class MacPaste implements PasteKeys {
     lent,
     allowClipboardFallback,
     fromStreaming = false,
+    untilHotkeyIsUp,
   }: PasteRequest): Promise<PressedKeys | null> {
     await lent;
     const mayLeaveOnClipboard = allowClipboardFallback === true;
@@ -43,11 +44,13 @@ export class MacPaste implements PasteKeys {
       if (mayLeaveOnClipboard) return null;
       throw new Error(translate('pasteFailure.accessibility'));
     }
+    await untilHotkeyIsUp();
     try {
       return await this.#pressOnce(fromStreaming);
     } catch {
       await this.#needs.writeText(text);
       await delay(RETRY_MS);
+      await untilHotkeyIsUp();
       return this.#pressOnce(fromStreaming);
     }
   }

@@ -20,6 +20,11 @@ export interface PasteRequest extends PasteOptions {
   /** After a question to the user, who may have copied something before he answered. */
   lendAgain(): Promise<void>;
   /**
+   * To be awaited right before any key. Pressed while the user holds his hotkey, they would go wrong, and could end what
+   * he dictates meanwhile.
+   */
+  untilHotkeyIsUp(): Promise<void>;
+  /**
    * Linux only: puts the text also where terminals look for it, in place of what was last marked with the mouse. Any
    * other program would lose its selection, which the text is to replace.
    */

@@ -28,8 +28,9 @@ export class WindowsPaste implements PasteKeys {
   }
 
   /** The helper can bring the right window back first; PowerShell types into whichever is in front. */
-  async press({ targetWindow, lent }: PasteRequest): Promise<PressedKeys> {
+  async press({ targetWindow, lent, untilHotkeyIsUp }: PasteRequest): Promise<PressedKeys> {
     await lent;
+    await untilHotkeyIsUp();
     const { helper } = this;
     if (helper !== null && (await this.#pasteWithFastPaste(helper, targetWindow))) {
       return { method: 'sendinput', restoreAfterMs: RESTORE_DELAYS.win32_fast };

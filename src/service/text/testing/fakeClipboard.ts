@@ -27,4 +27,5 @@ export const lentText = {
   lent: Promise.resolve(),
   lendAgain: async () => undefined,
   lendPrimarySelection: async () => undefined,
+  untilHotkeyIsUp: async () => undefined,
 };
