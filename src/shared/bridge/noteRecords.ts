@@ -244,6 +244,6 @@ export interface TranscriptMeta {
     speakerNames?: string[];
   };
   /** In Recently deleted: the texts that were replaced in another note. */
-  earlierOf?: { noteId: string; texts: NoteText[]; title: string };
+  earlierOf?: { noteId: string; texts: NoteText[]; title: string; isBack?: boolean };
   [other: string]: unknown;
 }

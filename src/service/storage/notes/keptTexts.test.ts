@@ -99,23 +99,16 @@ test('what was replaced comes back, and what had replaced it is kept instead', (
     enhancement_prompt: 'C',
   });
   notes.updateNote(id, { transcript: null }, typing);
-  for (const [inNote, inCopy] of [
-    [DIARY, { content: 'A', enhanced_content: 'B', enhancement_prompt: 'C' }],
-    [
-      { title: 'Log', content: 'A', enhancement_prompt: 'C' },
-      { content: DIARY.content, enhancement_prompt: null },
-    ],
-  ] as const) {
-    expect(notes.takeBackTexts(keptId)).toMatchObject({
-      success: true,
-      note: { ...inNote, transcript: null },
-    });
-    expect(kept()).toMatchObject([{ id: keptId, ...inCopy }]);
+  // A chat offers it as long as it stands there
+  for (let time = 0; time < 2; time++) {
+    expect(notes.takeBackTexts(keptId).note).toMatchObject({ ...DIARY, transcript: null });
+    expect(kept()).toMatchObject([
+      { id: keptId, content: 'A', enhanced_content: 'B', enhancement_prompt: 'C' },
+    ]);
   }
   const emptied = notes.updateNote(id, { content: '' }).keptId ?? 0;
   notes.takeBackTexts(emptied);
-  expect(notes.getNote(id)?.content).toBe('A');
-  expect(notes.getNote(emptied)?.content).toBe('A');
+  expect([id, emptied].map((each) => notes.getNote(each)?.content)).toEqual([DIARY.content, DIARY.content]);
   const { id: other } = notes.saveNote('Other', 'x').note;
   for (const unknown of [id, other, 99]) expect(notes.takeBackTexts(unknown).success).toBe(false);
 });

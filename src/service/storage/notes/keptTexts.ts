@@ -15,6 +15,8 @@ export interface KeptCopy {
   copy: NoteItem;
   note: NoteItem;
   names: readonly NoteText[];
+  /** They stand in their place again, and the copy holds what had replaced them. */
+  isBack: boolean;
 }
 
 type RowTexts = Partial<Pick<NoteItem, NoteText | 'enhancement_prompt' | 'enhanced_at_content_hash'>>;
@@ -89,7 +91,7 @@ export class KeptTexts {
   exchange({ copy, note, names }: KeptCopy): RowTexts {
     this.#acts.delete(note.id);
     // The old text would be gone with an empty copy, and has no need of one
-    if (names.some((name) => note[name]?.trim())) this.#write(copy.id, note, names);
+    if (names.some((name) => note[name]?.trim())) this.#write(copy.id, note, names, true);
     this.onKept();
     return rowTextsOf(copy, names);
   }
@@ -113,14 +115,25 @@ export class KeptTexts {
     const note = this.#store
       .sql<NoteItem>('SELECT * FROM notes WHERE client_note_id = ? AND deleted_at IS NULL')
       .get(earlier.noteId);
-    return note ? { copy: { ...copy, title: earlier.title }, note, names: earlier.texts } : null;
+    if (!note) return null;
+    return {
+      copy: { ...copy, title: earlier.title },
+      note,
+      names: earlier.texts,
+      isBack: earlier.isBack === true,
+    };
   }
 
-  #write(copyId: number, note: NoteItem, names: readonly NoteText[]): void {
+  #write(copyId: number, note: NoteItem, names: readonly NoteText[], isBack = false): void {
     const texts = { ...NO_TEXTS, ...rowTextsOf(note, names) };
     const title = translate('notes.trash.earlierVersion', { title: nameOf(note) });
     const { transcript_meta } = note;
-    const earlierOf = { noteId: note.client_note_id, texts: names, title: note.title };
+    const earlierOf = {
+      noteId: note.client_note_id,
+      texts: names,
+      title: note.title,
+      ...(isBack && { isBack }),
+    };
     const meta = { ...(names.includes('transcript') && parseJsonObject(transcript_meta ?? null)), earlierOf };
     this.#store
       .sql(`

@@ -118,6 +118,7 @@ export class Notes {
     return this.#store.operation('Error taking back texts', () => {
       const kept = this.kept.find(keptId);
       if (!kept) return { success: false, error: 'Note not found' };
+      if (kept.isBack) return { success: true, note: kept.note };
       return this.updateNote(kept.note.id, this.kept.exchange(kept), { origin: 'typing' });
     });
   }

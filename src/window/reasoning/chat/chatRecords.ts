@@ -1,6 +1,7 @@
 import type { ReasoningConfig } from '../../../shared/bridge/reasoningRecords.ts';
 import type { OrvaneAction } from '../../../shared/reasoning/orvaneCloud.ts';
 import type { AgentTool } from '../tools/agentTool.ts';
+import type { ToolUndo } from '../tools/toolUndo.ts';
 
 export interface NoteMention {
   id: number;
@@ -17,7 +18,10 @@ export interface ToolCall {
   result?: string;
   /** The note that it read or wrote, or those that it found. */
   metadata?: NoteMention | NoteMention[];
+  undo?: ToolUndo;
 }
+
+export type ToolOutcome = Pick<ToolCall, 'status' | 'result' | 'metadata' | 'undo'>;
 
 /** An entry of the conversation that a view shows. */
 export interface Message {
@@ -61,6 +65,6 @@ export interface ChatRequest {
 export type ChatEvent =
   | { type: 'content'; text: string }
   | { type: 'tool_call'; call: Pick<ToolCall, 'id' | 'name' | 'arguments'> }
-  | { type: 'tool_result'; callId: string; outcome: Pick<ToolCall, 'status' | 'result' | 'metadata'> }
+  | { type: 'tool_result'; callId: string; outcome: ToolOutcome }
   /** Somebody ended it early; what came before is no whole answer. */
   | { type: 'stopped' };

@@ -19,7 +19,7 @@ import type { ProviderAccess } from '../providers/access.ts';
 import type { ProviderContext } from '../providers/adapter.ts';
 import { outputLimitOf, wordingOf } from '../providers/chatParameters.ts';
 import { type AgentTool, type AgentToolResult, shown } from '../tools/agentTool.ts';
-import type { ChatEvent, ChatRequest, NoteMention, ToolCall } from './chatRecords.ts';
+import type { ChatEvent, ChatRequest, NoteMention, ToolOutcome } from './chatRecords.ts';
 import { createProviderModel } from './providerModel.ts';
 
 const MAX_TOOL_STEPS = 20;
@@ -42,14 +42,15 @@ const toKitTool = ({ description, parameters, execute }: AgentTool, results: Too
 const noteOf = ({ id, title }: Fields): NoteMention[] =>
   typeof id === 'number' && typeof title === 'string' ? [{ id, title }] : [];
 
-function outcomeOf({
-  success,
-  data,
-  displayText,
-}: AgentToolResult): Pick<ToolCall, 'status' | 'result' | 'metadata'> {
+function outcomeOf({ success, data, displayText, undo }: AgentToolResult): ToolOutcome {
   const found = recordsOf(data).flatMap(noteOf);
   const metadata = found.length > 0 ? found : noteOf(fieldsOf(data))[0];
-  return { status: success ? 'completed' : 'error', result: displayText, ...(metadata && { metadata }) };
+  return {
+    status: success ? 'completed' : 'error',
+    result: displayText,
+    ...(metadata && { metadata }),
+    ...(undo && { undo }),
+  };
 }
 
 function toolEventOf(part: TextStreamPart<ToolSet>, results: ToolResults): ChatEvent | null {

@@ -1,6 +1,7 @@
 import type { Fields } from '../../../shared/looseJson.ts';
 import { messageOf } from '../../../shared/messageOf.ts';
 import { i18n } from '../../settings/i18n.ts';
+import type { ToolUndo } from './toolUndo.ts';
 
 export interface AgentToolResult {
   success: boolean;
@@ -10,6 +11,8 @@ export interface AgentToolResult {
   error?: string;
   /** In the user's language. */
   displayText: string;
+  /** Offered below it. */
+  undo?: ToolUndo;
 }
 
 export interface ToolParameters {

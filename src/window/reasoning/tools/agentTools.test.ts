@@ -6,6 +6,7 @@ import { bridge } from '../../bridge/index.ts';
 import { i18n } from '../../settings/i18n.ts';
 import { openSettings } from '../../settings/testing/testSettings.ts';
 import { buildAgentToolRegistry } from './agentTools.ts';
+import { undoToolUse } from './toolUndo.ts';
 
 const NOTES = [
   { id: 1, title: 'Plain', content: 'Typed', enhanced_content: null },
@@ -80,10 +81,38 @@ it("writes a note's new text where it read the old, so a summary never replaces 
   expect((await use('get_note', { id: 2 }))?.data).toMatchObject({ content: 'Summary' });
   await use('update_note', { id: 2, content: 'Summary and Bob' });
   await use('update_note', { id: 1, content: 'Typed and Bob' });
+  const act = { act: expect.any(String) };
   expect(sent('updateNote')).toEqual([
-    [2, { enhanced_content: 'Summary and Bob' }],
-    [1, { content: 'Typed and Bob' }],
+    [2, { enhanced_content: 'Summary and Bob' }, act],
+    [1, { content: 'Typed and Bob' }, act],
   ]);
+});
+
+it('takes back what it has replaced, but for what the user has changed since', async () => {
+  const { use, sent, settings } = toolsWith({
+    updateNote: () => ({ success: true, keptId: 7 }),
+    takeBackNoteTexts: () => ({ success: true }),
+  });
+  const needs = { bridge, getVocabulary: () => settings.state };
+  const undo = async (name: string, input: Fields) => {
+    const result = await use(name, input);
+    return result?.undo ? undoToolUse(result.undo, needs) : null;
+  };
+  expect(await undo('update_note', { id: 1, title: 'Other', content: 'Short' })).toBe(true);
+  expect(sent('takeBackNoteTexts')).toEqual([[7]]);
+  expect(sent('updateNote')).toHaveLength(1);
+  await undo('update_note', { id: 1, title: 'Plain', content: 'Short' });
+  expect(sent('updateNote').at(-1)).toEqual([1, { title: 'Plain' }]);
+
+  const add = [{ trigger: 'Café', replacement: 'New' }];
+  const changed = await use('update_snippets', { add, remove: ['bye'] });
+  settings.state.setSnippets([...settings.state.snippets, { trigger: 'bye', replacement: 'Mine' }]);
+  if (changed?.undo) await undoToolUse(changed.undo, needs);
+  expect(settings.state.snippets).toEqual([
+    { trigger: 'bye', replacement: 'Mine' },
+    { trigger: 'Café', replacement: 'Old' },
+  ]);
+  expect(await undo('update_snippets', { add: [{ trigger: 'hi', replacement: 'Hello' }] })).toBeNull();
 });
 
 it('searches by words within its folder when the search by meaning fails', async () => {

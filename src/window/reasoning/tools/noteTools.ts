@@ -140,7 +140,8 @@ export const createNoteTool = (bridge: NotesBridge): AgentTool => ({
   }),
 });
 
-export const updateNoteTool = (bridge: NotesBridge): AgentTool => ({
+/** `act` names the answer in which the model calls it: however often it does, one copy is left. */
+export const updateNoteTool = (bridge: NotesBridge, act: string = crypto.randomUUID()): AgentTool => ({
   name: 'update_note',
   description:
     "Before moving to a folder, always call list_folders first. Reuse an existing folder whenever one is a reasonable semantic fit for the note's topic, even if the user didn't name it. Only pass a new folder name when nothing existing fits. Updates a note's title, content, or folder (auto-created if missing). Use the note ID from context if provided; otherwise search_notes first.",
@@ -169,10 +170,18 @@ export const updateNoteTool = (bridge: NotesBridge): AgentTool => ({
       ...(content && { [shownFieldOf(note)]: content }),
       ...(folder && { folder_id: folder.id }),
     };
-    if (!(await bridge.updateNote(note.id, updates)).success) return failed('updateNoteFailed');
+    const { success, keptId } = await bridge.updateNote(note.id, updates, { act });
+    if (!success) return failed('updateNoteFailed');
+    const undo = {
+      noteId: note.id,
+      before: { title: note.title, folder_id: note.folder_id },
+      after: { ...(title && { title }), ...(folder && { folder_id: folder.id }) },
+      ...(keptId && { keptId }),
+    };
     const data = { id: note.id, title: title || note.title };
     const line = folder?.isNew ? 'updatedNoteInNewFolder' : 'updatedNote';
-    return succeeded(data, shown(line, { title: data.title, folder: folder?.name }));
+    const answer = succeeded(data, shown(line, { title: data.title, folder: folder?.name }));
+    return keptId || title || folder ? { ...answer, undo } : answer;
   }),
 });
 

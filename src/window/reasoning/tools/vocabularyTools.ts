@@ -141,6 +141,8 @@ export const updateSnippetsTool = (getVocabulary: GetVocabulary): AgentTool => (
     setSnippets([...snippets.filter(({ trigger }) => !isGone(trigger)), ...additions]);
     const added = triggersOf(additions).filter((trigger) => !isAmong(stored)(trigger));
     const text = report(shown, '; ', { added, replaced, removed });
-    return succeeded({ added, replaced, removed, notFound }, text);
+    const answer = succeeded({ added, replaced, removed, notFound }, text);
+    const lost = snippets.filter(({ trigger }) => isGone(trigger));
+    return lost.length > 0 ? { ...answer, undo: { lost, written: additions } } : answer;
   },
 });

@@ -1,5 +1,10 @@
+import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
+import { bridge } from '../../bridge/index.ts';
+import { useTextUndo } from '../../notes/useTextUndo.ts';
 import type { ToolCall } from '../../reasoning/chat/chatRecords.ts';
+import { type ToolUndo, undoToolUse } from '../../reasoning/tools/toolUndo.ts';
+import { getSettings } from '../../settings/index.ts';
 import {
   BoltIcon,
   BookIcon,
@@ -30,8 +35,25 @@ const TOOL_ICONS = new Map<string, Icon>([
   ['update_dictionary', BookIcon],
 ]);
 
+function UndoButton({ undo }: { undo: ToolUndo }) {
+  const { t } = useTranslation();
+  const takeBack = useTextUndo();
+  const [isBack, setIsBack] = useState(false);
+  if (isBack) return null;
+  const work = () => undoToolUse(undo, { bridge, getVocabulary: getSettings });
+  return (
+    <button
+      type="button"
+      className="chat-step-undo kit-focusable"
+      onClick={async () => setIsBack(await takeBack(work))}
+    >
+      {t('notes.spaces.undo')}
+    </button>
+  );
+}
+
 /** One use of a tool. A result of several lines unfolds. */
-export function ToolCallStep({ call: { name, status, result } }: { call: ToolCall }) {
+export function ToolCallStep({ call: { name, status, result, undo } }: { call: ToolCall }) {
   const { t } = useTranslation();
   const isCopy = name === 'copy_to_clipboard' && status === 'completed';
   const isRunning = status === 'executing';
@@ -43,6 +65,7 @@ export function ToolCallStep({ call: { name, status, result } }: { call: ToolCal
       <span dir="auto" className={isRunning ? 'kit-shimmer truncate' : 'truncate'} title={outcome}>
         {isRunning ? t(`agentMode.tools.${name}Status`, { defaultValue: name }) : outcome}
       </span>
+      {undo && <UndoButton undo={undo} />}
     </>
   );
   const look = { className: 'chat-step', 'data-status': isCopy ? 'copied' : status };

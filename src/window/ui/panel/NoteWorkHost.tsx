@@ -31,7 +31,9 @@ export function NoteWorkHost() {
   useEffect(() => {
     if (!hasReplaced) return;
     for (const { keptId } of noteActions.takeReplaced())
-      undoToast(t('notes.enhance.replaced'), () => takeBack(keptId));
+      undoToast(t('notes.enhance.replaced'), () =>
+        takeBack(async () => (await bridge.takeBackNoteTexts(keptId)).success),
+      );
   }, [hasReplaced, t, undoToast, takeBack]);
   return null;
 }
