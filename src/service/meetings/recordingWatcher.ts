@@ -17,6 +17,6 @@ export interface RecordingWatcher {
   setRecordingSystemAudioAvailable(sessionId: string, available: boolean): unknown;
   /** Every real chunk, as it was captured. */
   recordMeetingAudioChunk(source: MeetingTrackKind, bytes: Uint8Array): void;
-  /** Also after a start that failed before it began a session. */
-  endRecordingSession(sessionId: string): unknown;
+  /** Also after a start that failed before it began a session. Answers when its call ended, if the recording outlasted it. */
+  endRecordingSession(sessionId: string): number | null;
 }

@@ -40,6 +40,8 @@ export interface ArchivedSession {
   archivedAt?: string;
   /** Absent for an upload, and for what an earlier version recorded. */
   text?: RecordedText | undefined;
+  /** Epoch milliseconds at which its call let go of the microphone, where the recording went on after that. */
+  callEndedAt?: number | undefined;
   /** There was no source of system audio, so the microphone's track alone is complete. */
   systemAudio?: 'none';
   /** The system track is an uploaded mix that holds every voice. */

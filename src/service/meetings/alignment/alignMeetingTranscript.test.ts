@@ -22,8 +22,9 @@ const track = ({ levels = [], words = [], turns = [], startedAt = 0 }: Made): Al
   segments: turns.map(([start, end, speaker]) => ({ start, end, speaker })),
 });
 
-async function said(system: Made | null, mic: Made): Promise<string[]> {
-  const { segments } = await alignMeetingTranscript({ system: system && track(system), mic: track(mic) });
+async function said(system: Made | null, mic: Made, hungUpAt?: number): Promise<string[]> {
+  const tracks = { system: system && track(system), mic: track(mic) };
+  const { segments } = await alignMeetingTranscript(tracks, hungUpAt);
   return segments.map(({ speaker, text, afterCall }) => `${speaker}${afterCall ? ' (after)' : ''}: ${text}`);
 }
 
@@ -66,19 +67,22 @@ test.each<[string, Made, string[]]>([
     { startedAt: 5000, levels: [[5, 35, -40]], words: [[15, 'hello']] },
     [HELLO],
   ],
-  [
-    'talk two seconds after the call’s last sound',
-    {
-      levels: [ECHO, [41, 43, -25]],
-      words: [
-        [41.5, 'Bye'],
-        [42, 'So'],
-      ],
-    },
-    [HELLO, 'you: Bye', 'you (after): So'],
-  ],
 ])('%s', async (_name, mic, lines) => {
   expect(await said(CALL, mic)).toEqual(lines);
+});
+
+test.each([
+  ['that was hung up then', 40_000, [HELLO, 'you: Bye', 'you (after): So']],
+  ['in which the others only listen from then on', undefined, [HELLO, 'you: Bye So']],
+])('talk two seconds after the last sound of a call %s', async (_name, hungUpAt, lines) => {
+  const mic: Made = {
+    levels: [ECHO, [41, 43, -25]],
+    words: [
+      [41.5, 'Bye'],
+      [42, 'So'],
+    ],
+  };
+  expect(await said(CALL, mic, hungUpAt)).toEqual(lines);
 });
 
 test('a second voice at the microphone is a person in the room only when it talks long', async () => {
@@ -95,8 +99,8 @@ test('a second voice at the microphone is a person in the room only when it talk
     ],
   });
   const besideCall = (until: number) => said(CALL, { ...room(until), levels: [ECHO, [50, 70, -20]] });
-  expect((await besideCall(70)).at(-1)).toBe('room_speaker_1 (after): Hers');
-  expect((await besideCall(69)).at(-1)).toBe('you (after): Hers');
+  expect((await besideCall(70)).at(-1)).toBe('room_speaker_1: Hers');
+  expect((await besideCall(69)).at(-1)).toBe('you: Hers');
   // Without a call it cannot be that of one.
   expect(await said(null, room(55))).toEqual(['you: Mine too', 'you: again', 'room_speaker_1: Hers']);
   expect((await said(null, room(54))).at(-1)).toBe('you: Hers');
@@ -161,7 +165,7 @@ test('a cough is no speaker, a word over silence no word, and one far from every
     ...['remote_speaker_0', 'remote_speaker_0', 'remote_speaker_1', 'remote_unknown'],
   ]);
   expect(aligned).toMatchObject({
-    callEndedAt: 62,
+    callEndedAt: null,
     stats: { bleedDropped: 0, bleedCredited: 0, silentDropped: 1, afterCall: 0, coupling: -20 },
   });
 });

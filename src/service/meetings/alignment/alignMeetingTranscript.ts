@@ -1,7 +1,7 @@
 import type { MeetingTrackKind } from '../../../shared/bridge/meetingRecords.ts';
 import { secondsBetween } from '../../../shared/meetings/audioMeta.ts';
 import { TimeIndex } from '../../../shared/meetings/timeIndex.ts';
-import { FRAME_SECONDS, isAudible, levelsBetween } from '../../../shared/meetings/words/loudness.ts';
+import { isAudible, levelsBetween } from '../../../shared/meetings/words/loudness.ts';
 import { onsetOf, type TimedWord } from '../../../shared/meetings/words/timedWords.ts';
 import { mapInTurns, turnTaker } from '../../core/inTurns.ts';
 import { CallWords } from './callWords.ts';
@@ -22,9 +22,13 @@ const CALL_END_GRACE_SECONDS = 2;
 
 const NO_TRACK: AlignerTrackInput = { words: [], segments: [], loudness: [] };
 
-/** Decides word by word who said what in one recording, from the words, voices and levels of its two tracks. */
+/**
+ * Decides word by word who said what in one recording, from the words, voices and levels of its two tracks. When the
+ * call was hung up, in epoch milliseconds, is no guess from its silence: others listen, and a computer also chimes.
+ */
 export async function alignMeetingTranscript(
   tracks: Partial<Record<MeetingTrackKind, AlignerTrackInput | null>>,
+  hungUpAt?: number,
 ): Promise<AlignedTranscript> {
   const [system, mic] = [tracks.system ?? NO_TRACK, tracks.mic ?? NO_TRACK];
   const endStep = turnTaker();
@@ -67,8 +71,11 @@ export async function alignMeetingTranscript(
   const words = [...callWords.filter((word) => !judge.farEndEchoes.has(word)).map(onTheCall), ...micWords];
   words.sort((first, second) => first.start - second.start);
 
-  const lastAudible = system.loudness.findLastIndex(isAudible);
-  const callEndedAt = lastAudible < 0 ? null : (lastAudible + 1) * FRAME_SECONDS + CALL_END_GRACE_SECONDS;
+  const lastHeard = callWords.at(-1);
+  const callEndedAt =
+    hungUpAt !== undefined && lastHeard
+      ? Math.max(secondsBetween(system.startedAt ?? null, hungUpAt), lastHeard.end) + CALL_END_GRACE_SECONDS
+      : null;
   const isAfterCall = ({ start }: TimedWord) => callEndedAt !== null && start >= callEndedAt;
   const stats = {
     bleedDropped: mic.words.length - micWords.length,

@@ -39,7 +39,7 @@ export interface AlignedSegment {
 
 export interface AlignedTranscript {
   segments: AlignedSegment[];
-  /** Null when the call was never heard. */
+  /** Null where no call is known to have ended before the recording did. */
   callEndedAt: number | null;
   stats: Record<string, number>;
 }

@@ -15,6 +15,7 @@ export interface RawTrack {
   gaps?: TrackGap[];
   systemAudio?: 'none';
   text?: RecordedText | undefined;
+  callEndedAt?: number | undefined;
 }
 
 export type RawTracks = Partial<Record<MeetingTrackKind, RawTrack | null>>;

@@ -41,7 +41,7 @@ export interface MeetingAudioArchiveNeeds {
 
 /** A session whose tracks are encoded already. */
 export interface StagedSession
-  extends Pick<ArchivedSession, 'startedAt' | 'systemAudio' | 'source' | 'text'> {
+  extends Pick<ArchivedSession, 'startedAt' | 'systemAudio' | 'source' | 'text' | 'callEndedAt'> {
   tracks: Partial<Record<MeetingTrackKind, Partial<KeptTrack> | null>>;
 }
 
@@ -106,8 +106,8 @@ export class MeetingAudioArchive implements MeetingAudio {
       }
       if (!tracks.system && !tracks.mic) return null;
       const { systemAudio } = raw.mic ?? {};
-      const { text } = raw.system ?? raw.mic ?? {};
-      const recorded = { startedAt, systemAudio, source, text, tracks };
+      const { text, callEndedAt } = raw.system ?? raw.mic ?? {};
+      const recorded = { startedAt, systemAudio, source, text, callEndedAt, tracks };
       meta = this.#append(noteId, session.id, recorded, sampleRate);
     } finally {
       this.#arriving.delete(session);

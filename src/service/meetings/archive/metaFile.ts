@@ -86,6 +86,7 @@ function storedSessions({ sessions, tracks }: Fields): Fields[] {
 
 function sessionOf(stored: Fields, noteDir: string): ArchivedSession | null {
   const { id, archivedAt } = stored;
+  const callEndedAt = finiteOrNull(stored.callEndedAt);
   if (!isSessionId(id)) return null;
   const dir = sessionFolder(noteDir, id);
   const tracks: ArchivedSession['tracks'] = {};
@@ -99,6 +100,7 @@ function sessionOf(stored: Fields, noteDir: string): ArchivedSession | null {
     startedAt: finiteOrNull(stored.startedAt) ?? earliestStart({ tracks }),
     ...(typeof archivedAt === 'string' && { archivedAt }),
     ...persistedText(fieldsOf(stored.text)),
+    ...(callEndedAt !== null && { callEndedAt }),
     ...(stored.systemAudio === 'none' && { systemAudio: 'none' as const }),
     ...(stored.source === 'upload' && { source: 'upload' as const }),
     tracks,

@@ -34,6 +34,7 @@ export class MeetingCaptureSession {
   #state: CaptureStats['state'] = 'open';
   /** Until it is known. A recording that breaks off lacks at least its last words. */
   #isTextWhole = false;
+  #callEndedAt: number | null = null;
 
   constructor(options: CaptureOptions) {
     this.#options = options;
@@ -77,9 +78,14 @@ export class MeetingCaptureSession {
   /** From here on the files are the caller's. */
   async finish({
     isTextWhole = false,
+    callEndedAt = null,
+  }: {
+    isTextWhole?: boolean;
+    callEndedAt?: number | null;
   } = {}): Promise<{ archiveTracks: CapturedTracks; stats: CaptureStats }> {
     if (!this.isOpen()) return { archiveTracks: { system: null, mic: null }, stats: this.stats() };
     this.#isTextWhole = isTextWhole;
+    this.#callEndedAt = callEndedAt;
     await this.#close('finished');
     return { archiveTracks: this.#describe(), stats: this.stats() };
   }
@@ -122,7 +128,10 @@ export class MeetingCaptureSession {
     const { transcribedBy: by, systemAudio } = this.#options;
     const describe = (kind: MeetingTrackKind): CapturedTrack | null => {
       const track = this.#tracks[kind]?.describe();
-      return track ? { ...track, ...(by && { text: { by, isWhole: this.#isTextWhole } }) } : null;
+      const callEndedAt = this.#callEndedAt ?? undefined;
+      return track
+        ? { ...track, callEndedAt, ...(by && { text: { by, isWhole: this.#isTextWhole } }) }
+        : null;
     };
     const mic = describe('mic');
     if (mic && systemAudio === 'none') mic.systemAudio = 'none';

@@ -14,6 +14,8 @@ export interface CapturedTrack {
   systemAudio?: 'none';
   /** Of the whole recording. */
   text?: RecordedText | undefined;
+  /** As for `ArchivedSession`. */
+  callEndedAt?: number | undefined;
 }
 
 /** Null for a track that never got a chunk. */

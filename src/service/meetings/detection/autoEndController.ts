@@ -5,6 +5,7 @@ import {
   MEETING_SYSTEM_ACTIVITY_RMS,
 } from '../../../shared/speech/audioUtils.ts';
 import type { MicOwnership } from './microphone/audioActivityDetector.ts';
+import { SHORTEST_CALL_MS } from './recordedCall.ts';
 
 /** For so long a channel counts as active after its last sound: others pause between their words. */
 const MIC_ACTIVITY_TAIL_MS = 2000;
@@ -13,8 +14,6 @@ const SYSTEM_ACTIVITY_TAIL_MS = 1000;
 const SILENCE_WINDOW_MS = 15 * 60_000;
 /** Some programs let go of the microphone while their user is muted, and the others pause as well. */
 const CALL_OVER_MS = 60_000;
-/** A shorter hold was a level meter or a voice assistant, not a call. */
-const OWNERSHIP_MIN_ACTIVE_MS = 30_000;
 /** Two looks at the clock that lie further apart had the machine's sleep between them. */
 const TICK_GAP_MS = 5000;
 
@@ -79,7 +78,7 @@ export class AutoEndController {
     if (ownership === 'unknown') this.#evidence = silenceFrom(now);
     else if (ownership === 'held' && evidence.kind !== 'held') this.#evidence = { kind: 'held', since: now };
     else if (ownership === 'free' && evidence.kind === 'held') {
-      const wasCall = now - evidence.since >= OWNERSHIP_MIN_ACTIVE_MS;
+      const wasCall = now - evidence.since >= SHORTEST_CALL_MS;
       this.#evidence = wasCall
         ? { kind: 'released', quietSince: this.#channels.system.isActive ? null : now }
         : silenceFrom(now);

@@ -14,6 +14,7 @@ import { type MeetingEvent, MeetingNotes, type MeetingNotesNeeds } from './meeti
 import type { MeetingProcessDetector } from './meetingProcessDetector.ts';
 import { type Detection, MeetingPrompts, type MeetingPromptsNeeds } from './meetingPrompts.ts';
 import type { AudioActivityDetector } from './microphone/audioActivityDetector.ts';
+import { RecordedCall } from './recordedCall.ts';
 
 const AUTO_END_TICK_MS = 1000;
 /** From the opening of a note until its recording runs, at the most: a window may have to open and a provider to answer. */
@@ -49,7 +50,7 @@ export class MeetingDetectionEngine implements RecordingWatcher {
   readonly #ownUses = new Set<'dictation' | 'meeting' | 'warm-hold'>();
   #isStarted = false;
   #meetingModeSince: number | null = null;
-  #tracked: TrackedRecordingSession | null = null;
+  #tracked: (TrackedRecordingSession & { call: RecordedCall }) | null = null;
   #autoEnd: { controller: AutoEndController; ticker: NodeJS.Timeout; hasEnded: boolean } | null = null;
 
   constructor(needs: MeetingDetectionNeeds) {
@@ -69,6 +70,7 @@ export class MeetingDetectionEngine implements RecordingWatcher {
       this.#autoEnd.controller.handleMeetingProcessExit(Date.now());
     });
     audio.on('external-mic-state-changed', (ownership) => {
+      this.#tracked?.call.follow(ownership, Date.now());
       if (!this.#autoEnd) return;
       this.#autoEnd.controller.handleExternalMicState(ownership, Date.now());
       this.#log('Other programs and the microphone during a recording', { microphone: ownership });
@@ -180,7 +182,7 @@ export class MeetingDetectionEngine implements RecordingWatcher {
 
   beginRecordingSession(session: TrackedRecordingSession): void {
     this.#disarm();
-    this.#tracked = session;
+    this.#tracked = { ...session, call: new RecordedCall(this.#needs.audio.ownership, Date.now()) };
     void this.#needs.notices.tell(null);
   }
 
@@ -196,19 +198,23 @@ export class MeetingDetectionEngine implements RecordingWatcher {
     this.#autoEnd?.controller.recordChunk(source, bytes);
   }
 
-  endRecordingSession(sessionId: string): void {
-    if (this.#tracked && this.#tracked.sessionId !== sessionId) {
+  endRecordingSession(sessionId: string): number | null {
+    const tracked = this.#tracked;
+    if (tracked && tracked.sessionId !== sessionId) {
       this.#log('Recording session end skipped — another session is live', { sessionId });
-      return;
+      return null;
     }
-    if (this.#tracked) {
+    const endsByItself = this.#autoEnd?.hasEnded === true;
+    if (tracked) {
       this.#log('Recording session ended', { sessionId });
       this.#needs.audio.activity.passOverCurrentUse();
-      if (this.#autoEnd?.hasEnded) void this.#tellEnd(this.#tracked.noteId);
+      if (endsByItself) void this.#tellEnd(tracked.noteId);
     }
     this.#tracked = null;
     this.#disarm();
     this.setMeetingModeActive(false);
+    // What is said while an end is being made sure of is a goodbye
+    return endsByItself ? null : (tracked?.call.endedAt ?? null);
   }
 
   #wants(kind: PromptKind): boolean {

@@ -167,13 +167,13 @@ export class LiveMeeting {
   }
 
   /** Whatever fails, nothing runs on afterwards and the sound goes to the archive. */
-  async stop(): Promise<MeetingStopResult> {
+  async stop(callEndedAt: number | null = null): Promise<MeetingStopResult> {
     try {
       await this.#systemAudio.stop();
       await this.#echo.stop();
       const liveSpeakerState = await this.#speakers.stopLiveSpeakerIdentification();
       const heardText = await this.#hearLastWords();
-      return await this.#handOver(heardText, liveSpeakerState);
+      return await this.#handOver({ heardText, liveSpeakerState, callEndedAt });
     } catch (failure) {
       const error = messageOf(failure);
       this.#needs.logger.error('Meeting transcription stop error', { error });
@@ -211,16 +211,21 @@ export class LiveMeeting {
     return heardText;
   }
 
-  async #handOver(
-    heardText: string | null,
-    liveSpeakerState: Awaited<ReturnType<LiveSpeakers['stopLiveSpeakerIdentification']>>,
-  ): Promise<MeetingStopResult> {
+  async #handOver({
+    heardText,
+    liveSpeakerState,
+    callEndedAt,
+  }: {
+    heardText: string | null;
+    liveSpeakerState: Awaited<ReturnType<LiveSpeakers['stopLiveSpeakerIdentification']>>;
+    callEndedAt: number | null;
+  }): Promise<MeetingStopResult> {
     const { atStop, speakers, controlPanel, log } = this.#needs;
     const { noteId } = this;
     const { owner } = this.#setup;
     const segments = this.#transcript.finish();
     const isTextWhole = heardText !== null && this.#transcriber.hasWrittenAll;
-    const { archiveTracks, stats } = await this.capture.finish({ isTextWhole });
+    const { archiveTracks, stats } = await this.capture.finish({ isTextWhole, callEndedAt });
     const systemAudioHeard = this.#systemAudio.wasHeard;
     const diarizationSessionId = `diar-${Date.now()}`;
     // Sound that came when the capture had ended already: too late for this meeting, and for no other one

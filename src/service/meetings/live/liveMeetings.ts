@@ -156,17 +156,19 @@ export class LiveMeetings {
   }
 
   async #stopMeetingTranscription(sessionId: string): Promise<MeetingStopResult> {
-    return (await this.#end(sessionId, (meeting) => meeting.stop())) ?? { success: true };
+    return (
+      (await this.#end(sessionId, (meeting, callEndedAt) => meeting.stop(callEndedAt))) ?? { success: true }
+    );
   }
 
   async #end<Result>(
     sessionId: string,
-    end: (meeting: LiveMeeting) => Promise<Result>,
+    end: (meeting: LiveMeeting, callEndedAt: number | null) => Promise<Result>,
   ): Promise<Result | null> {
-    this.#needs.watcher.endRecordingSession(sessionId);
+    const callEndedAt = this.#needs.watcher.endRecordingSession(sessionId);
     this.#needs.watcher.setUserRecording(false);
     try {
-      return this.#meeting && (await end(this.#meeting));
+      return this.#meeting && (await end(this.#meeting, callEndedAt));
     } finally {
       this.#meeting = null;
       this.#isBusy = false;

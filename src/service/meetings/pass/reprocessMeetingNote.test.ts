@@ -23,6 +23,7 @@ async function meeting(
   transcript: object[] = [],
   afterCall = '',
   text: RecordedText = { by: 'whisper:base', isWhole: true },
+  callEndedAt?: number,
 ) {
   const { database } = bed;
   const archive = new MeetingAudioArchive({ root: scratchFolder() });
@@ -30,7 +31,7 @@ async function meeting(
   const write = (lines: object[]) => database.notes.updateNote(id, { transcript: JSON.stringify(lines) });
   const record = (startedAt: number, micSeconds = 12) =>
     archive.archive(id, {
-      system: { ...rawTrack(tones(12, [[0, 4]]), startedAt), text },
+      system: { ...rawTrack(tones(12, [[0, 4]]), startedAt), text, callEndedAt },
       mic: rawTrack(tones(micSeconds, [[5, 12]]), startedAt),
     });
   const calls: string[] = [];
@@ -119,7 +120,7 @@ test.each([
   [
     'a provider that was away for a time',
     { by: 'deepgram-realtime', isWhole: false },
-    ['0.3 Dana: Live', '5.0 you: Mine', '8.0 you: chat chat chat'],
+    ['0.3 Dana: Live', '5.0 you: Mine chat chat chat'],
   ],
   ['a better model', { by: 'nvidia:parakeet-tdt-0.6b-v3', isWhole: true }, ['0.3 Dana: Live']],
 ])('a pass leaves the words of %s', async (_writer, text, lines) => {
@@ -247,13 +248,24 @@ test('lines of a recording whose audio is not here are given up only when the us
 });
 
 test('a goodbye after the call stays in the note', async () => {
-  const { read, run } = await meeting([], chat(24));
+  const { read, run } = await meeting([], chat(24), undefined, START + 4000);
   expect(await run()).toMatchObject({ afterCall: 0, splitNoteId: null });
   expect(read().at(-1)).toBe(`8.0 you: ${chat(24)}`);
 });
 
+test('whoever talks on while the others only listen keeps one note', async () => {
+  const { read, run } = await meeting([], chat(40));
+  expect(await run()).toMatchObject({ afterCall: 0, splitNoteId: null });
+  expect(read().at(-1)).toBe(`5.0 you: Mine ${chat(40)}`);
+});
+
 test('a talk after the call becomes a note with its own audio, once, and that of a later recording is not lost', async () => {
-  const { id, archive, read, told, record, request, run } = await meeting([], chat(25));
+  const { id, archive, read, told, record, request, run } = await meeting(
+    [],
+    chat(25),
+    undefined,
+    START + 4000,
+  );
   const splitId = id + 1;
   expect(await run()).toEqual({ call: 3, afterCall: 1, splitNoteId: splitId });
   expect(told).toEqual(['updated', `added, with ${splitId} on record`, 'success']);
@@ -271,4 +283,13 @@ test('a talk after the call becomes a note with its own audio, once, and that of
   await record(START + 600_000);
   expect(await run()).toMatchObject({ splitNoteId: null });
   expect(read().at(-1)).toBe(`608.0 you: ${chat(25)}`);
+});
+
+test('a talk after the call comes back into the meeting when its own note was deleted', async () => {
+  const { id, read, request, run } = await meeting([], chat(25), undefined, START + 4000);
+  await run();
+  bed.database.sql('UPDATE notes SET deleted_at = updated_at WHERE id = ?').run(id + 1);
+  request({});
+  expect(await run()).toMatchObject({ splitNoteId: null });
+  expect(read().at(-1)).toBe(`8.0 you: ${chat(25)}`);
 });

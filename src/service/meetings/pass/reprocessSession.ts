@@ -54,7 +54,7 @@ export async function reprocessSession(
     const { system, mic } = heard;
     const aligned = system?.direct
       ? { segments: system.direct.transcriptSegments, callEndedAt: null, stats: {} }
-      : await alignMeetingTranscript(heard);
+      : await alignMeetingTranscript(heard, session.callEndedAt);
     return {
       ...aligned,
       origin: system?.startedAt ?? mic?.startedAt ?? null,

@@ -51,20 +51,21 @@ export function saveRebuiltNote(
   }));
 }
 
-/** A note is split once at most. Talk after the call that gets no note of its own stays at the end of this one. */
+/** A note is split once at most. Talk after the call that has no note of its own stays at the end of this one. */
 function divideLines(
   note: NoteItem,
   meta: MeetingAudioMeta,
   result: PassResult,
   earlierSplit: number | null,
-  { archive }: SavingNeeds,
+  { archive, database }: SavingNeeds,
 ): NoteSegments {
   const previous = storedLines(note.transcript);
   const fixedIds = result.run.speakersReused ? meta.pipeline?.speakerIds : undefined;
   const inheritance = { fixedIds, origin: timelineOrigin(meta) };
   const lines = buildNoteSegments(result, previous, inheritance);
   if (earlierSplit === null && wordsIn(lines.afterCall) >= SPLIT_MIN_WORDS) return lines;
-  if (earlierSplit !== null && holdsEndOf(meta, archive.read(earlierSplit)))
+  const splitNote = earlierSplit === null ? null : database.notes.getNote(earlierSplit);
+  if (splitNote && !splitNote.deleted_at && holdsEndOf(meta, archive.read(splitNote.id)))
     return { ...lines, afterCall: [] };
   const segments = result.segments.map((segment) => ({ ...segment, afterCall: false }));
   return buildNoteSegments({ ...result, segments }, previous, inheritance);

@@ -8,5 +8,5 @@ export const NO_RECORDING_WATCHER: RecordingWatcher = {
   beginRecordingSession: nothing,
   setRecordingSystemAudioAvailable: nothing,
   recordMeetingAudioChunk: nothing,
-  endRecordingSession: nothing,
+  endRecordingSession: () => null,
 };
