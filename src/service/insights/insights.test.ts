@@ -122,7 +122,12 @@ test('the history is counted once, only while it is kept, and not again after it
   expect(await wordsAfterRebuild()).toBe(0);
   isKept = true;
   expect(await wordsAfterRebuild()).toBe(600);
-  history.completeTranscription(failed.id, { text: 'heard at last', provider: 'local', model: null });
+  history.completeTranscription(failed.id, {
+    text: 'heard at last',
+    rawText: null,
+    provider: 'local',
+    model: null,
+  });
   expect(await wordsAfterRebuild()).toBe(603);
   history.clearTranscriptions();
   dictate('2024-03-25T10:00:00Z', 5);

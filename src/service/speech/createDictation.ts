@@ -9,7 +9,6 @@ import type { createSpeech } from './createSpeech.ts';
 import { keepRecordingsSafe } from './keepRecordingsSafe.ts';
 import { SoundServerWatch } from './microphone/soundServerWatch.ts';
 import { createDictationPreview } from './preview/dictationPreview.ts';
-import { registerRetryChannel } from './retryTranscription.ts';
 import { registerVoiceDraftChannels } from './voiceDrafts.ts';
 
 export interface DictationNeeds extends Omit<CloudSpeechNeeds, 'previews'> {
@@ -19,16 +18,15 @@ export interface DictationNeeds extends Omit<CloudSpeechNeeds, 'previews'> {
   database: Pick<DatabaseManager, 'history'>;
   windows: Pick<WindowManager, 'pill' | 'previews'>;
   speech: ReturnType<typeof createSpeech>;
-  storage: Pick<ReturnType<typeof createStorage>, 'audio' | 'archive' | 'rebuildCounters'>;
+  storage: Pick<ReturnType<typeof createStorage>, 'archive'>;
 }
 
-/** What a dictation needs beside the local engines: the providers, the live text, a safe copy and a second try. */
+/** What a dictation needs beside the local engines: the providers, the live text and a safe copy. */
 export function createDictation({ speech, storage, windows, ...needs }: DictationNeeds, scope: Scope) {
   const { hub, logger } = needs;
   const { pill, previews } = windows;
   const cloud = scope.own(createCloudSpeech({ ...needs, previews }));
   scope.own(createDictationPreview(hub, { ...speech, previews, logger }));
-  registerRetryChannel(hub, { ...storage, ...speech, cloud, logger });
   keepRecordingsSafe({ ...needs, history: needs.database.history, archive: storage.archive, pill });
   registerVoiceDraftChannels(hub);
   const soundServer = scope.own(new SoundServerWatch({ ...needs, pages: needs.shell.sound }));

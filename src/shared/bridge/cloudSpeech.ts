@@ -1,5 +1,6 @@
 import type { ErrorDetails } from '../codedError.ts';
 import type { IpcResult } from '../ipcResult.ts';
+import type { LiveRoute } from '../speech/transcriptionRoute.ts';
 import { prefixed, push, request, send } from './member.ts';
 import type { DictationRealtimeSessionOptions } from './speechSettings.ts';
 
@@ -69,6 +70,8 @@ export const batchTranscriptionMembers = {
       ) => ProxyTranscriptionResult
     >(),
   proxyTinfoilTranscription: request<(data: Recording & { prompt?: string }) => ProxyTranscriptionResult>(),
+  /** Plays the recording to a provider that only hears live, as fast as it was spoken. */
+  hearRecordingLive: request<(data: Recording & LiveRoute) => ProxyTranscriptionResult>(),
   transcribeAudioFileByok: request<(options: ByokFileTranscriptionOptions) => ByokFileTranscriptionResult>(),
 };
 

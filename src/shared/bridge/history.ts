@@ -1,8 +1,6 @@
 import type { ErrorDetails } from '../codedError.ts';
-import type { InferenceMode } from '../config/inferenceScopes.ts';
 import type { IpcResult } from '../ipcResult.ts';
 import { push, request, send } from './member.ts';
-import type { SelfHostedType } from './speechSettings.ts';
 import type { Flag } from './values.ts';
 
 export type TranscriptionStatus =
@@ -46,6 +44,8 @@ export interface TranscriptionItem {
   /** The text that says it, as JSON of an `ErrorDetails`. Rows from before December 2026 have none. */
   error_details?: string | null;
   route_kind?: string | null;
+  /** The texts that stood here before, the newest last, as JSON of `HeardText` records. */
+  former_texts?: string | null;
   /** The same on every device. */
   client_transcription_id: string;
   deleted_at: string | null;
@@ -70,23 +70,13 @@ export interface RetentionSettings {
   dataRetentionEnabled: boolean;
 }
 
-export interface RetrySettings {
-  useLocalWhisper: boolean;
-  localTranscriptionProvider: string;
-  cloudTranscriptionMode: string;
-  cloudTranscriptionProvider: string;
-  cloudTranscriptionModel: string;
-  cloudTranscriptionBaseUrl?: string;
-  cortiEnvironment?: string;
-  cortiTenant?: string;
-  parakeetModel: string;
-  cohereModel: string;
-  whisperModel: string;
-  preferredLanguage?: string;
-  transcriptionMode?: InferenceMode;
-  remoteTranscriptionType?: SelfHostedType;
-  remoteTranscriptionUrl?: string;
-  remoteTranscriptionModel?: string;
+/** What was heard in a recording, and by whom. */
+export interface HeardText {
+  text: string;
+  /** As it was heard. */
+  rawText: string | null;
+  provider: string | null;
+  model: string | null;
 }
 
 export interface RetryResult extends IpcResult {
@@ -150,6 +140,8 @@ export const dictationAudioMembers = {
   deleteTranscriptionAudio: request<(id: number) => IpcResult>(),
   getAudioStorageUsage: request<() => { fileCount: number; totalBytes: number }>(),
   deleteAllAudio: request<() => { deleted: number }>(),
-  /** Transcribes a kept recording again and rewrites its row. */
-  retryTranscription: request<(id: number, settings?: RetrySettings) => RetryResult>(),
+  /** A kept recording was heard again. The text that it had stays within reach. */
+  completeTranscription: request<(id: number, heard: HeardText) => RetryResult>(),
+  /** Changes places with the text that stood there before. */
+  restoreFormerText: request<(id: number) => RetryResult>(),
 };

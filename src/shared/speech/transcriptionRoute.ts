@@ -38,6 +38,8 @@ export interface LiveRoute {
   provider: string;
   model: string;
   language?: string | undefined;
+  /** Words to favour. */
+  keyterms?: readonly string[] | undefined;
 }
 
 export interface ErrorRoute {

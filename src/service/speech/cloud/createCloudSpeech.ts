@@ -4,7 +4,7 @@ import {
 } from '../../../shared/bridge/cloudSpeech.ts';
 import type { Logger } from '../../../shared/logger.ts';
 import { withNetworkCause } from '../../../shared/networkErrors.ts';
-import type { CloudRoute, LiveRoute, ProxiedProvider } from '../../../shared/speech/transcriptionRoute.ts';
+import type { ProxiedProvider } from '../../../shared/speech/transcriptionRoute.ts';
 import type { AudioPaths } from '../../core/hub/audioPaths.ts';
 import type { Hub } from '../../core/hub/hub.ts';
 import { serializeIpcError } from '../../core/hub/ipcFailure.ts';
@@ -43,6 +43,9 @@ export function createCloudSpeech({ hub, previews, ...given }: CloudSpeechNeeds)
     proxyGeminiTranscription: dictationBy('gemini'),
     proxyCortiTranscription: dictationBy('corti'),
     proxyTinfoilTranscription: dictationBy('tinfoil'),
+    hearRecordingLive: serializeIpcError(async (_window: unknown, { audioBuffer, ...route }) =>
+      (await import('./streaming/hearRecording.ts')).hearRecording(audioBuffer, route, needs).catch(explain),
+    ),
     transcribeAudioFileByok: (_window, request) => transcribeFile(request),
   });
   const stop = registerStreamingChannels(hub, {
@@ -53,10 +56,6 @@ export function createCloudSpeech({ hub, previews, ...given }: CloudSpeechNeeds)
   return {
     stop,
     transcribeFile,
-    transcribeStoredDictation: async (audio: Uint8Array, route: CloudRoute) =>
-      (await recordings()).transcribeStoredDictation(audio, route, needs).catch(explain),
-    hearStoredDictation: async (audio: Uint8Array, route: LiveRoute) =>
-      (await import('./streaming/hearRecording.ts')).hearRecording(audio, route, needs).catch(explain),
     /** A new one for one source of a meeting, never shared with dictation. */
     async createStreamingClient(provider: string): Promise<StreamingClient> {
       const { client, meetingClient = client } = (await realtime()).realtimeProvider(provider);

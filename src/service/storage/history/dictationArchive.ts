@@ -1,4 +1,4 @@
-import type { TranscriptionItem } from '../../../shared/bridge/history.ts';
+import type { RetryResult, TranscriptionItem } from '../../../shared/bridge/history.ts';
 import type { IpcResult } from '../../../shared/ipcResult.ts';
 import type { Logger } from '../../../shared/logger.ts';
 import type { Push } from '../../core/hub/hub.ts';
@@ -81,12 +81,12 @@ export class DictationArchive {
     return saved;
   }
 
-  completeTranscription(...dictation: Parameters<DictationHistory['completeTranscription']>) {
-    const transcription = this.#needs.history.completeTranscription(...dictation);
-    if (transcription) {
-      afterAnswer(() => this.#needs.push.broadcastToWindows('onTranscriptionUpdated', transcription));
-    }
-    return transcription;
+  completeTranscription(...dictation: Parameters<DictationHistory['completeTranscription']>): RetryResult {
+    return this.#tellChange(this.#needs.history.completeTranscription(...dictation));
+  }
+
+  restoreFormerText(id: number): RetryResult {
+    return this.#tellChange(this.#needs.history.restoreFormerText(id));
   }
 
   deleteTranscriptionAudio(id: number): IpcResult {
@@ -104,6 +104,15 @@ export class DictationArchive {
       logger.error('Failed to clear audio flags after delete-all', error);
     }
     return answer;
+  }
+
+  #tellChange(transcription: TranscriptionItem | null): RetryResult {
+    if (!transcription) {
+      const messageKey = 'hooks.audioRecording.reasons.deleted';
+      return { success: false, error: 'The dictation was deleted in the meantime', messageKey };
+    }
+    afterAnswer(() => this.#needs.push.broadcastToWindows('onTranscriptionUpdated', transcription));
+    return { success: true, transcription };
   }
 
   #row(id: number): TranscriptionItem | null {

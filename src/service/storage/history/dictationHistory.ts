@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import type {
+  HeardText,
   SaveTranscriptionOptions,
   TranscriptionItem,
   TranscriptionStatus,
@@ -15,6 +16,19 @@ export interface TranscriptionAudio {
   provider: string | null;
   model: string | null;
 }
+
+/** Of each dictation; who hears it again so often has a better one among them. */
+const MOST_FORMER_TEXTS = 5;
+
+const formerTextsOf = ({ former_texts: texts }: TranscriptionItem): HeardText[] =>
+  texts ? JSON.parse(texts) : [];
+
+const heardTextOf = ({ text, raw_text: rawText, provider, model }: TranscriptionItem): HeardText => ({
+  text,
+  rawText,
+  provider,
+  model,
+});
 
 /** The dictation history: one row a dictation, whatever became of it. */
 export class DictationHistory {
@@ -140,17 +154,24 @@ export class DictationHistory {
     });
   }
 
-  /** The row of a recording that was transcribed again. Null when it was deleted in the meantime. */
-  completeTranscription(
-    id: number,
-    { text, provider, model }: { text: string; provider: string; model: string | null },
-  ): TranscriptionItem | null {
+  /** The row of a recording that was heard again. Null when it was deleted in the meantime. */
+  completeTranscription(id: number, heard: HeardText): TranscriptionItem | null {
     return this.#store.operation('Error completing transcription', () => {
-      const audioDurationMs = this.#row(id)?.audio_duration_ms ?? null;
-      this.updateTranscriptionText(id, text, text);
-      this.updateTranscriptionStatus(id, 'completed');
-      this.updateTranscriptionAudio(id, { hasAudio: true, audioDurationMs, provider, model });
-      return this.#row(id);
+      const row = this.#row(id);
+      if (!row) return null;
+      const isOther = row.text !== '' && row.text !== heard.text;
+      const former = isOther ? [...formerTextsOf(row), heardTextOf(row)] : formerTextsOf(row);
+      return this.#replaceText(row, heard, former.slice(-MOST_FORMER_TEXTS));
+    });
+  }
+
+  /** Puts the newest of the former texts back. The one that it replaces becomes the oldest, so none is ever lost. */
+  restoreFormerText(id: number): TranscriptionItem | null {
+    return this.#store.operation('Error restoring a former text', () => {
+      const row = this.#row(id);
+      const former = row ? formerTextsOf(row) : [];
+      const restored = former.pop();
+      return row && restored ? this.#replaceText(row, restored, [heardTextOf(row), ...former]) : row;
     });
   }
 
@@ -165,6 +186,20 @@ export class DictationHistory {
     this.#store.operation('Error clearing audio flags', () =>
       this.#store.sql('UPDATE transcriptions SET has_audio = 0 WHERE has_audio = 1').run(),
     );
+  }
+
+  #replaceText(
+    { id, audio_duration_ms: audioDurationMs, has_audio }: TranscriptionItem,
+    { text, rawText, provider, model }: HeardText,
+    formerTexts: readonly HeardText[],
+  ): TranscriptionItem | null {
+    this.updateTranscriptionText(id, text, rawText);
+    this.updateTranscriptionStatus(id, 'completed');
+    this.updateTranscriptionAudio(id, { hasAudio: has_audio === 1, audioDurationMs, provider, model });
+    this.#store
+      .sql('UPDATE transcriptions SET former_texts = ? WHERE id = ?')
+      .run(formerTexts.length > 0 ? JSON.stringify(formerTexts) : null, id);
+    return this.#row(id);
   }
 
   #row(id: number): TranscriptionItem | null {

@@ -134,6 +134,34 @@ describe('a dictation', () => {
     expect(counted()).toBe(1);
   });
 
+  it('keeps each text that another hearing replaces, and changes places with it', async () => {
+    const { id } = save('', { status: 'failed', errorMessage: 'Timed out' });
+    const hear = (text: string) =>
+      hub.call('completeTranscription', id, { text, rawText: `${text}?`, provider: 'local', model: 'base' });
+    const restore = () =>
+      (hub.call('restoreFormerText', id) as { transcription: TranscriptionItem }).transcription.text;
+    expect(hear('good')).toMatchObject({
+      success: true,
+      transcription: {
+        text: 'good',
+        raw_text: 'good?',
+        status: 'completed',
+        error_message: null,
+        former_texts: null,
+      },
+    });
+    for (const text of ['bad', 'bad', 'worse']) hear(text);
+    expect([restore(), restore(), restore(), restore()]).toEqual(['bad', 'good', 'worse', 'bad']);
+    await nextTurn();
+    expect(hub.pushed.at(-1)).toEqual([
+      'onTranscriptionUpdated',
+      expect.objectContaining({ raw_text: 'bad?' }),
+    ]);
+    hub.call('deleteTranscription', id);
+    expect(hear('late')).toMatchObject({ success: false });
+    expect(list()).toEqual([]);
+  });
+
   it('is not half stored on a full disk, and the failure reaches the window', () => {
     save('kept');
     bed.database.db?.pragma('max_page_count = 1');

@@ -38,7 +38,7 @@ export function registerHistoryChannels(hub: Hub, needs: HistoryChannelNeeds): v
     },
   });
 
-  const { mergeAudioSegments: _merge, retryTranscription: _retry, ...kept } = dictationAudioMembers;
+  const { mergeAudioSegments: _merge, ...kept } = dictationAudioMembers;
   hub.handle(kept, {
     saveTranscriptionAudio: (_window, id, recording, metadata) =>
       archive.saveTranscriptionAudio(id, recording, metadata),
@@ -52,5 +52,12 @@ export function registerHistoryChannels(hub: Hub, needs: HistoryChannelNeeds): v
     deleteTranscriptionAudio: (_window, id) => archive.deleteTranscriptionAudio(id),
     getAudioStorageUsage: () => audio.getStorageUsage(),
     deleteAllAudio: () => archive.deleteAllAudio(),
+    completeTranscription: (_window, id, heard) => {
+      const answer = archive.completeTranscription(id, heard);
+      // A dictation that had failed is counted now
+      void needs.rebuildCounters();
+      return answer;
+    },
+    restoreFormerText: (_window, id) => archive.restoreFormerText(id),
   });
 }

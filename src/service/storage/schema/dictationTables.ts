@@ -19,6 +19,7 @@ export const historyTables: TableGroup = {
         error_code: 'TEXT',
         error_details: 'TEXT',
         route_kind: 'TEXT',
+        former_texts: 'TEXT',
         client_transcription_id: 'TEXT',
         cloud_id: 'TEXT', // retired
         sync_status: "TEXT DEFAULT 'pending'", // retired

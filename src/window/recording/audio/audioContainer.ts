@@ -1,5 +1,5 @@
 import { PCM_SAMPLE_RATE } from './pcmWorklet.ts';
-import { encodeWav } from './wavBuilder.ts';
+import { encodeWav, WAV_HEADER_BYTES } from './wavBuilder.ts';
 
 /** What custom transcription endpoints take as it is; a relabelled upload would not satisfy them. */
 const ACCEPTED_CONTAINERS = ['wav', 'x-wav', 'wave', 'mpeg', 'mp3', 'flac'];
@@ -18,6 +18,10 @@ export function downmixToMono(channels: readonly Float32Array[]): Float32Array {
     (_sample, frame) => channels.reduce((sum, channel) => sum + (channel[frame] ?? 0), 0) / channels.length,
   );
 }
+
+/** The samples of a recording at 16 kHz, mono. */
+export const decodeSpeech = async (recording: Blob): Promise<Int16Array<ArrayBuffer>> =>
+  new Int16Array(await (await convertToWav(recording)).slice(WAV_HEADER_BYTES).arrayBuffer());
 
 /** Decodes a recording and writes it as a 16 kHz mono WAV. */
 export async function convertToWav(recording: Blob): Promise<Blob> {

@@ -1,4 +1,4 @@
-const WAV_HEADER_BYTES = 44;
+export const WAV_HEADER_BYTES = 44;
 const BYTES_PER_SAMPLE = 2;
 
 type Samples = Int16Array<ArrayBuffer>;

@@ -17,27 +17,23 @@ import type { ResolveMicrophone } from '../microphone/preferredMicrophone.ts';
 import type { RecordingBridge } from '../recordingBridge.ts';
 import type { RecordingSettings, SettingsSource } from '../recordingSettings.ts';
 import type { AudioManagerState, DictationTranscriptionResult, PreparedCapture } from '../types.ts';
+import { createEngineCore, type EngineCoreNeeds } from './createEngineCore.ts';
 import { Dictation, type DictationKind } from './dictation.ts';
-import { DictationLanguage, type TextRules } from './dictationLanguage.ts';
-import { DictationWork } from './dictationWork.ts';
-import { type AudioManagerCallbacks, changeState, createEngineState } from './engineState.ts';
+import { type AudioManagerCallbacks, changeState } from './engineState.ts';
 import type {
   DictationPasteOptions,
   EngineCore,
   HistoryPart,
-  ReasoningPart,
   RunningRecording,
   StreamingPart,
   StreamingSurroundings,
   TranscriptionPart,
 } from './parts.ts';
 
-interface AudioManagerNeeds {
+interface AudioManagerNeeds extends Omit<EngineCoreNeeds, 'getSettings'> {
   settings: SettingsSource;
   bridge: RecordingBridge;
   logger: Logger;
-  textRules: TextRules;
-  createReasoning: (core: Pick<EngineCore, 'state'>) => ReasoningPart;
   resolveMicrophone: ResolveMicrophone;
   followsSystemDefaultMic: (settings: RecordingSettings) => boolean;
   createHistory: (core: EngineCore) => HistoryPart;
@@ -77,18 +73,10 @@ export class AudioManager {
   constructor(needs: AudioManagerNeeds) {
     const { settings, bridge, logger, platform = browserAudio } = needs;
     const getSettings = () => settings.get();
-    const state = createEngineState();
-    const reasoning = needs.createReasoning({ state });
-    const languageOf = (dictation: Dictation) =>
-      new DictationLanguage({
-        dictation,
-        getSettings,
-        rules: needs.textRules,
-        processTranscriptionCore: (...spoken) => reasoning.processTranscriptionCore(...spoken),
-      });
     this.#needs = needs;
     this.#platform = platform;
-    this.#core = { state, work: new DictationWork(state), languageOf, reasoning };
+    this.#core = createEngineCore({ ...needs, getSettings });
+    const { state } = this.#core;
     this.#history = needs.createHistory(this.#core);
     this.#transcription = needs.createTranscription(this.#core, this.#history);
     const parts = {

@@ -14,6 +14,8 @@ const SCREEN_CONTEXT_TIMEOUT_MS = 3000;
 export interface DictationKind {
   voiceAgentRequested?: boolean;
   translationRequested?: boolean;
+  /** Its sound comes from the history. Nobody gives his order a second time, so it is only written. */
+  isHeardAgain?: boolean;
 }
 
 export interface DictationNeeds {
@@ -29,11 +31,14 @@ export interface DictationNeeds {
 export class Dictation {
   readonly voiceAgentRequested: boolean;
   readonly translationRequested: boolean;
+  readonly isHeardAgain: boolean;
   translationApplied = false;
   /** It was ended while its keys were still held, so pressing others would go wrong. */
   wasForceStopped = false;
   /** What a live connection has heard of it so far. */
   liveText = '';
+  /** Once its hearing has failed: has the same sound heard again, so that nobody need say it twice. */
+  hearAgain: (() => void) | null = null;
   readonly #needs: DictationNeeds;
   readonly #cancellation = new AbortController();
   #assistantSelectionContext: AgentSelectionContext | null = null;
@@ -44,6 +49,7 @@ export class Dictation {
   constructor(kind: DictationKind, needs: DictationNeeds) {
     this.voiceAgentRequested = kind.voiceAgentRequested === true;
     this.translationRequested = kind.translationRequested === true;
+    this.isHeardAgain = kind.isHeardAgain === true;
     this.#needs = needs;
   }
 

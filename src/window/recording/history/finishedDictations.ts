@@ -104,18 +104,16 @@ export class FinishedDictations implements HistoryPart {
       ...(messageKey && { errorDetails: { messageKey, messageParams } }),
     } as const;
     await this.#store(
-      () => this.#saveRecording(recording, row),
+      () => this.#saveUnwritten(recording, row),
       'Failed to save failed transcription record',
     );
   }
 
-  /** Its row goes when the user wants the text after all, and the history has that. */
   async saveDiscardedTranscription(recording: DictationRecording): Promise<void> {
-    const { bridge, getSettings, logger } = this.#needs;
+    const { getSettings, logger } = this.#needs;
     if (!shouldSaveDiscardedRecording(getSettings(), recording.durationSeconds)) return recording.release?.();
     try {
-      const id = await this.#saveRecording(recording, { status: 'discarded' });
-      recording.release = () => void bridge.deleteTranscription(id).catch(() => undefined);
+      await this.#saveUnwritten(recording, { status: 'discarded' });
     } catch (error) {
       logger.error('Failed to save discarded transcription record', factsOf(error));
     }
@@ -143,6 +141,12 @@ export class FinishedDictations implements HistoryPart {
       void delay(pauseMs).then(() => this.#store(save, failure, Math.min(2 * pauseMs, LONGEST_PAUSE_MS)));
       return false;
     }
+  }
+
+  /** Its row goes when there is a text after all, and the history has that. */
+  async #saveUnwritten(recording: DictationRecording, row: SaveTranscriptionOptions): Promise<void> {
+    const id = await this.#saveRecording(recording, row);
+    recording.release = () => void this.#needs.bridge.deleteTranscription(id).catch(() => undefined);
   }
 
   /** Only its audio makes a row without text useful, so without it the row goes again. */

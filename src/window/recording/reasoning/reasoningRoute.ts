@@ -50,6 +50,7 @@ export interface Dictation {
   agentName: string;
   voiceAgentRequested?: boolean;
   translationRequested?: boolean;
+  isHeardAgain?: boolean;
   screenContext?: ScreenContextImage | null;
   detectedLanguage?: string;
 }
@@ -118,7 +119,7 @@ export function resolveReasoningRoute(dictation: Dictation): ReasoningRoute {
     cleanupReachable: cleanup !== null,
     agentReachable: resolveDictationAgentInference(settings).reachable,
     translationReachable: resolveDictationTranslationInference(settings).reachable,
-    agentInvoked: detectAgentName(...heard),
+    agentInvoked: !dictation.isHeardAgain && detectAgentName(...heard),
     voiceAgentRequested,
     translationRequested,
   });

@@ -76,7 +76,7 @@ export class ReasoningStep implements ReasoningPart {
 
   async followReasoningRoute(text: string, spokenLanguage: string | undefined, dictation: Dictation) {
     const { getSettings, getAgentName, logger } = this.#needs;
-    const { voiceAgentRequested, translationRequested } = dictation;
+    const { voiceAgentRequested, translationRequested, isHeardAgain } = dictation;
     const screenContext = voiceAgentRequested ? await dictation.consumeScreenContext() : null;
     if (dictation.isCancelled) return text;
     const route = resolveReasoningRoute({
@@ -85,6 +85,7 @@ export class ReasoningStep implements ReasoningPart {
       agentName: getAgentName(),
       voiceAgentRequested,
       translationRequested,
+      isHeardAgain,
       screenContext,
       detectedLanguage: spokenLanguage,
     });

@@ -5,31 +5,19 @@ import { trackTelemetry } from '../../telemetry/index.ts';
 import * as textRules from '../../text/index.ts';
 import { type AudioPlatform, browserAudio } from '../audio/audioPlatform.ts';
 import { AudioManager } from '../engine/audioManager.ts';
-import type { EngineCore } from '../engine/parts.ts';
 import { FinishedDictations } from '../history/finishedDictations.ts';
 import { followsSystemDefaultMic } from '../microphone/microphoneSelection.ts';
 import { createMicrophoneResolver } from '../microphone/preferredMicrophone.ts';
 import { createLazyReasoning } from '../reasoning/lazyReasoning.ts';
 import { STREAMING_PROVIDERS } from '../streaming/streamingProviders.ts';
 import { StreamingRecorder } from '../streaming/streamingRecorder.ts';
-import type { SpeechEngine } from '../transcription/speechEngine.ts';
+import { createLazyCloudEngine } from '../transcription/lazyCloudEngine.ts';
 import { Transcription } from '../transcription/transcription.ts';
 
 const outside = { bridge, getSettings, logger };
 
 const onSettingsChange = (listener: (settings: SettingsFields) => void) =>
   useSettingsStore.subscribe(listener);
-
-/** Whoever dictates locally never loads it. */
-const cloudOf =
-  (core: EngineCore): SpeechEngine =>
-  async (...dictation) => {
-    const [{ createCloudEngine }, { providerFetch }] = await Promise.all([
-      import('../transcription/cloudEngine.ts'),
-      import('../../providers/providerFetch.ts'),
-    ]);
-    return createCloudEngine({ ...outside, ...core, fetch: providerFetch })(...dictation);
-  };
 
 /** The pill's recording engine with everything it needs of this window. */
 export const createRecordingEngine = (platform: AudioPlatform = browserAudio): AudioManager =>
@@ -48,13 +36,13 @@ export const createRecordingEngine = (platform: AudioPlatform = browserAudio): A
     followsSystemDefaultMic,
     createHistory: ({ state }) => new FinishedDictations({ ...outside, trackTelemetry, state }),
     createTranscription: (core, history) =>
-      new Transcription({ ...outside, core, history, cloud: cloudOf(core) }),
+      new Transcription({ ...outside, core, history, cloud: createLazyCloudEngine(core) }),
     createStreaming: (surroundings) =>
       new StreamingRecorder({
         ...outside,
         ...surroundings,
         onSettingsChange,
         bindingOf: (provider) => STREAMING_PROVIDERS[provider](bridge),
-        cloud: cloudOf(surroundings.core),
+        cloud: createLazyCloudEngine(surroundings.core),
       }),
   });

@@ -3,7 +3,7 @@ import type { Translate } from '../../../shared/translate.ts';
 import { sayFailure } from '../../sayFailure.ts';
 import { explained, titleOf } from '../../speech/speechFailures.ts';
 import type { ToastAction } from '../../ui/kit/toasts/index.ts';
-import type { Dictation, DictationKind } from '../engine/dictation.ts';
+import type { Dictation } from '../engine/dictation.ts';
 import type { RecordingError } from '../types.ts';
 import { getOnboardingDemoKind } from './onboardingDemo.ts';
 import type { SessionOptions } from './sessionOptions.ts';
@@ -15,8 +15,8 @@ interface DictationNoticesNeeds {
   translate: Translate;
   /** What the newest dictation is. */
   isForAssistant(): boolean;
-  /** Another dictation of the same kind. */
-  retry(kind: DictationKind): void;
+  /** The same dictation once more where its sound is still there, else another one of its kind. */
+  retry(dictation: Dictation): void;
 }
 
 interface ErrorCard {
@@ -76,7 +76,8 @@ export class DictationNotices {
       {
         label: translate('common.retry'),
         icon: 'retry',
-        dismissOnClick: false,
+        // A new recording takes it away when it begins
+        dismissOnClick: dictation.hearAgain !== null,
         onClick: () => retry(dictation),
       },
     ];

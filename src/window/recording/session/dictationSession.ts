@@ -115,7 +115,7 @@ export class DictationSession {
     this.#notices = new DictationNotices({
       ...needs,
       isForAssistant: () => this.#inputKind === 'assistant',
-      retry: (dictation) => void this.performStartRecording(dictation),
+      retry: (dictation) => this.#retry(dictation),
     });
     this.#preview = new FloatingPreview(needs);
     this.#media = new MediaPause(needs);
@@ -162,7 +162,7 @@ export class DictationSession {
 
   /** Answers whether it records; if not, the user knows why. */
   async performStartRecording(kind: DictationKind = {}): Promise<boolean> {
-    const { engine, bridge, getOptions, logger } = this.#needs;
+    const { engine, getOptions } = this.#needs;
     if (this.#spoken) return false;
     const dictation = engine.createDictation(kind);
     this.#spoken = dictation;
@@ -171,10 +171,7 @@ export class DictationSession {
     this.#prepareFor(
       resolveLifecycleInputKind(dictation.voiceAgentRequested, dictation.translationRequested),
     );
-    // The text will go to the program that has the focus now.
-    bridge
-      .captureDictationTarget()
-      .catch((error) => logger.warn('Failed to refresh dictation target', { error: String(error) }, 'audio'));
+    this.#aimAtFocus();
     if (dictation.voiceAgentRequested) this.#captureFor(dictation);
     const started = await starting;
     if (started) getOptions().dismissDictationError?.();
@@ -263,6 +260,21 @@ export class DictationSession {
     this.performStopRecording();
     if (unheard) this.#notices.showNoAudio(unheard);
     this.#heldKeys.release();
+  }
+
+  #retry(dictation: Dictation): void {
+    const { hearAgain } = dictation;
+    if (!hearAgain) return void this.performStartRecording(dictation);
+    this.#aimAtFocus();
+    hearAgain();
+  }
+
+  /** The text will go to the program that has the focus now. */
+  #aimAtFocus(): void {
+    const { bridge, logger } = this.#needs;
+    bridge
+      .captureDictationTarget()
+      .catch((error) => logger.warn('Failed to refresh dictation target', { error: String(error) }, 'audio'));
   }
 
   #prepareFor(inputKind: DictationInputKind): void {

@@ -5,6 +5,7 @@ import {
   resolveStreamingProviderName,
   type StreamingProviderName,
 } from '../../../shared/speech/dictationStreamingRouting.ts';
+import { STREAMING_ONLY_PROVIDERS } from '../../../shared/speech/streamingOnlyProviders.ts';
 import type { SettingsFields } from '../../settings/index.ts';
 import type { Dictation } from '../engine/dictation.ts';
 import type {
@@ -19,6 +20,7 @@ import {
   toDictationFailure,
 } from '../transcription/speechEngine.ts';
 import { describeFailure } from '../transcription/transcription.ts';
+import type { DictationRecording } from '../types.ts';
 import type { StreamedAudioNeeds } from './streamedAudio.ts';
 import { type Streamed, streamedOutcome, WORTH_KEEPING_SECONDS } from './streamedOutcome.ts';
 import { StreamedRecording } from './streamedRecording.ts';
@@ -166,7 +168,16 @@ export class StreamingRecorder implements StreamingPart {
       void history.saveFailedTranscription(recording, failure);
     else recording?.release?.();
     core.work.settle(dictation);
+    this.#offerRecording(recording, dictation);
     core.state.callbacks.onError?.(describeStreamingStartError(failure), dictation);
+  }
+
+  /** Some providers take no recording: the user has to speak to them again. */
+  #offerRecording(recording: DictationRecording | null, dictation: Dictation): void {
+    const { core, transcription } = this.#needs;
+    if (recording && !STREAMING_ONLY_PROVIDERS.has(this.getStreamingProviderName()))
+      dictation.hearAgain = () =>
+        core.work.add(dictation, () => transcription.processAudio(recording, dictation));
   }
 
   async #deliver(streamed: Streamed, dictation: Dictation): Promise<void> {
@@ -178,6 +189,7 @@ export class StreamingRecorder implements StreamingPart {
       if (recording) void history.saveDiscardedTranscription(recording);
     } else if (outcome instanceof Error) {
       core.work.settle(dictation);
+      if (!outcome.selectionEditFatal) this.#offerRecording(recording, dictation);
       callbacks.onError?.(describeFailure(outcome), dictation);
       if (recording) void history.saveFailedTranscription(recording, outcome);
     } else if (outcome) {

@@ -6,6 +6,7 @@ import { withNetworkCause } from '../../../shared/networkErrors.ts';
 import { resolveSelfHostedTranscriptionModel } from '../../../shared/speech/selfHostedTranscription.ts';
 import {
   type CloudRoute,
+  type ErrorRoute,
   getBatchTranscriptionModel,
   resolveByokModel,
   resolveTranscriptionRoute,
@@ -33,6 +34,8 @@ export interface CloudEngineNeeds extends Omit<UploadNeeds, 'language'> {
   bridge: ProxyBridge & Pick<Bridge, 'getSecretKeyStatus' | 'transcribeLocalWhisper'>;
   languageOf: EngineCore['languageOf'];
   reasoning: Pick<EngineCore['reasoning'], 'isReasoningAvailable'>;
+  /** Plays a recording to a provider that takes none. Nobody who has just spoken wants to wait for that. */
+  hearLive?: Bridge['hearRecordingLive'];
   getSettings(): SettingsFields;
 }
 
@@ -53,21 +56,31 @@ const getTranscriptionModel = (settings: SettingsFields): string =>
   resolveByokModel(providerOf(settings), settings.cloudTranscriptionModel);
 
 /** Whoever asks has decided against the local engines already. */
-function resolveBatchRoute(settings: SettingsFields, model: string): CloudRoute {
-  const route = resolveTranscriptionRoute({
+const resolveBatchRoute = ({ settings, spoken }: Job, model: string) =>
+  resolveTranscriptionRoute({
     settings: { ...settings, useLocalWhisper: false },
     hasProviderKey: transcriptionProviderApiKey(providerOf(settings), settings) !== '',
-    request: { model },
-  });
-  if (route.transport === 'error') throw codedError(route.message, route);
-  return route as CloudRoute;
+    request: { model, effectiveLanguage: spoken ?? 'auto' },
+  }) as CloudRoute | ErrorRoute;
+
+async function hearAsSpoken(
+  { recording, settings, language }: Job,
+  route: ErrorRoute,
+  needs: CloudEngineNeeds,
+) {
+  if (!route.live || !needs.hearLive) throw codedError(route.message, route);
+  const request = { ...route.live, keyterms: [...language.getKeyterms(settings)] };
+  const answer = await needs.hearLive({ audioBuffer: await bytesOf(recording), ...request });
+  if (answer.error !== undefined) throw codedError(answer.error, answer);
+  return { rawText: answer.text, mayEcho: false, source: route.live.provider };
 }
 
 async function hear(job: Job, model: string, signal: AbortSignal, needs: CloudEngineNeeds) {
   const { recording, settings, language, spoken } = job;
   const { bridge } = needs;
   // The route comes first: it names the real trouble where the look for a key would blame OpenAI's.
-  const route = resolveBatchRoute(settings, model);
+  const route = resolveBatchRoute(job, model);
+  if (route.transport === 'error') return hearAsSpoken(job, route, needs);
   const key = await getAPIKey(settings, bridge);
   if (route.transport === 'http-batch') {
     const upload = { audio: recording.audio, endpoint: route.endpoint, provider: providerOf(settings) };

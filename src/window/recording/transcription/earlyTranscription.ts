@@ -18,6 +18,7 @@ export class EarlyTranscription implements EarlyTranscript {
   readonly #hear: Hear;
   readonly #logger: Logger;
   readonly #pieces: Array<Promise<string>> = [];
+  #text: Promise<string | null> | undefined;
   #frames: Frame[] = [];
   #levels: number[] = [];
 
@@ -40,7 +41,12 @@ export class EarlyTranscription implements EarlyTranscript {
   /**
    * The text of the whole dictation. Null for a short one, and where a piece has failed: then the whole has to be heard.
    */
-  async finish(): Promise<string | null> {
+  finish(): Promise<string | null> {
+    this.#text ??= this.#finish();
+    return this.#text;
+  }
+
+  async #finish(): Promise<string | null> {
     if (this.#pieces.length === 0) return null;
     this.#transcribe();
     const texts = await Promise.all(this.#pieces).catch((failure) => {
@@ -54,7 +60,8 @@ export class EarlyTranscription implements EarlyTranscript {
 
   #transcribe(): void {
     const samples = this.#frames.reduce((sum, frame) => sum + frame.length, 0);
-    const hearing = this.#hear(buildWav(this.#frames, PCM_SAMPLE_RATE), samples / PCM_SAMPLE_RATE);
+    const wav = buildWav(this.#frames, PCM_SAMPLE_RATE);
+    const hearing = this.#hear(wav, samples / PCM_SAMPLE_RATE);
     const piece = hearing.catch((failure: DictationFailure) => {
       // An echo of the dictionary has another code: it may have drowned what was said.
       if (failure.code === NOTHING_HEARD.code) return '';

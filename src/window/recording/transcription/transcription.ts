@@ -1,78 +1,38 @@
-import type { Bridge } from '../../../shared/bridge/index.ts';
 import { failureOf } from '../../../shared/codedError.ts';
-import { isSherpaLocalProvider } from '../../../shared/speech/parakeetModelInfo.ts';
 import { DICTIONARY_ECHO_CODE } from '../../text/index.ts';
+import type { EarlyTranscript } from '../audio/pcmTap.ts';
 import type { Dictation } from '../engine/dictation.ts';
 import type { EngineCore, HistoryPart, TranscriptionPart } from '../engine/parts.ts';
 import { withSalvageWarning } from '../rules/finishedRecording.ts';
 import { isSilentRecording } from '../rules/speechGate.ts';
 import type { BatchRecording, DictationTranscriptionResult, RecordingError } from '../types.ts';
-import { EarlyTranscription } from './earlyTranscription.ts';
-import {
-  createParakeetEngine,
-  createWhisperEar,
-  createWhisperEngine,
-  parakeetModelOf,
-  whisperModelOf,
-  withCloudFallback,
-} from './localEngines.ts';
-import {
-  type DictationFailure,
-  heardNothing,
-  type SpeechEngine,
-  type SpeechEngineNeeds,
-  toDictationFailure,
-} from './speechEngine.ts';
+import { ChosenEngine, type ChosenEngineNeeds } from './chosenEngine.ts';
+import { type DictationFailure, heardNothing, toDictationFailure } from './speechEngine.ts';
 
-interface TranscriptionNeeds extends Omit<SpeechEngineNeeds, 'languageOf'> {
-  bridge: SpeechEngineNeeds['bridge'] & Pick<Bridge, 'whisperServerStart' | 'parakeetServerStart'>;
+interface TranscriptionNeeds extends Omit<ChosenEngineNeeds, 'languageOf'> {
   core: EngineCore;
   history: Pick<
     HistoryPart,
     'saveFailedTranscription' | 'saveDiscardedTranscription' | 'reportDictationCompleted'
   >;
-  cloud: SpeechEngine;
 }
 
 /** Gives a finished recording to the chosen engine, and reports the dictation's one outcome. */
 export class Transcription implements TranscriptionPart {
   readonly #needs: TranscriptionNeeds;
-  readonly #whisper: SpeechEngine;
-  readonly #parakeet: SpeechEngine;
+  readonly #engine: ChosenEngine;
 
   constructor(needs: TranscriptionNeeds) {
-    const { cloud, getSettings } = needs;
-    const engineNeeds = { ...needs, languageOf: needs.core.languageOf };
     this.#needs = needs;
-    this.#whisper = withCloudFallback({
-      name: 'Local Whisper',
-      local: createWhisperEngine(engineNeeds),
-      cloud,
-      getSettings,
-    });
-    this.#parakeet = withCloudFallback({
-      name: 'Parakeet',
-      local: createParakeetEngine(engineNeeds),
-      cloud,
-      getSettings,
-    });
+    this.#engine = new ChosenEngine({ ...needs, languageOf: needs.core.languageOf });
   }
 
-  /** A server that cannot start says so when it is asked to transcribe. */
   warmUp(): void {
-    const { bridge, getSettings } = this.#needs;
-    const engine = this.#chooseEngine();
-    if (engine === this.#whisper) {
-      bridge.whisperServerStart(whisperModelOf(getSettings())).catch(() => undefined);
-    } else if (engine === this.#parakeet) {
-      bridge.parakeetServerStart(parakeetModelOf(getSettings())).catch(() => undefined);
-    }
+    this.#engine.warmUp();
   }
 
-  listenAlong(dictation: Dictation): EarlyTranscription | null {
-    if (this.#chooseEngine() !== this.#whisper) return null;
-    const needs = { ...this.#needs, languageOf: this.#needs.core.languageOf };
-    return new EarlyTranscription(createWhisperEar(needs, dictation), needs.logger);
+  listenAlong(dictation: Dictation): EarlyTranscript | null {
+    return this.#engine.listenAlong(dictation);
   }
 
   /** Whatever the engines say after a cancellation is neither reported nor saved. */
@@ -104,7 +64,7 @@ export class Transcription implements TranscriptionPart {
 
   async #transcribe(recording: BatchRecording, dictation: Dictation): Promise<DictationTranscriptionResult> {
     if (dictation.isCancelled || this.#isSilent(recording)) return { success: true, text: '' };
-    const heard = await this.#chooseEngine()(recording, dictation);
+    const heard = await this.#engine.transcribe(recording, dictation);
     // The 16 kHz copy is whole even where the recording itself lost a piece.
     const lostPart = recording.salvagedRecording === true && !heard.decodedRawWav;
     return {
@@ -120,16 +80,15 @@ export class Transcription implements TranscriptionPart {
     return isSilent;
   }
 
-  #chooseEngine(): SpeechEngine {
-    const { useLocalWhisper, localTranscriptionProvider } = this.#needs.getSettings();
-    if (!useLocalWhisper) return this.#needs.cloud;
-    return isSherpaLocalProvider(localTranscriptionProvider) ? this.#parakeet : this.#whisper;
-  }
-
   #fail(recording: BatchRecording, failure: DictationFailure, dictation: Dictation): void {
     const { core, history, logger } = this.#needs;
     logger.error('Pipeline failed', { error: failure.message, code: failure.code });
     const { callbacks } = core.state;
+    // An order that could not be carried out is better given anew
+    const canHearAgain = !heardNothing(failure) && !failure.selectionEditFatal;
+    dictation.hearAgain = canHearAgain
+      ? () => core.work.add(dictation, () => this.processAudio(recording, dictation))
+      : null;
     if (heardNothing(failure)) callbacks.onNoAudio?.(dictation);
     else callbacks.onError?.(describeFailure(failure), dictation);
     // An echo of the dictionary may have drowned real speech, so it can be tried again.

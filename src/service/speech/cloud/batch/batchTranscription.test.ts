@@ -1,11 +1,9 @@
 import { truncateSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, it, vi } from 'vitest';
-import { AZURE_HOST, CUSTOM_HOST } from '../../../../../tests/servers/providers/accounts.ts';
 import { formOf, jsonOf, refusal, type SeenRequest } from '../../../../../tests/servers/providers/routes.ts';
 import type { ByokFileTranscriptionOptions } from '../../../../shared/bridge/cloudSpeech.ts';
 import { pcm16ToWav } from '../../../../shared/speech/audioUtils.ts';
-import { type CloudRoute, resolveTranscriptionRoute } from '../../../../shared/speech/transcriptionRoute.ts';
 import { withProviderServer } from '../../../providers/testing/providersTestBed.ts';
 import { speechOf, startCloudSpeech } from '../testing/cloudSpeechTestBed.ts';
 
@@ -95,31 +93,6 @@ it('waits for all of a recording that Corti does not hear at once, and only then
   expect(await asking).toEqual({ text: HEARD });
   vi.useRealTimers();
 });
-
-it.each([
-  ['openai', '', ''],
-  ['groq', '', ''],
-  ['xai', '', ''],
-  ['mistral', '', ''],
-  ['tinfoil', 'voxtral-mini-4b-realtime', ''],
-  ['gemini', 'gemini-3.5-transcribe-live', ''],
-  ['corti', '', ''],
-  ['custom', 'own', `https://${CUSTOM_HOST}/v1`],
-  ['custom', 'deployment', `https://${AZURE_HOST}`],
-])(
-  'has %s (%s %s) hear a stored dictation',
-  async (cloudTranscriptionProvider, cloudTranscriptionModel, cloudTranscriptionBaseUrl) => {
-    const { cloud } = await startCloudSpeech();
-    const settings = {
-      cloudTranscriptionProvider,
-      cloudTranscriptionModel,
-      cloudTranscriptionBaseUrl,
-      preferredLanguage: 'de',
-    };
-    const route = resolveTranscriptionRoute({ settings }) as CloudRoute;
-    expect(await cloud.transcribeStoredDictation(audioBuffer, route)).toMatchObject({ text: HEARD });
-  },
-);
 
 async function transcribe(name: string, request: Partial<ByokFileTranscriptionOptions>, bytes?: number) {
   const { cloud, userData } = await startCloudSpeech();

@@ -89,9 +89,9 @@ it('sends all that was held during the handshake first', async () => {
 });
 
 it.each(['deepgram', 'assemblyai'])('plays a recording to %s as if it were spoken now', async (provider) => {
-  const { cloud } = await startCloudSpeech();
-  const recording = pcm16ToWav(speechOf(20_000));
-  const hear = () => cloud.hearStoredDictation(recording, { provider, model: 'universal-3-5-pro' });
+  const { call } = await startCloudSpeech();
+  const audioBuffer = pcm16ToWav(speechOf(20_000));
+  const hear = () => call('hearRecordingLive', { audioBuffer, provider, model: 'universal-3-5-pro' });
   const begunAt = Date.now();
   expect(await hear()).toMatchObject({ text: 'Hello from the cloud.' });
   expect(Date.now() - begunAt).toBeGreaterThan(600);
@@ -100,7 +100,7 @@ it.each(['deepgram', 'assemblyai'])('plays a recording to %s as if it were spoke
   const cut = hear();
   await expect.poll(() => server().sessions).toHaveLength(2);
   server().sessions[1]?.socket.terminate();
-  await expect(cut).rejects.toMatchObject({ code: 'NETWORK_ERROR' });
+  expect(await cut).toMatchObject({ code: 'NETWORK_ERROR' });
 });
 
 it('mints a token for each AssemblyAI stream, and shares any other', async () => {

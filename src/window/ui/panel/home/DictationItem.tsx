@@ -194,6 +194,11 @@ function DictationMenu({ item, actions }: Dictation) {
           </IconButton>
         </DropdownMenuTrigger>
         <DropdownMenuContent align="end">
+          {item.former_texts && (
+            <DropdownMenuItem disabled={isBusy} onSelect={() => actions.restore(item.id)}>
+              {t('controlPanel.history.restoreFormer')}
+            </DropdownMenuItem>
+          )}
           {canRetry && (
             <>
               <DropdownMenuItem disabled={isBusy} onSelect={retry}>

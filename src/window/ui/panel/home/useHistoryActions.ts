@@ -14,7 +14,7 @@ import {
 import { sayFailure } from '../../../sayFailure.ts';
 import { explained } from '../../../speech/speechFailures.ts';
 import type { ShowAlertDialog, ShowConfirmDialog } from '../../kit/dialogs/index.ts';
-import { useToast } from '../../kit/toasts/index.ts';
+import { useToast, useUndoToast } from '../../kit/toasts/index.ts';
 
 export type HistoryActions = ReturnType<typeof createHistoryActions>;
 
@@ -24,6 +24,7 @@ const DONE = { variant: 'success', duration: 2000 } as const;
 function createHistoryActions(
   t: Translate,
   toast: ReturnType<typeof useToast>['toast'],
+  offerUndo: ReturnType<typeof useUndoToast>,
   confirm: ShowConfirmDialog,
   alert: ShowAlertDialog,
 ) {
@@ -56,6 +57,13 @@ function createHistoryActions(
     }
     clearHistory();
     toast({ title: t('controlPanel.history.clearAllSuccess'), ...DONE });
+  }
+
+  async function restore(id: number): Promise<void> {
+    const answer = await bridge.restoreFormerText(id).catch(() => null);
+    if (!answer?.success || !answer.transcription)
+      return refuse(t('controlPanel.history.restoreError'), reasonOf(answer));
+    replaceHistoryItem(answer.transcription);
   }
 
   return {
@@ -96,21 +104,20 @@ function createHistoryActions(
       const answer = await bridge.showAudioInFolder(id).catch(() => null);
       if (!answer?.success) refuse(t('controlPanel.history.audioNotFound'));
     },
-    async retry({ id, status }: TranscriptionItem): Promise<void> {
+    async retry(item: TranscriptionItem): Promise<void> {
       const answer = await import('../../../home/retryHistoryTranscription.ts')
-        .then(({ retryHistoryTranscription }) => retryHistoryTranscription(id))
+        .then(({ retryHistoryTranscription }) => retryHistoryTranscription(item))
         .catch(() => null);
       if (!answer?.success || !answer.transcription)
         return refuse(t('controlPanel.history.retryError'), reasonOf(answer));
       replaceHistoryItem(answer.transcription);
-      toast({
-        title: t(
-          status === 'discarded'
-            ? 'controlPanel.history.discarded.recovered'
-            : 'controlPanel.history.retrySuccess',
-        ),
-      });
+      const isRecovered = item.status === 'discarded';
+      const title = t(`controlPanel.history.${isRecovered ? 'discarded.recovered' : 'retrySuccess'}`);
+      const isReplaced = item.text !== '' && item.text !== answer.transcription.text;
+      if (isReplaced) offerUndo(title, () => restore(item.id));
+      else toast({ title });
     },
+    restore,
   };
 }
 
@@ -118,5 +125,9 @@ function createHistoryActions(
 export function useHistoryActions(confirm: ShowConfirmDialog, alert: ShowAlertDialog): HistoryActions {
   const { t } = useTranslation();
   const { toast } = useToast();
-  return useMemo(() => createHistoryActions(t, toast, confirm, alert), [t, toast, confirm, alert]);
+  const offerUndo = useUndoToast();
+  return useMemo(
+    () => createHistoryActions(t, toast, offerUndo, confirm, alert),
+    [t, toast, offerUndo, confirm, alert],
+  );
 }

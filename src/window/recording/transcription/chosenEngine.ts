@@ -1,0 +1,73 @@
+import type { SerialQueue } from '../../../shared/async/serialQueue.ts';
+import type { Bridge } from '../../../shared/bridge/index.ts';
+import { isSherpaLocalProvider } from '../../../shared/speech/parakeetModelInfo.ts';
+import type { Dictation } from '../engine/dictation.ts';
+import { EarlyTranscription, type Hear } from './earlyTranscription.ts';
+import {
+  createParakeetEngine,
+  createWhisperEar,
+  createWhisperEngine,
+  parakeetModelOf,
+  whisperModelOf,
+  withCloudFallback,
+} from './localEngines.ts';
+import type { SpeechEngine, SpeechEngineNeeds } from './speechEngine.ts';
+
+export interface ChosenEngineNeeds extends SpeechEngineNeeds {
+  bridge: SpeechEngineNeeds['bridge'] & Pick<Bridge, 'whisperServerStart' | 'parakeetServerStart'>;
+  cloud: SpeechEngine;
+}
+
+/** The engine that the user has chosen, looked up anew for each dictation. */
+export class ChosenEngine {
+  readonly #needs: ChosenEngineNeeds;
+  readonly #whisper: SpeechEngine;
+  readonly #parakeet: SpeechEngine;
+
+  constructor(needs: ChosenEngineNeeds) {
+    const { cloud, getSettings } = needs;
+    this.#needs = needs;
+    this.#whisper = withCloudFallback({
+      name: 'Local Whisper',
+      local: createWhisperEngine(needs),
+      cloud,
+      getSettings,
+    });
+    this.#parakeet = withCloudFallback({
+      name: 'Parakeet',
+      local: createParakeetEngine(needs),
+      cloud,
+      getSettings,
+    });
+  }
+
+  readonly transcribe: SpeechEngine = (...dictation) => this.#choose()(...dictation);
+
+  /** A server that cannot start says so when it is asked to transcribe. */
+  warmUp(): void {
+    const { bridge, getSettings } = this.#needs;
+    const engine = this.#choose();
+    if (engine === this.#whisper) {
+      bridge.whisperServerStart(whisperModelOf(getSettings())).catch(() => undefined);
+    } else if (engine === this.#parakeet) {
+      bridge.parakeetServerStart(parakeetModelOf(getSettings())).catch(() => undefined);
+    }
+  }
+
+  /**
+   * What transcribes a long dictation piece by piece. Null where the engine gains nothing by it. Pieces that come all at
+   * once need `turns`, as one that waits at the server uses up its time there.
+   */
+  listenAlong(dictation: Dictation, turns?: SerialQueue): EarlyTranscription | null {
+    if (this.#choose() !== this.#whisper) return null;
+    const hear = createWhisperEar(this.#needs, dictation);
+    const hearInTurn: Hear = (...piece) => (turns ? turns.run(() => hear(...piece)) : hear(...piece));
+    return new EarlyTranscription(hearInTurn, this.#needs.logger);
+  }
+
+  #choose(): SpeechEngine {
+    const { useLocalWhisper, localTranscriptionProvider } = this.#needs.getSettings();
+    if (!useLocalWhisper) return this.#needs.cloud;
+    return isSherpaLocalProvider(localTranscriptionProvider) ? this.#parakeet : this.#whisper;
+  }
+}
