@@ -98,6 +98,8 @@ export const noteMembers = {
   /** In place of `onNoteAdded`, after an import and again and again while a large download lasts. */
   onManyNotesAdded: signal(),
   onNoteUpdated: push<NoteItem>(),
+  /** By a program that can't tell of it itself. */
+  onNoteTextsReplaced: push<{ title: string; keptId: number }>(),
   onNoteDeleted: push<{ id: number }>(),
   onDeletedNotesChanged: signal(),
   onNoteAutoTitleRequested: push<{ noteId: number; reason: 'reprocessed' | 'after-call' }>(),

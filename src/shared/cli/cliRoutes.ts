@@ -34,6 +34,8 @@ const NOTE_FIELDS = {
   audio_duration_seconds: field('number', 'The length of its audio'),
 };
 
+export const TRANSCRIPT_EXAMPLE = '[{"text": "Hello", "speakerName": "Ana", "timestamp": 12.5}]';
+
 /**
  * All that the application offers to programs on this machine. The server matches them in this order; the tool makes
  * its commands, its help and its MCP tools of them.
@@ -90,12 +92,13 @@ const CLI_ROUTES = {
     method: 'PATCH',
     path: '/v1/notes/:id',
     destructive: true,
-    about: 'Replace fields of a note',
+    about:
+      'Replace fields of a note. Earlier texts go to Recently deleted, as the note that earlier_version_id names',
     fields: {
       ...idOf('note'),
       ...NOTE_FIELDS,
       enhanced_content: field('text', 'The summary, in Markdown'),
-      transcript: field('text', 'The lines of its transcript, as JSON'),
+      transcript: field('text', `All lines of its transcript, as JSON: ${TRANSCRIPT_EXAMPLE}`),
       participants: field('text', 'The people who took part, as JSON'),
     },
   },

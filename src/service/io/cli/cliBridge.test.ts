@@ -143,6 +143,9 @@ it('refuses a bad request with its reason, and changes nothing', async () => {
     ['GET notes/search?q=++', 400, 'Search query is required'],
     ['PATCH notes/1', 400, "'transcript' must be a string", { transcript: [] }],
     ['PATCH notes/1', 400, "'content' must be a string", { content: null }],
+    ['PATCH notes/1', 400, "'transcript' must be a JSON list of lines", { transcript: 'Jonas: hello' }],
+    ['PATCH notes/1', 400, "'transcript' must be a JSON list of lines", { transcript: '[{"line":"Hi"}]' }],
+    ['POST notes/create', 400, "'note_type' must be personal, meeting or upload", { note_type: 'banana' }],
     ['PATCH notes/1', 500, 'Failed to write note', [1]],
     [
       'PATCH notes/2',
@@ -219,6 +222,25 @@ it('writes notes as a window does, and serves them with their labels', async () 
   ]);
 });
 
+it('keeps what it replaces, and has the windows offer it back', async () => {
+  const { ask, pushed } = await setUp();
+  const { notes, deletedNotes, snippets } = bed.database;
+  notes.saveNote('Diary', 'Monday\n\nTuesday');
+  const { data } = await ask('PATCH notes/1', { content: 'A diary' });
+  expect((await ask('PATCH notes/1', { content: 'My diary' })).data.earlier_version_id).toBe(
+    data.earlier_version_id,
+  );
+  snippets.setSnippets([{ trigger: 'terms', replacement: 'Net 30' }]);
+  await ask('POST snippets/update', { remove: ['terms'] });
+  expect(deletedNotes.getDeletedNotes().map(({ id }) => notes.getNote(id))).toMatchObject([
+    { title: 'terms (earlier version)', content: 'Net 30' },
+    { id: data.earlier_version_id, title: 'Diary (earlier version)', content: 'Monday\n\nTuesday' },
+  ]);
+  await expect
+    .poll(() => pushed)
+    .toContainEqual(['onNoteTextsReplaced', { title: 'Diary', keptId: data.earlier_version_id }]);
+});
+
 it('changes only the words and snippets that a request names', async () => {
   const { ask, pushed } = await setUp();
   const snippet = (trigger: string, replacement = 'text') => ({ trigger, replacement });
@@ -236,12 +258,8 @@ it('changes only the words and snippets that a request names', async () => {
     { words: ['Foo', 'kept', 'new'], added: 1, removed: 1 },
     { snippets: [snippet('SIG', 'Bye'), snippet('kept')], added: 1, removed: 1 },
   ]);
-  await expect
-    .poll(() => pushed)
-    .toEqual([
-      ['onDictionaryUpdated', words.data.words],
-      ['onSnippetsUpdated', snippets.data.snippets],
-    ]);
+  await expect.poll(() => pushed).toContainEqual(['onSnippetsUpdated', snippets.data.snippets]);
+  expect(pushed).toContainEqual(['onDictionaryUpdated', words.data.words]);
 });
 
 it('takes silence for an answer, and serves and deletes dictations', async () => {

@@ -10,7 +10,7 @@ import { trimmed } from '../../storage/values.ts';
 import { invalid, item, list, type RouteHandlers } from './routeRequest.ts';
 
 export interface DictionaryRouteNeeds {
-  database: Pick<DatabaseManager, 'dictionary' | 'snippets'>;
+  database: Pick<DatabaseManager, 'dictionary' | 'snippets' | 'notes'>;
   hub: { push: Push };
 }
 
@@ -40,7 +40,7 @@ function bounded(words: string[]): string[] {
 
 /** They take what to add and what to remove, so a caller cannot delete an entry that it did not name. */
 export const dictionaryRoutes = ({
-  database: { dictionary, snippets },
+  database: { dictionary, snippets, notes },
   hub: { push },
 }: DictionaryRouteNeeds) =>
   ({
@@ -63,6 +63,9 @@ export const dictionaryRoutes = ({
       const [before, replaced] = [snippets.getSnippets(), new Set([...remove, ...keysOf(add)])];
       snippets.setSnippets([...before.filter(({ trigger }) => !replaced.has(keyOf(trigger))), ...add]);
       const after = snippets.getSnippets();
+      const texts = new Set(after.map(({ replacement }) => replacement));
+      for (const { trigger: title, replacement: content } of before)
+        if (!texts.has(content)) notes.keepTexts(0, { title, content });
       const stored = new Set(keysOf(after));
       afterAnswer(() => push.broadcastToWindows('onSnippetsUpdated', after));
       return item({

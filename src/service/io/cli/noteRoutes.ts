@@ -1,9 +1,12 @@
 import type { LabelItem, LabelLinkState } from '../../../shared/bridge/labelRecords.ts';
 import type { NoteItem } from '../../../shared/bridge/noteRecords.ts';
-import type { Fields } from '../../../shared/looseJson.ts';
+import { TRANSCRIPT_EXAMPLE } from '../../../shared/cli/cliRoutes.ts';
+import { type Fields, fieldsOf, listOf, parseJson, textOf } from '../../../shared/looseJson.ts';
 import type { DatabaseManager } from '../../storage/databaseManager.ts';
 import type { FolderEdits } from '../../storage/notes/folderEdits.ts';
 import type { NoteEdits } from '../../storage/notes/noteEdits.ts';
+import type { NoteEffects } from '../../storage/notes/noteEffects.ts';
+import { isNoteType } from '../../storage/notes/noteList.ts';
 import type { NoteChanges } from '../../storage/notes/notes.ts';
 import type { RecentlyDeleted } from '../../storage/trash/recentlyDeleted.ts';
 import { isConfirmed } from '../export/isConfirmed.ts';
@@ -25,6 +28,7 @@ export interface NoteRouteNeeds {
     'notes' | 'noteLists' | 'noteSearch' | 'containers' | 'labels' | 'labelLinks'
   >;
   noteEdits: NoteEdits;
+  effects: Pick<NoteEffects, 'tellReplaced'>;
   folderEdits: FolderEdits;
   trash: Pick<RecentlyDeleted, 'deleteNoteInternal'>;
 }
@@ -53,13 +57,24 @@ const FIELD_TYPES = {
   source_file: 'string',
 } satisfies Record<keyof NoteFields, 'string' | 'number'>;
 
+const isTranscript = (text: string): boolean => {
+  const lines = listOf(parseJson(text));
+  return lines.length > 0 && lines.every((line) => textOf(fieldsOf(line).text).trim() !== '');
+};
+
 /** SQLite stores whatever it is given, and the windows would break on it. */
 function noteFieldsOf(body: Fields): NoteFields {
   const sent = Object.entries(FIELD_TYPES).filter(([name]) => body[name] !== undefined);
   for (const [name, type] of sent) {
     if (body[name] !== null && typeof body[name] !== type) throw invalid(`'${name}' must be a ${type}`);
   }
-  return Object.fromEntries(sent.map(([name]) => [name, body[name]]));
+  const fields: NoteFields = Object.fromEntries(sent.map(([name]) => [name, body[name]]));
+  if (fields.note_type != null && !isNoteType(fields.note_type))
+    throw invalid("'note_type' must be personal, meeting or upload");
+  // Other words would take the place of lines with voices and times
+  if (fields.transcript != null && !isTranscript(fields.transcript))
+    throw invalid(`'transcript' must be a JSON list of lines, such as ${TRANSCRIPT_EXAMPLE}`);
+  return fields;
 }
 
 function withLabels(notes: readonly NoteItem[], { database }: NoteRouteNeeds) {
@@ -112,7 +127,7 @@ function listNotes(request: RouteRequest, needs: NoteRouteNeeds): NoteItem[] {
 
 /** Writes go the way of an edit in a window, so open views follow at once. */
 export function noteRoutes(needs: NoteRouteNeeds) {
-  const { database, noteEdits, folderEdits, trash } = needs;
+  const { database, noteEdits, effects, folderEdits, trash } = needs;
   function liveNote(request: RouteRequest): NoteItem {
     const id = requireId(request, 'note');
     const note = database.notes.getNote(id);
@@ -158,14 +173,17 @@ export function noteRoutes(needs: NoteRouteNeeds) {
       const changes = noteFieldsOf(request.body);
       const emptied = (['title', 'content'] as const).find((name) => changes[name] === null);
       if (emptied) throw invalid(`'${emptied}' must be a string`);
-      const { note, busy, error } = noteEdits.updateNote(id, changes);
+      // A script may save again and again
+      const { note, busy, error, keptId } = noteEdits.updateNote(id, changes, { act: 'command line' });
       if (busy)
         throw new Refusal(
           'transcript_busy',
           `Note ${id}'s transcript is being rebuilt (${busy}). Try again when it's done.`,
         );
       if (!note) throw new Error(error ?? 'Failed to write note');
-      return item(note);
+      if (!keptId) return item(note);
+      effects.tellReplaced(note, keptId);
+      return item({ ...note, earlier_version_id: keptId });
     },
     'notes delete'(request): undefined {
       trash.deleteNoteInternal(liveNote(request).id);

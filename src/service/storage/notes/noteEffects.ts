@@ -43,6 +43,11 @@ export class NoteEffects {
     afterAnswer(() => this.#needs.push.broadcastToWindows('onNoteUpdated', note));
   }
 
+  /** For a writer without a window, where its user could take the change back. */
+  tellReplaced({ title }: NoteItem, keptId: number): void {
+    afterAnswer(() => this.#needs.push.broadcastToWindows('onNoteTextsReplaced', { title, keptId }));
+  }
+
   /** Leaves a note alone that lies in Recently deleted by then. */
   writeCopies(note: NoteItem): void {
     if (note.deleted_at !== null) return;

@@ -1,4 +1,4 @@
-import { useEffect } from 'react';
+import { useEffect, useEffectEvent } from 'react';
 import { useTranslation } from 'react-i18next';
 import { bridge } from '../../bridge/index.ts';
 import { useTextUndo } from '../../notes/useTextUndo.ts';
@@ -28,12 +28,19 @@ export function NoteWorkHost() {
       toast({ title: t('notes.enhance.title'), description, variant: 'destructive' }, orvane);
     }
   }, [hasFailures, t, toast]);
+  const offer = useEffectEvent((title: string, keptId: number) =>
+    undoToast(title, () => takeBack(async () => (await bridge.takeBackNoteTexts(keptId)).success)),
+  );
   useEffect(() => {
-    if (!hasReplaced) return;
-    for (const { keptId } of noteActions.takeReplaced())
-      undoToast(t('notes.enhance.replaced'), () =>
-        takeBack(async () => (await bridge.takeBackNoteTexts(keptId)).success),
-      );
-  }, [hasReplaced, t, undoToast, takeBack]);
+    if (hasReplaced)
+      for (const { keptId } of noteActions.takeReplaced()) offer(t('notes.enhance.replaced'), keptId);
+  }, [hasReplaced, t]);
+  useEffect(
+    () =>
+      bridge.onNoteTextsReplaced(({ title, keptId }) =>
+        offer(t('notes.trash.replacedByProgram', { title }), keptId),
+      ),
+    [t],
+  );
   return null;
 }
