@@ -35,7 +35,7 @@ export async function clickToSound(desktop: VirtualDesktop): Promise<Figure> {
   const orvane = await launchOrvane(desktop);
   try {
     const noteId = (await orvane.bridge.saveNote('A long meeting', '', 'meeting')).note?.id ?? 0;
-    await layMeeting(desktop, join(orvane.userData, 'meeting-audio', String(noteId)));
+    await layMeeting(desktop, orvane.recordingsOf(noteId));
     const playback = await orvane.bridge.getMeetingPlayback(noteId);
     const url = playableUrl((playback.status === 'ready' && playback.sessions[0]?.url) || '');
     const page = await orvane.window('pill');

@@ -1,8 +1,7 @@
 import { execFileSync } from 'node:child_process';
 import { mkdirSync } from 'node:fs';
 import { join } from 'node:path';
-import { MeetingAudioArchive } from '../../src/service/meetings/archive/meetingAudioArchive.ts';
-import { ARCHIVE_FOLDER_NAME } from '../../src/service/meetings/archive/openMeetingAudio.ts';
+import { openMeetingAudio } from '../../src/service/meetings/archive/openMeetingAudio.ts';
 import { upsertCalendarEvents } from '../../src/service/storage/calendars/calendarEventWrites.ts';
 import { DatabaseManager } from '../../src/service/storage/databaseManager.ts';
 import { silentLogger } from '../../src/shared/logger.ts';
@@ -85,7 +84,7 @@ function nameSpeakers({ database: { speakers } }: Home, noteId: number, people: 
 
 /** A hum on each track, as long as the meeting. */
 export function addAudio(
-  { userData }: Pick<Home, 'userData'>,
+  { userData, database }: Home,
   noteId: number,
   startedAt: number,
   durationSeconds: number,
@@ -97,7 +96,7 @@ export function addAudio(
     execFileSync('ffmpeg', ['-loglevel', 'error', '-f', 'lavfi', '-i', hum, join(staged, file)]);
     return { file, format: 'm4a', startedAt, durationSeconds } as const;
   };
-  const archive = new MeetingAudioArchive({ root: join(userData, ARCHIVE_FOLDER_NAME) });
+  const archive = openMeetingAudio({ userData, database });
   archive.adoptStagedSession(noteId, staged, {
     startedAt,
     tracks: { system: track('system.m4a', 160), mic: track('mic.m4a', 240) },

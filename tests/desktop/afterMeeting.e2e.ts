@@ -1,5 +1,5 @@
 import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
-import { dirname, join } from 'node:path';
+import { basename, dirname, join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, it } from 'vitest';
 import { MODEL_FILES } from '../../src/service/speakers/diarization/diarizationModels.ts';
@@ -116,8 +116,7 @@ const passAfter = (noteId: number, sessions: number) =>
 
 const sessionsOf = (noteId: number): Array<{ id: string; tracks: object }> =>
   attempt(
-    () =>
-      JSON.parse(readFileSync(join(orvane.userData, `meeting-audio/${noteId}/meta.json`), 'utf8')).sessions,
+    () => JSON.parse(readFileSync(join(orvane.recordingsOf(noteId), 'meta.json'), 'utf8')).sessions,
     [],
   );
 
@@ -213,6 +212,7 @@ const workers = () =>
 it('loses no sound and leaves no program behind, whenever it is killed', async () => {
   const { id } = (await orvane.bridge.saveNote('Cut short', '', 'meeting')).note ?? { id: 0 };
   const captures = join(orvane.userData, 'meeting-captures');
+  const owner = basename(orvane.recordingsOf(id));
   const call = Buffer.concat([readFileSync(at('low.pcm')), Buffer.alloc(48_000 * 120)]);
   await orvane.quit();
 
@@ -222,7 +222,7 @@ it('loses no sound and leaves no program behind, whenever it is killed', async (
       return { pcmPath: `${kill}-${kind}.pcm`, startedAt: 1_800_000_000_000 + kill * 600_000, gaps: [] };
     };
     const tracks = { system: track('system', call), mic: track('mic', Buffer.alloc(call.length)) };
-    lay(join(captures, `${kill}.json`), JSON.stringify({ noteId: id, sessionId: null, tracks }));
+    lay(join(captures, `${kill}.json`), JSON.stringify({ noteId: id, owner, sessionId: null, tracks }));
     orvane = await launch();
     await delay(Math.random() * 600 * (kill + 1));
     orvane.process.kill('SIGKILL');
@@ -240,7 +240,8 @@ it('loses no sound and leaves no program behind, whenever it is killed', async (
   ]);
   expect(readdirSync(captures)).toEqual([]);
 
+  const recordings = orvane.recordingsOf(id);
   await orvane.bridge.deleteNote(id);
   await orvane.bridge.emptyDeletedNotes();
-  await expect.poll(() => existsSync(join(orvane.userData, `meeting-audio/${id}`))).toBe(false);
+  await expect.poll(() => existsSync(recordings)).toBe(false);
 }, 900_000);

@@ -56,7 +56,7 @@ async function startMeeting(options?: LaunchOptions) {
 
 /** Whether each track of a note is in the archive, with speech on it. */
 async function keptTracks(noteId: number): Promise<Record<string, boolean>> {
-  const folder = join(orvane.userData, 'meeting-audio', String(noteId));
+  const folder = orvane.recordingsOf(noteId);
   await expect
     .poll(async () => (await orvane.bridge.getMeetingAudioStatus(noteId)).hasAudio, PATIENTLY)
     .toBe(true);

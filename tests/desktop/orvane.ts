@@ -55,6 +55,8 @@ export interface Orvane<On extends Desktop = VirtualDesktop> extends Application
   choose(settings: Partial<StoredSettings>): Promise<void>;
   /** Reads the database. */
   rows<Row = Record<string, unknown>>(sql: string, ...values: unknown[]): Row[];
+  /** The folder with a meeting's recordings. */
+  recordingsOf(noteId: number): string;
   /** Settles when the running recording holds all that has been played into the microphone. */
   untilRecorded(): Promise<void>;
   /** Ends the running recording with Escape, which is bound only a moment after the recording has begun. */
@@ -163,6 +165,14 @@ export async function launchOrvane<On extends Desktop>(
   };
 
   const bridge = bridgeOf(() => window('pill'));
+  const rows = <Row>(sql: string, ...values: unknown[]) => {
+    const database = new Database(join(userData, 'transcriptions.db'), { fileMustExist: true });
+    try {
+      return database.prepare<unknown[], Row>(sql).all(...values);
+    } finally {
+      database.close();
+    }
+  };
   return Object.assign(application, {
     desktop,
     userData,
@@ -182,13 +192,14 @@ export async function launchOrvane<On extends Desktop>(
       await pill.reload();
       await application.waitFor('Ready for input', from);
     },
-    rows<Row>(sql: string, ...values: unknown[]) {
-      const database = new Database(join(userData, 'transcriptions.db'), { fileMustExist: true });
-      try {
-        return database.prepare<unknown[], Row>(sql).all(...values);
-      } finally {
-        database.close();
-      }
+    rows,
+    recordingsOf(noteId: number) {
+      const [note] = rows<{ client_note_id: string }>(
+        'SELECT client_note_id FROM notes WHERE id = ?',
+        noteId,
+      );
+      if (!note) throw new Error(`No note ${noteId}`);
+      return join(userData, 'meeting-audio', note.client_note_id);
     },
     untilRecorded,
     async cancel() {

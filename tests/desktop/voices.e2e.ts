@@ -3,6 +3,8 @@ import { join } from 'node:path';
 import type { Locator, Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, it } from 'vitest';
 import { like, voice } from '../../src/service/speakers/testing/madeVectors.ts';
+import { DatabaseManager } from '../../src/service/storage/databaseManager.ts';
+import { silentLogger } from '../../src/shared/logger.ts';
 import { pcm16ToWav } from '../../src/shared/speech/audioUtils.ts';
 import { addAudio } from '../data/livedInHome.ts';
 import { installEngines } from '../servers/installEngines.ts';
@@ -161,7 +163,9 @@ it('lets voices be heard, split, named and skipped by keys alone, and takes the 
     await orvane.bridge.deleteNote(id);
   const meetings: number[] = [];
   for (const heard of [7, 7, 7, 8, 8]) meetings.push(await meetingWith(voice(heard)));
-  for (const id of meetings.slice(0, 3)) addAudio(orvane, id, Date.now(), 30);
+  const database = new DatabaseManager({ userData: orvane.userData, logger: silentLogger });
+  for (const id of meetings.slice(0, 3)) addAudio({ ...orvane, database }, id, Date.now(), 30);
+  database.close();
   const names = () => Promise.all(meetings.map(nameIn)).then((found) => found.filter(Boolean).sort());
   const sound = await watchPlayback(panel);
 

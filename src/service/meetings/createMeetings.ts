@@ -26,7 +26,7 @@ export const createMeetingLog = (userData: string) =>
 export function createMeetings(needs: MeetingsNeeds) {
   const { hub } = needs;
   const systemAudio = createSystemAudioSources(needs);
-  const captureFolder = new CaptureFolder(needs.userData);
+  const captureFolder = new CaptureFolder(needs.userData, needs.database.noteFileOwners);
   const watcher = createMeetingDetection(needs, systemAudio.getAudioCaptureHelperPids);
 
   const isAnyRecording = (): boolean => live.current?.capture.isOpen() ?? false;

@@ -8,6 +8,7 @@ import type { ConversationIndex } from './chats/conversationIndex.ts';
 import { ConversationSearch } from './chats/conversationSearch.ts';
 import type { DatabaseManager } from './databaseManager.ts';
 import { registerDictionaryChannels } from './dictionary/dictionaryChannels.ts';
+import { registerSetAsideChannels } from './files/setAsideChannels.ts';
 import { AudioStorageManager } from './history/audioStorageManager.ts';
 import { DictationArchive } from './history/dictationArchive.ts';
 import { DictationRetention } from './history/dictationRetention.ts';
@@ -58,7 +59,7 @@ export function createStorage({
   translate,
   logger,
 }: StorageNeeds) {
-  const audio = new AudioStorageManager({ userData, logger });
+  const audio = new AudioStorageManager({ userData, database, logger });
   const needs = { history: database.history, audio, push: hub.push, logger };
   const archive = new DictationArchive(needs);
   const retention = new DictationRetention(needs);
@@ -90,6 +91,7 @@ export function createStorage({
     hub,
     logger,
   });
+  registerSetAsideChannels(hub, [meetingAudio, audio, notes.unwritten], (path) => shell.openPath(path));
   registerActionChannels(hub, database.actions);
   const { conversations } = database;
   const search = new ConversationSearch({ conversations, index: vectors, logger });

@@ -3,6 +3,7 @@ import { Calendars } from './calendars/calendars.ts';
 import { AgentConversations } from './chats/agentConversations.ts';
 import { Dictionary } from './dictionary/dictionary.ts';
 import { Snippets } from './dictionary/snippets.ts';
+import { NoteFileOwners } from './files/noteFileOwners.ts';
 import { DictationHistory } from './history/dictationHistory.ts';
 import { AnalyticsHistory } from './insights/analyticsHistory.ts';
 import { Counters } from './insights/counters.ts';
@@ -36,6 +37,7 @@ export class DatabaseManager extends Store {
   readonly snippets = new Snippets(this);
   readonly containers = new Containers(this);
   readonly notes = new Notes(this, this.containers);
+  readonly noteFileOwners = new NoteFileOwners(this);
   readonly noteLists = new NoteLists(this);
   readonly noteSearch = new NoteSearch(this);
   readonly mirrorChanges = new MirrorChanges(this);

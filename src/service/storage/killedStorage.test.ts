@@ -49,8 +49,7 @@ test('a kill at any moment leaves the notes whole, and loses none', async () => 
 
     const { database, recordings, trash, enableFiles, stop } = startStorage(userData);
     await trash.sweepMeetingAudio();
-    const existing = new Set(database.notes.getAllNoteIdsIncludingDeleted());
-    expect(recordings.noteIds().filter((id) => !existing.has(id))).toEqual([]);
+    expect(recordings.owners().filter((owner) => !owner)).toEqual([]);
     await enableFiles();
     const { found, wanted } = noteFilesOf(userData, database);
     expect(found).toEqual(wanted);

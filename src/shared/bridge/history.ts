@@ -123,6 +123,12 @@ export interface AudioSegmentPayload {
 export type SegmentMergeAnswer =
   { success: true; buffer: Uint8Array; mimeType: 'audio/webm' } | { success: false; error: string };
 
+/** Recordings and texts that lie beside the database and belong to another one. */
+export const setAsideMembers = {
+  countSetAside: request<() => number>(),
+  showSetAside: request<() => IpcResult>(),
+};
+
 /** The recordings behind the history. */
 export const dictationAudioMembers = {
   saveTranscriptionAudio:

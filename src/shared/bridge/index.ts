@@ -33,7 +33,7 @@ import {
   recordingSafeMembers,
 } from './dictation.ts';
 import { dictionaryMembers } from './dictionary.ts';
-import { dictationAudioMembers, historyMembers } from './history.ts';
+import { dictationAudioMembers, historyMembers, setAsideMembers } from './history.ts';
 import { homeMembers } from './home.ts';
 import { hotkeyMembers, storedHotkeyMembers } from './hotkeys.ts';
 import { exportMembers, importMembers } from './imports.ts';
@@ -94,6 +94,7 @@ export const bridgeTable = {
   ...textInsertionMembers,
   ...historyMembers,
   ...dictationAudioMembers,
+  ...setAsideMembers,
   ...dictionaryMembers,
   ...whisperMembers,
   ...gpuMembers,

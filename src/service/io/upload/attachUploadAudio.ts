@@ -41,7 +41,7 @@ export async function attachUploadAudio(
   );
 
   const note = database.notes.getNote(noteId);
-  if (!note) await archive.delete(noteId);
+  if (!note) await archive.sweepPurged();
   if (!note || note.deleted_at) return { success: true };
   const timed = database.notes.updateNote(
     noteId,

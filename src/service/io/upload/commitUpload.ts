@@ -78,9 +78,7 @@ export function commitUpload(
   // One that was deleted while the file was heard must not cost the transcript.
   const folder = database.containers.getLiveFolder(folderId ?? 0);
   const title = preserveTitle ? sourceName : parse(sourceName).name;
-  // The id of a note that was rolled back is given out again, and that note must not find this audio.
-  const dropAudio = (noteId: number) => rmSync(archive.noteDir(noteId), { recursive: true, force: true });
-  let noteId: number | undefined;
+  let audio: string | undefined;
   try {
     return database.operation('Error saving an upload', () => {
       const { note } = database.notes.saveNote(
@@ -91,14 +89,13 @@ export function commitUpload(
         staged.durationSeconds,
         folder?.id,
       );
-      noteId = note.id;
-      dropAudio(noteId);
+      audio = archive.noteDir(note.id);
       const saved = saveTranscript(note, options, staged, needs);
-      adoptAudio(noteId, diarization.numSpeakers ?? null, staged, needs);
+      adoptAudio(note.id, diarization.numSpeakers ?? null, staged, needs);
       return saved;
     });
   } catch (failure) {
-    if (noteId !== undefined) dropAudio(noteId);
+    if (audio) rmSync(audio, { recursive: true, force: true });
     throw failure;
   }
 }

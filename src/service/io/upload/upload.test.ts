@@ -11,7 +11,7 @@ import type { ShellWindow } from '../../../shell/index.ts';
 import { AudioPaths } from '../../core/hub/audioPaths.ts';
 import { fakeHub } from '../../core/hub/testing/fakeHub.ts';
 import { createUploadCancelRegistry } from '../../core/hub/uploadCancelRegistry.ts';
-import { MeetingAudioArchive } from '../../meetings/archive/meetingAudioArchive.ts';
+import { openMeetingAudio } from '../../meetings/archive/openMeetingAudio.ts';
 import { readStage } from '../../meetings/pass/stageCache.ts';
 import { scratchFolder } from '../../meetings/testing/madeAudio.ts';
 import { storageTestBed } from '../../storage/testing/storageTestBed.ts';
@@ -57,7 +57,7 @@ function setUp() {
   const filePath = join(folder, 'Team talk.mp3');
   execFileSync('ffmpeg', ['-v', 'error', '-f', 'lavfi', '-i', 'sine=440:d=24', '-ar', '8000', filePath]);
   const { hub, call, callFrom, pushed } = fakeHub();
-  const archive = new MeetingAudioArchive({ root: join(bed.userData, 'meeting-audio') });
+  const archive = openMeetingAudio(bed);
   const work = new RunningWork();
   const fakes = {
     transcribe: vi.fn(async (_id: string, _wav: string, options: HearingOptions) => {

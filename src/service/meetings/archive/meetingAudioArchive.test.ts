@@ -1,9 +1,12 @@
-import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
-import { join } from 'node:path';
-import { expect, test, vi } from 'vitest';
+import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { basename, join } from 'node:path';
+import { describe, expect, test, vi } from 'vitest';
 import { timelineOrigin } from '../../../shared/meetings/audioMeta.ts';
+import { DatabaseManager } from '../../storage/databaseManager.ts';
+import { storageTestBed } from '../../storage/testing/storageTestBed.ts';
 import { decoded, rawTrack, scratchFolder, tones } from '../testing/madeAudio.ts';
 import { MeetingAudioArchive } from './meetingAudioArchive.ts';
+import { openMeetingAudio } from './openMeetingAudio.ts';
 
 vi.setConfig({ testTimeout: 60_000 });
 
@@ -122,7 +125,7 @@ test('when the record cannot be written both raw files stay, and the next start 
   await expect(archive.archive(1, raw)).rejects.toThrow('EISDIR');
   expect([raw.system.pcmPath, raw.mic.pcmPath].every(existsSync)).toBe(true);
 
-  await archive.delete(1);
+  rmSync(archive.noteDir(1), { recursive: true });
   // What a kill in the middle of the encoding leaves.
   mkdirSync(archive.sessionDir(1, `${START}`), { recursive: true });
   await archive.recover(1, raw);
@@ -202,12 +205,79 @@ test('the tail of a note goes to another with its times and gaps moved', async (
   expect(await archive.copyTail(1, 3, 60)).toBeNull();
 });
 
-test('the sweep takes only the folders of notes that are gone, and nothing when it cannot tell', async () => {
-  const archive = newArchive();
-  for (const name of ['1', '2', '.staging']) mkdirSync(join(archive.root, name));
-  await expect(archive.sweepOrphans(() => JSON.parse('{'))).rejects.toThrow();
-  expect(await archive.sweepOrphans(() => [2])).toEqual([1]);
-  expect(readdirSync(archive.root).sort()).toEqual(['.staging', '2']);
+describe('a recording belongs to its note by an identity', () => {
+  const bed = storageTestBed();
+  const open = (database = bed.database) => openMeetingAudio({ ...bed, database });
+  const foldersOf = ({ root }: MeetingAudioArchive) => readdirSync(root).sort();
+  const noteWith = (archive: MeetingAudioArchive, database = bed.database) => {
+    const { id } = database.notes.saveNote('Call', '').note;
+    mkdirSync(archive.noteDir(id), { recursive: true });
+    writeFileSync(join(archive.noteDir(id), 'meta.json'), JSON.stringify({ noteId: id, splitNoteId: 9 }));
+    return id;
+  };
+
+  test('a purge takes it, and nothing else does', async () => {
+    const archive = open();
+    const [first, second] = [noteWith(archive), noteWith(archive)];
+    mkdirSync(join(archive.root, '.staging'));
+    await archive.sweepPurged();
+    expect(foldersOf(archive)).toHaveLength(3);
+    const kept = basename(archive.noteDir(second));
+    bed.database.deletedNotes.deleteNotes([first]);
+    bed.database.deletedNotes.purgeDeletedNotes();
+    expect(archive.read(first)).toBeNull();
+    await archive.sweepPurged();
+    expect(foldersOf(archive)).toEqual(['.staging', kept].sort());
+  });
+
+  test('an empty database leaves it alone, and notes that come back find it whatever their number', async () => {
+    const lost = open();
+    const id = noteWith(lost);
+    const { client_note_id } = bed.database.notes.getNote(id) ?? {};
+    const userData = scratchFolder();
+    const database = new DatabaseManager({ ...bed, userData });
+    const archive = open(database);
+    const own = noteWith(archive, database);
+    expect([own, archive.countOthers()]).toEqual([id, 1]);
+    await archive.sweepPurged();
+    const back = database.notes.saveNote('Call', '').note.id;
+    database.sql('UPDATE notes SET client_note_id = ? WHERE id = ?').run(client_note_id, back);
+    expect(archive.read(back)).toMatchObject({ noteId: back });
+    expect([archive.splitNoteIds(own), archive.splitNoteIds(back), archive.countOthers()]).toEqual([
+      [9],
+      [],
+      0,
+    ]);
+    database.cleanup();
+  });
+
+  test('the first start of this version takes over what lies under the numbers of its notes', async () => {
+    const [standing, purged] = [bed.database.notes.saveNote('a', '').note.id, 2];
+    bed.database.db?.exec(`
+      INSERT INTO notes (title) VALUES ('gone'); DELETE FROM notes WHERE title = 'gone';
+      DROP TABLE numbered_files; DELETE FROM purged_notes`);
+    bed.database.close();
+    const root = join(bed.userData, 'meeting-audio');
+    for (const name of [standing, purged, 3]) {
+      mkdirSync(join(root, String(name)), { recursive: true });
+      writeFileSync(join(root, String(name), 'meta.json'), '{}');
+    }
+    bed.database = new DatabaseManager(bed);
+    const archive = open();
+    // Another database's
+    const later = [bed.database.notes.saveNote('b', ''), bed.database.notes.saveNote('c', '')].map(
+      ({ note }) => note.id,
+    );
+    expect(later).toContain(3);
+    await archive.sweepPurged();
+    expect(foldersOf(archive)).toEqual(['3', basename(archive.noteDir(standing))].sort());
+    expect([archive.read(standing), archive.read(3), archive.countOthers()]).toEqual([
+      expect.anything(),
+      null,
+      1,
+    ]);
+    expect(foldersOf(open())).toEqual(foldersOf(archive));
+  });
 });
 
 test.each(['{', 'null', '3'])('a record of %s reads as no audio', (content) => {

@@ -59,12 +59,15 @@ export function writeMetaFile(noteDir: string, noteId: number, held: object): Me
 }
 
 function normalise(stored: Fields, noteDir: string, noteId: number): MeetingAudioMeta {
-  const { splitFrom, reprocessedAt, reprocessSkipped } = stored as Partial<MeetingAudioMeta>;
+  const { reprocessedAt, reprocessSkipped } = stored as Partial<MeetingAudioMeta>;
   const pendingRequest = persistedRequest(fieldsOf(stored.pendingRequest));
-  const splitNoteId = positiveIdOrNull(stored.splitNoteId);
+  // A note that another database numbered, too, was split into notes of other numbers
+  const isRenumbered = (stored.noteId ?? noteId) !== noteId;
+  const splitNoteId = isRenumbered ? null : positiveIdOrNull(stored.splitNoteId);
+  const splitFrom = splitOriginOf(stored, isRenumbered);
   return {
     version: ARCHIVE_VERSION,
-    noteId: finiteOrNull(stored.noteId) ?? noteId,
+    noteId,
     sampleRate: finiteOrNull(stored.sampleRate) ?? DEFAULT_SAMPLE_RATE,
     createdAt: textOrNull(stored.createdAt),
     ...(splitFrom && { splitFrom }),
@@ -77,6 +80,11 @@ function normalise(stored: Fields, noteDir: string, noteId: number): MeetingAudi
       .flatMap((session) => sessionOf(session, noteDir) ?? [])
       .sort((first, second) => (first.startedAt ?? 0) - (second.startedAt ?? 0)),
   };
+}
+
+function splitOriginOf({ splitFrom }: Fields, isRenumbered: boolean): MeetingAudioMeta['splitFrom'] {
+  const origin = splitFrom as MeetingAudioMeta['splitFrom'];
+  return origin && isRenumbered ? { ...origin, noteId: 0 } : origin;
 }
 
 /** Version 1 knew one session only, and named its tracks at the top. */

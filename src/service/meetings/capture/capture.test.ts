@@ -2,6 +2,7 @@ import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, statSync, wri
 import { join } from 'node:path';
 import { describe, expect, it, onTestFinished, test, vi } from 'vitest';
 import { silentLogger } from '../../../shared/logger.ts';
+import { type FileOwner, ownersByNumber } from '../../storage/files/noteFileOwners.ts';
 import { scratchFolder } from '../testing/madeAudio.ts';
 import { CaptureFolder } from './captureFolder.ts';
 import { CaptureRecovery } from './captureRecovery.ts';
@@ -12,9 +13,9 @@ import type { CapturedTracks } from './records.ts';
 /** 100 ms. */
 const chunk = (value: number) => new Uint8Array(4800).fill(value);
 
-function startCapture(options: Partial<CaptureOptions> = {}) {
+function startCapture(options: Partial<CaptureOptions> = {}, owners = ownersByNumber) {
   const clock = { now: 1000 };
-  const folder = new CaptureFolder(scratchFolder());
+  const folder = new CaptureFolder(scratchFolder(), owners);
   const capture = new MeetingCaptureSession({ folder, noteId: 7, now: () => clock.now, ...options });
   return { clock, folder, capture };
 }
@@ -130,6 +131,22 @@ test('what the archive could not take is offered again, but not while a meeting 
     await expect.poll(() => isBusy.mock.calls).toHaveLength(looks as number);
     await expect.poll(() => recoverRecording.mock.calls).toHaveLength(offers as number);
   }
+  await capture.discard();
+});
+
+test.each<[string, FileOwner, Array<number | null>]>([
+  ['has another number by now', 12, [12]],
+  ['was purged', null, [null]],
+  ['belongs to another database', undefined, []],
+])('a recording that was cut short finds its note, which %s', async (_case, owner, offered) => {
+  const owners = { nameOf: () => 'identity', ownerOf: (name: string) => (name === 'identity' ? owner : 7) };
+  const { capture, folder } = startCapture({}, owners);
+  capture.write('mic', chunk(1));
+  await expect.poll(() => folder.recordNames()).toHaveLength(1);
+  const recoverRecording = vi.fn(async () => false);
+  await folder.recover((await folder.recordNames())[0] ?? '', recoverRecording);
+  expect(recoverRecording.mock.calls.map(([noteId]: unknown[]) => noteId)).toEqual(offered);
+  expect(await folder.recordNames()).toHaveLength(1);
   await capture.discard();
 });
 

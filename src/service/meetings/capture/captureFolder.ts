@@ -2,6 +2,7 @@ import { existsSync } from 'node:fs';
 import { mkdir, readdir, readFile, rm } from 'node:fs/promises';
 import { basename, join } from 'node:path';
 import { replaceFile } from '../../core/files/replaceFile.ts';
+import type { FileOwner, FileOwners } from '../../storage/files/noteFileOwners.ts';
 import { type CapturedTrack, type CapturedTracks, pcmPathsOf } from './records.ts';
 
 /** Beside the archive and not among the temporary files, which a restart of the machine may wipe. */
@@ -12,6 +13,8 @@ const RECORD_SUFFIX = '.json';
 /** Says whose the raw files of one recording are, for the next start if this run doesn't get to archive them. */
 export interface CaptureRecord {
   noteId: number | null;
+  /** By what its files are called. Records of earlier versions have the number alone. */
+  owner?: string | null;
   sessionId: string | null;
   tracks: CapturedTracks;
 }
@@ -22,14 +25,17 @@ export type RecoverRecording = (noteId: number | null, tracks: CapturedTracks) =
 /** Where the raw sound of recordings lies until the archive has it. */
 export class CaptureFolder {
   readonly path: string;
+  readonly #owners: FileOwners;
 
-  constructor(userData: string) {
+  constructor(userData: string, owners: FileOwners) {
     this.path = join(userData, CAPTURE_FOLDER_NAME);
+    this.#owners = owners;
   }
 
   async writeRecord(name: string, record: CaptureRecord): Promise<void> {
     await mkdir(this.path, { recursive: true, mode: 0o700 });
-    await replaceFile(this.#recordPath(name), JSON.stringify(record), { mode: 0o600 });
+    const owner = record.noteId && this.#owners.nameOf(record.noteId);
+    await replaceFile(this.#recordPath(name), JSON.stringify({ ...record, owner }), { mode: 0o600 });
   }
 
   async remove(name: string, tracks: CapturedTracks): Promise<void> {
@@ -44,15 +50,24 @@ export class CaptureFolder {
     return records.map((file) => basename(file, RECORD_SUFFIX)).sort();
   }
 
-  /** Hands what an earlier run left to the archive. Its record stays for as long as any of its sound does. */
+  /**
+   * Hands what an earlier run left to the archive. Its record stays for as long as any of its sound does. What belongs to
+   * a note of another database waits for that one.
+   */
   async recover(name: string, recoverRecording: RecoverRecording): Promise<void> {
     const record: CaptureRecord = JSON.parse(await readFile(this.#recordPath(name), 'utf8'));
     const tracks = {
       system: this.#ifStillHere(record.tracks.system),
       mic: this.#ifStillHere(record.tracks.mic),
     };
-    const isDone = pcmPathsOf(tracks).length === 0 || (await recoverRecording(record.noteId, tracks));
+    const noteId = this.#ownerOf(record);
+    if (noteId === undefined) return;
+    const isDone = pcmPathsOf(tracks).length === 0 || (await recoverRecording(noteId, tracks));
     if (isDone) await this.remove(name, tracks);
+  }
+
+  #ownerOf({ noteId, owner }: CaptureRecord): FileOwner {
+    return noteId ? this.#owners.ownerOf(owner ?? String(noteId)) : null;
   }
 
   /** The user's data may have been moved since the record was written. */

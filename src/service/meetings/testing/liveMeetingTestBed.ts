@@ -12,6 +12,7 @@ import type { ShellWindow } from '../../../shell/index.ts';
 import { fakeHub } from '../../core/hub/testing/fakeHub.ts';
 import type { ConnectOptions, StreamingClient } from '../../speech/cloud/streaming/streamingClient.ts';
 import { VoiceActivitySettings } from '../../speech/voiceActivitySettings.ts';
+import { ownersByNumber } from '../../storage/files/noteFileOwners.ts';
 import { CaptureFolder } from '../capture/captureFolder.ts';
 import { registerLiveMeetingChannels } from '../live/liveMeetingChannels.ts';
 import type { LiveMeetingNeeds } from '../live/liveMeetingNeeds.ts';
@@ -141,7 +142,7 @@ export function liveMeetingTestBed(
       processMicBuffer: () => false,
       processSystemBuffer: () => false,
     },
-    captureFolder: new CaptureFolder(scratchFolder()),
+    captureFolder: new CaptureFolder(scratchFolder(), ownersByNumber),
     speech: {
       whisper: {
         transcribeLocalWhisper: transcribe,

@@ -6,37 +6,47 @@ import type { Logger } from '../../../shared/logger.ts';
 import { parseDbTimestamp } from '../../../shared/storage/dbTimestamp.ts';
 import { replaceFile } from '../../core/files/replaceFile.ts';
 import { turnTaker } from '../../core/inTurns.ts';
+import type { SetAside } from '../files/setAsideChannels.ts';
 import type { DictationHistory } from './dictationHistory.ts';
 
 const DAY = 86_400_000;
 const SCOPE = 'audio-storage';
 
-/** The dictation that a recording belongs to. Early versions named a file by the id alone. */
-const idOf = (name: string): number => Number(/(?:^|-)(\d+)\.webm$/.exec(name)?.[1] ?? Number.NaN);
+/** Of the dictation that it belongs to, `recordingNameOf`. Early versions named a file by that alone. */
+const recordingIn = (file: string): string | undefined =>
+  /^(?:Orvane-)?(?:\d{4}(?:-\d\d){5}-)?(.+)\.webm$/.exec(file)?.[1];
 
 const isRecording = (name: string): boolean => name.endsWith('.webm');
 /** A crash can leave a part of a recording behind. */
 const isRecordingOrPart = (name: string): boolean => isRecording(name) || name.endsWith('.webm.tmp');
 
 /** Named by the local time of the dictation, so that a user finds it in the folder. */
-function audioFileName(id: number, timestamp: string | null): string {
+function audioFileName(recording: string, timestamp: string | null): string {
   const time = parseDbTimestamp(timestamp);
-  if (!time) return `Orvane-${id}.webm`;
+  if (!time) return `Orvane-${recording}.webm`;
   const rest = [time.getMonth() + 1, time.getDate(), time.getHours(), time.getMinutes(), time.getSeconds()];
   const digits = rest.map((part) => String(part).padStart(2, '0'));
-  return `Orvane-${[time.getFullYear(), ...digits, id].join('-')}.webm`;
+  return `Orvane-${[time.getFullYear(), ...digits, recording].join('-')}.webm`;
+}
+
+export interface AudioStorageNeeds {
+  userData: string;
+  database: { history: DictationHistory };
+  logger: Logger;
 }
 
 /** The recordings of dictations: one file each. No operation throws. */
-export class AudioStorageManager {
-  readonly #folder: string;
+export class AudioStorageManager implements SetAside {
+  readonly folder: string;
+  readonly #history: DictationHistory;
   readonly #logger: Logger;
 
-  constructor({ userData, logger }: { userData: string; logger: Logger }) {
-    this.#folder = join(userData, 'audio');
+  constructor({ userData, database, logger }: AudioStorageNeeds) {
+    this.folder = join(userData, 'audio');
+    this.#history = database.history;
     this.#logger = logger;
     this.#attempt('Failed to create audio directory', undefined, () => {
-      mkdirSync(this.#folder, { recursive: true });
+      mkdirSync(this.folder, { recursive: true });
     });
   }
 
@@ -46,9 +56,11 @@ export class AudioStorageManager {
     audio: Uint8Array,
     timestamp: string | null,
   ): Promise<IpcResult & { path?: string }> {
-    const file = audioFileName(id, timestamp);
-    const path = join(this.#folder, file);
     try {
+      const recording = this.#history.recordingNameOf(id);
+      if (recording === null) return { success: false };
+      const file = audioFileName(recording, timestamp);
+      const path = join(this.folder, file);
       await replaceFile(path, audio);
       this.#logger.debug('Audio saved', { id, file, bytes: audio.length }, SCOPE);
       return { success: true, path };
@@ -60,8 +72,9 @@ export class AudioStorageManager {
 
   getAudioPath(id: number): string | null {
     try {
-      const name = readdirSync(this.#folder).find((file) => idOf(file) === id);
-      return name === undefined ? null : join(this.#folder, name);
+      const recording = this.#history.recordingNameOf(id);
+      const file = readdirSync(this.folder).find((name) => recordingIn(name) === recording);
+      return file === undefined || recording === null ? null : join(this.folder, file);
     } catch {
       return null;
     }
@@ -80,14 +93,17 @@ export class AudioStorageManager {
 
   /** Succeeds also where there is nothing to delete. */
   deleteAudio(id: number): IpcResult {
-    return this.deleteAudioOf([id]);
+    return this.#attempt<IpcResult>('Failed to delete audio', { success: false }, () => {
+      const recording = this.#history.recordingNameOf(id);
+      return recording === null ? { success: true } : this.deleteRecordings([recording]);
+    });
   }
 
-  deleteAudioOf(ids: readonly number[]): IpcResult {
+  /** For dictations whose rows are gone. */
+  deleteRecordings(recordings: readonly string[]): IpcResult {
     return this.#attempt<IpcResult>('Failed to delete audio', { success: false }, () => {
-      // Other files of the user have no number either.
-      const unwanted = new Set(ids.filter(Number.isFinite));
-      const files = readdirSync(this.#folder).filter((name) => unwanted.has(idOf(name)));
+      const unwanted = new Set<string | undefined>(recordings);
+      const files = readdirSync(this.folder).filter((name) => unwanted.has(recordingIn(name)));
       return { success: this.#remove(files) };
     });
   }
@@ -99,17 +115,17 @@ export class AudioStorageManager {
   ): Promise<{ deleted: number; kept: number }> {
     const cutoff = Date.now() - days * DAY;
     const endStep = turnTaker();
-    const deleted: number[] = [];
+    const deleted: string[] = [];
     let kept = 0;
     try {
-      for (const name of readdirSync(this.#folder).filter(isRecordingOrPart)) {
-        const path = join(this.#folder, name);
+      for (const name of readdirSync(this.folder).filter(isRecordingOrPart)) {
+        const path = join(this.folder, name);
         this.#attempt(`Failed to process audio file during cleanup: ${name}`, undefined, () => {
           if (statSync(path).mtimeMs >= cutoff) {
             kept++;
           } else {
             rmSync(path);
-            deleted.push(idOf(name));
+            deleted.push(recordingIn(name) ?? '');
           }
         });
         await endStep();
@@ -128,16 +144,24 @@ export class AudioStorageManager {
   /** Answers how many there were. */
   deleteAllAudio(): { deleted: number } {
     return this.#attempt('Failed to delete all audio', { deleted: 0 }, () => {
-      const files = readdirSync(this.#folder).filter(isRecordingOrPart);
+      const files = readdirSync(this.folder).filter(isRecordingOrPart);
       this.#remove(files);
       return { deleted: files.length };
     });
   }
 
+  /** The user may have put files of his own there. */
+  countOthers(): number {
+    return this.#attempt('Failed to count recordings', 0, () => {
+      const own = readdirSync(this.folder).filter((name) => name.startsWith('Orvane-') && isRecording(name));
+      return this.#history.countOthersRecordings(own.map((name) => recordingIn(name) ?? ''));
+    });
+  }
+
   getStorageUsage(): { fileCount: number; totalBytes: number } {
     return this.#attempt('Failed to get storage usage', { fileCount: 0, totalBytes: 0 }, () => {
-      const files = readdirSync(this.#folder).filter(isRecording);
-      const sizes = files.map((name) => statSync(join(this.#folder, name)).size);
+      const files = readdirSync(this.folder).filter(isRecording);
+      const sizes = files.map((name) => statSync(join(this.folder, name)).size);
       return { fileCount: files.length, totalBytes: sizes.reduce((sum, size) => sum + size, 0) };
     });
   }
@@ -147,7 +171,7 @@ export class AudioStorageManager {
     const resisting = files.filter(
       (name) =>
         !this.#attempt('Failed to delete audio', false, () => {
-          rmSync(join(this.#folder, name), { force: true });
+          rmSync(join(this.folder, name), { force: true });
           this.#logger.debug('Audio deleted', { name }, SCOPE);
           return true;
         }),

@@ -63,6 +63,7 @@ export class DictationArchive {
   ): Promise<IpcResult & { path?: string }> {
     const { history, audio, push } = this.#needs;
     if (positiveIdOrNull(id) === null) return { success: false };
+    const name = history.recordingNameOf(id);
     const saved = await audio.saveAudio(id, recording, this.#row(id)?.timestamp ?? null);
     if (!saved.success) return saved;
     history.updateTranscriptionAudio(id, {
@@ -74,7 +75,7 @@ export class DictationArchive {
     const transcription = this.#row(id);
     if (!transcription) {
       // The user deleted the dictation in the meantime; its recording would lie there unseen.
-      audio.deleteAudio(id);
+      if (name) audio.deleteRecordings([name]);
       return { success: false };
     }
     push.broadcastToWindows('onTranscriptionUpdated', transcription);

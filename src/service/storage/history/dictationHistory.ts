@@ -6,6 +6,7 @@ import type {
   TranscriptionStatus,
 } from '../../../shared/bridge/history.ts';
 import { toDbTimestamp } from '../../../shared/storage/dbTimestamp.ts';
+import { asFileName } from '../files/fileNames.ts';
 import { invalidateAnalyticsHistoryFromTranscription } from '../insights/analyticsHistory.ts';
 import type { Store } from '../store.ts';
 
@@ -16,6 +17,15 @@ export interface TranscriptionAudio {
   provider: string | null;
   model: string | null;
 }
+
+/** In SQL, whose the recording of a dictation is: see `numbered_files`. */
+const RECORDING = `
+  iif(id <= (SELECT up_to FROM numbered_files WHERE of_table = 'transcriptions'), id, client_transcription_id)`;
+
+type RecordingOwner = number | string;
+
+const recordingName = (owner: RecordingOwner): string =>
+  typeof owner === 'number' ? String(owner) : asFileName(owner);
 
 /** Of each dictation; who hears it again so often has a better one among them. */
 const MOST_FORMER_TEXTS = 5;
@@ -108,12 +118,24 @@ export class DictationHistory {
   }
 
   /** Counters can outlive their dictations, so they are purged by their own age. */
-  deleteTranscriptionsExpiredBefore(days: number): { ids: number[]; analyticsPurged: number } {
+  deleteTranscriptionsExpiredBefore(days: number): {
+    ids: number[];
+    recordings: string[];
+    analyticsPurged: number;
+  } {
     return this.#store.operation('Error purging expired transcriptions', () => {
       const cutoff = this.#store.sql<string>("SELECT datetime('now', ?)").pluck().get(`-${days} days`);
-      const expired = this.#store.sql<number>('DELETE FROM transcriptions WHERE created_at < ? RETURNING id');
+      const expired = this.#store
+        .sql<{ id: number; owner: RecordingOwner }>(
+          `DELETE FROM transcriptions WHERE created_at < ? RETURNING id, ${RECORDING} AS owner`,
+        )
+        .all(cutoff);
       const counters = this.#store.sql('DELETE FROM analytics_events WHERE created_at < ?');
-      return { ids: expired.pluck().all(cutoff), analyticsPurged: counters.run(cutoff).changes };
+      return {
+        ids: expired.map(({ id }) => id),
+        recordings: expired.map(({ owner }) => recordingName(owner)),
+        analyticsPurged: counters.run(cutoff).changes,
+      };
     });
   }
 
@@ -175,10 +197,37 @@ export class DictationHistory {
     });
   }
 
-  clearAudioFlags(ids: readonly number[]): { success: true } {
-    return this.#store.operation('Error clearing audio flags', () => {
-      for (const id of ids) this.#store.sql('UPDATE transcriptions SET has_audio = 0 WHERE id = ?').run(id);
-      return { success: true };
+  /** The end of its file's name, which no other database gives to the recording of another dictation. */
+  recordingNameOf(id: number): string | null {
+    const owner = this.#store
+      .sql<RecordingOwner>(`SELECT ${RECORDING} FROM transcriptions WHERE id = ?`)
+      .pluck()
+      .get(id);
+    return owner === undefined ? null : recordingName(owner);
+  }
+
+  /** A number that was given out here, and has no row, is that of a deleted dictation. */
+  countOthersRecordings(recordings: readonly string[]): number {
+    const own = this.#store.sql<RecordingOwner>(`SELECT ${RECORDING} FROM transcriptions`).pluck().all();
+    const known = new Set(own.map(recordingName));
+    const numbered = "SELECT up_to FROM numbered_files WHERE of_table = 'transcriptions'";
+    const given = this.#store.sql<number>(numbered).pluck().get() ?? 0;
+    return recordings.filter((name) => !known.has(name) && !(Number(name) <= given)).length;
+  }
+
+  /** For recordings that are gone. */
+  clearAudioFlags(recordings: readonly string[]): void {
+    this.#store.operation('Error clearing audio flags', () => {
+      const rows = this.#store
+        .sql<{ id: number; owner: RecordingOwner }>(
+          `SELECT id, ${RECORDING} AS owner FROM transcriptions WHERE has_audio = 1`,
+        )
+        .all();
+      const gone = new Set(recordings);
+      const ids = rows.filter(({ owner }) => gone.has(recordingName(owner))).map(({ id }) => id);
+      this.#store
+        .sql('UPDATE transcriptions SET has_audio = 0 WHERE id IN (SELECT value FROM json_each(?))')
+        .run(JSON.stringify(ids));
     });
   }
 

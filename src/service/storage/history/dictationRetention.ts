@@ -52,8 +52,8 @@ export class DictationRetention {
 
   #deleteDictations(days: number): void {
     const { history, audio, push } = this.#needs;
-    const { ids, analyticsPurged } = history.deleteTranscriptionsExpiredBefore(days);
-    if (ids.length > 0) audio.deleteAudioOf(ids);
+    const { ids, recordings, analyticsPurged } = history.deleteTranscriptionsExpiredBefore(days);
+    if (ids.length > 0) audio.deleteRecordings(recordings);
     for (const id of ids) push.broadcastToWindows('onTranscriptionDeleted', { id });
     if (analyticsPurged > 0) push.broadcastToWindows('onAnalyticsChanged');
   }

@@ -173,10 +173,10 @@ describe('a dictation', () => {
 
 describe('a recording', () => {
   it('is named by the local time of its dictation, and its row says so once it is on the disk', async () => {
-    const { id } = save('text', { analyticsOccurredAt: SPOKEN_AT });
+    const { id, client_transcription_id } = save('text', { analyticsOccurredAt: SPOKEN_AT });
     await nextTurn();
     hub.pushed.length = 0;
-    const path = join(folder(), `Orvane-2024-03-06-01-30-00-${id}.webm`);
+    const path = join(folder(), `Orvane-2024-03-06-01-30-00-${client_transcription_id}.webm`);
     const metadata = { durationMs: 900, provider: 'local', model: '' };
     expect(await hub.call('saveTranscriptionAudio', id, SOUND, metadata)).toEqual({ success: true, path });
     const row = hub.call('getTranscriptionById', id);
@@ -210,12 +210,27 @@ describe('a recording', () => {
   });
 
   it('of an earlier version is found, and not mistaken for one with a longer id', () => {
-    for (const name of ['13.webm', 'Orvane-3.webm']) writeFileSync(join(folder(), name), name);
-    expect([13, 3, 1].map((id) => hub.call('getAudioPath', id))).toEqual([
+    exec(`
+      INSERT INTO transcriptions (id, text) VALUES (1, ''), (3, ''), (13, ''), (14, '');
+      UPDATE numbered_files SET up_to = 13`);
+    for (const name of ['13.webm', 'Orvane-3.webm', '14.webm']) writeFileSync(join(folder(), name), name);
+    // The last one's number was given out by another database
+    expect([13, 3, 1, 14].map((id) => hub.call('getAudioPath', id))).toEqual([
       join(folder(), '13.webm'),
       join(folder(), 'Orvane-3.webm'),
       null,
+      null,
     ]);
+    expect(hub.call('deleteTranscription', 14)).toEqual({ success: true, id: 14 });
+    expect(hub.call('deleteTranscription', 13)).toEqual({ success: true, id: 13 });
+    expect(files()).toEqual(['14.webm', 'Orvane-3.webm']);
+  });
+
+  it('keeps its name inside the folder, whatever identity a page gives the dictation', async () => {
+    const { id } = save('text', { clientTranscriptionId: '../../*escaped' });
+    expect(await hub.call('saveTranscriptionAudio', id, SOUND)).toMatchObject({ success: true });
+    expect(files()).toHaveLength(1);
+    expect(new Uint8Array((await hub.call('getAudioBuffer', id)) as Buffer)).toEqual(SOUND);
   });
 });
 

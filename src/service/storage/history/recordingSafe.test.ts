@@ -25,7 +25,7 @@ const joinSegments = async (segments: Uint8Array[]) => Buffer.from(segments.join
 /** A start of the service with what lies on the disk. */
 function start() {
   const logger = silentLogger;
-  const audio = new AudioStorageManager({ userData, logger });
+  const audio = new AudioStorageManager({ userData, database, logger });
   const { history } = database;
   const archive = new DictationArchive({ history, audio, push: fakeHub().hub.push, logger });
   return { safe: new RecordingSafe({ userData, history, archive, joinSegments, logger }), archive, audio };

@@ -23,7 +23,7 @@ export function createNotes({ userData, database, neighbours, hub, logger }: Not
   const effects = new NoteEffects({ notes, neighbours, push, logger });
   const noteEdits = new NoteEdits({ notes, meetingNotes, effects, neighbours });
   const folderEdits = new FolderEdits({ containers, effects, neighbours, push });
-  const unwritten = new UnwrittenTexts({ userData, logger });
+  const unwritten = new UnwrittenTexts({ userData, owners: database.noteFileOwners, logger });
   unwritten.restore((id, texts) => noteEdits.updateNote(id, texts));
   registerNoteChannels(hub, { notes, noteLists, containers, noteEdits, folderEdits, unwritten });
   return { effects, noteEdits, folderEdits, unwritten };

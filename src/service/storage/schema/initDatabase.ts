@@ -2,6 +2,7 @@ import type { Database } from 'better-sqlite3';
 import type { Logger } from '../../../shared/logger.ts';
 import { actionTables, conversationTables } from './assistantTables.ts';
 import { counterTables, dictionaryTables, historyTables } from './dictationTables.ts';
+import { fileTables } from './fileTables.ts';
 import { insightsTables } from './insightsTables.ts';
 import { labelTables } from './labelTables.ts';
 import { calendarTables, speakerTables } from './meetingTables.ts';
@@ -29,6 +30,7 @@ const GROUPS: readonly TableGroup[] = [
   speakerProvenanceTables,
   calendarGroupTables,
   syncTables,
+  fileTables,
 ];
 
 /** A calendar sends an event that did not change only to a full sync. */

@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import { silentLogger } from '../../../shared/logger.ts';
 import { fakeHub } from '../../core/hub/testing/fakeHub.ts';
 import { DatabaseManager } from '../databaseManager.ts';
+import type { FileOwner, NoteFileOwners } from '../files/noteFileOwners.ts';
 import { MarkdownMirror } from '../mirror/markdownMirror.ts';
 import { noteDocument } from '../mirror/noteDocument.ts';
 import { createNotes } from '../notes/createNotes.ts';
@@ -11,32 +12,27 @@ import type { MeetingAudio } from '../trash/meetingAudio.ts';
 import { idleNeighbours, signedOutAccount } from './idleNeighbours.ts';
 
 /** One file a note. */
-export class Recordings implements MeetingAudio {
+export class Recordings implements Pick<MeetingAudio, 'sweepPurged'> {
   readonly #folder: string;
+  readonly #owners: NoteFileOwners;
 
-  constructor(userData: string) {
+  constructor(userData: string, { noteFileOwners }: DatabaseManager) {
     this.#folder = join(userData, 'meeting-audio');
+    this.#owners = noteFileOwners;
     mkdirSync(this.#folder, { recursive: true });
   }
 
   save(noteId: number): void {
-    writeFileSync(join(this.#folder, String(noteId)), 'sound');
+    writeFileSync(join(this.#folder, this.#owners.nameOf(noteId) ?? ''), 'sound');
   }
 
-  noteIds(): number[] {
-    return readdirSync(this.#folder).map(Number);
+  owners(): FileOwner[] {
+    return readdirSync(this.#folder).map((name) => this.#owners.ownerOf(name));
   }
 
-  async delete(noteId: number): Promise<void> {
-    rmSync(join(this.#folder, String(noteId)), { force: true });
-  }
-
-  async sweepOrphans(existingNoteIds: () => readonly number[]): Promise<number[]> {
-    const recorded = this.noteIds();
-    const existing = new Set(existingNoteIds());
-    const orphans = recorded.filter((id) => !existing.has(id));
-    for (const id of orphans) await this.delete(id);
-    return orphans;
+  async sweepPurged(): Promise<void> {
+    const purged = readdirSync(this.#folder).filter((name) => this.#owners.ownerOf(name) === null);
+    for (const name of purged) rmSync(join(this.#folder, name), { force: true });
   }
 }
 
@@ -47,7 +43,7 @@ export class Recordings implements MeetingAudio {
 export function startStorage(userData: string) {
   const logger = silentLogger;
   const database = new DatabaseManager({ userData, logger });
-  const recordings = new Recordings(userData);
+  const recordings = new Recordings(userData, database);
   const { hub, call } = fakeHub();
   const mirror = new MarkdownMirror({ database, userData, translate: (key) => key, logger });
   const { effects } = createNotes({
@@ -61,7 +57,7 @@ export function startStorage(userData: string) {
     database,
     effects,
     meetingAudio: recordings,
-    dictationAudio: { deleteAudioOf: () => ({ success: true }) },
+    dictationAudio: { deleteRecordings: () => ({ success: true }) },
     noteRestored: () => undefined,
     account: signedOutAccount,
     hub,
@@ -135,7 +131,7 @@ export function faultsOf(userData: string, { stored, doomed }: Progress): unknow
   // Throws when the search index and the notes differ.
   database.sql("INSERT INTO notes_fts (notes_fts, rank) VALUES ('integrity-check', 1)").run();
   const existing = new Set(database.notes.getAllNoteIdsIncludingDeleted());
-  const recorded = new Set(new Recordings(userData).noteIds());
+  const recorded = new Set(new Recordings(userData, database).owners());
   const rows: Record<string, unknown[]> = {
     ...Object.fromEntries(Object.entries(FAULTS).map(([fault, sql]) => [fault, database.sql(sql).all()])),
     'lost note': [...stored].filter((id) => !existing.has(id) && !doomed.has(id)),

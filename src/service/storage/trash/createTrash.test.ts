@@ -14,8 +14,7 @@ let fake: ReturnType<typeof fakeHub>;
 let account: TeamAccount;
 let accountChanged: () => void;
 let built: ReturnType<typeof createTrash>;
-/** Every note that has recordings. */
-let recorded: Set<number>;
+let sweeps: number;
 
 function build(): ReturnType<typeof createTrash> {
   fake = fakeHub();
@@ -30,17 +29,13 @@ function build(): ReturnType<typeof createTrash> {
     database,
     effects,
     meetingAudio: {
-      delete: async (id) => {
-        if (id === 2) throw new Error('locked');
-        recorded.delete(id);
-      },
-      sweepOrphans: async (existing) => {
-        const orphans = [...recorded].filter((id) => !existing().includes(id));
-        return orphans.filter((id) => recorded.delete(id));
+      sweepPurged: async () => {
+        sweeps++;
+        throw new Error('locked');
       },
     },
     dictationAudio: {
-      deleteAudioOf: (ids) => ({ success: void pushed.push(['recordings', ids]) === undefined }),
+      deleteRecordings: (names) => ({ success: void pushed.push(['recordings', names]) === undefined }),
     },
     noteRestored: (id) => void pushed.push(['restored', id]),
     account,
@@ -59,7 +54,7 @@ const exec = (sql: string) => bed.database.db?.exec(sql);
 
 beforeEach(() => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'setInterval', 'clearInterval'] });
-  recorded = new Set();
+  sweeps = 0;
   account = { ...signedOutAccount };
   built = build();
 });
@@ -94,28 +89,24 @@ test('windows hear of a delete and a restore after the answer, with the folder f
 });
 
 test('"Delete now" takes the chosen notes that lie there, then their recordings', async () => {
-  const [first, locked, live, last] = [noteIn(), noteIn(), noteIn(), noteIn()] as const;
-  recorded = new Set([first, locked, live, last]);
-  built.trash.deleteNotes([first, locked, last]);
+  const [first, second, live, last] = [noteIn(), noteIn(), noteIn(), noteIn()] as const;
+  built.trash.deleteNotes([first, second, last]);
   await news();
   expect(fake.call('purgeDeletedNotes', [0, -1, '7'])).toEqual({ success: false, purged: [] });
-  const chosen = [last, live, locked, last, -last, String(first)];
-  expect(fake.call('purgeDeletedNotes', chosen)).toEqual({ success: true, purged: [last, locked] });
-  expect(recorded.size).toBe(4);
+  const chosen = [last, live, second, last, -last, String(first)];
+  expect(fake.call('purgeDeletedNotes', chosen)).toEqual({ success: true, purged: [last, second] });
+  expect(sweeps).toBe(0);
   expect(await news()).toEqual([['files'], ['onDeletedNotesChanged']]);
+  expect(sweeps).toBe(1);
   expect(fake.call('emptyDeletedNotes')).toEqual({ success: true, purged: [first] });
   await news();
-  expect(recorded).toEqual(new Set([locked, live]));
+  expect(sweeps).toBe(2);
 
-  // A minute after each start, and every few hours, recordings without a note go.
+  // What was locked, or left by a crash, goes a minute after each start, and every few hours.
   await vi.advanceTimersByTimeAsync(60_000);
-  expect(recorded).toEqual(new Set([live]));
-  recorded.add(locked);
-  bed.database.notes.getAllNoteIdsIncludingDeleted = () => {
-    throw new Error('unreadable');
-  };
+  expect(sweeps).toBe(3);
   await vi.advanceTimersByTimeAsync(6 * HOUR);
-  expect(recorded).toEqual(new Set([live, locked]));
+  expect(sweeps).toBe(4);
 });
 
 test('time runs out at a start, and each day while the application runs', async () => {
@@ -126,7 +117,7 @@ test('time runs out at a start, and each day while the application runs', async 
   exec("INSERT INTO transcriptions (id, text, deleted_at) VALUES (5, '', '2020-01-01')");
   built.stop();
   built = build();
-  expect(await news()).toEqual([['recordings', [5]], ['files']]);
+  expect(await news()).toEqual([['recordings', ['5']], ['files']]);
   expect(kept()).toEqual([]);
   noteIn();
   expire();

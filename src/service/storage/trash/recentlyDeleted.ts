@@ -10,10 +10,10 @@ import type { PurgedLeftovers } from './leftovers.ts';
 import type { MeetingAudio } from './meetingAudio.ts';
 
 export interface RecentlyDeletedNeeds {
-  database: Pick<DatabaseManager, 'deletedNotes' | 'leftovers' | 'notes'>;
+  database: Pick<DatabaseManager, 'deletedNotes' | 'leftovers'>;
   effects: NoteEffects;
-  meetingAudio: MeetingAudio;
-  dictationAudio: Pick<AudioStorageManager, 'deleteAudioOf'>;
+  meetingAudio: Pick<MeetingAudio, 'sweepPurged'>;
+  dictationAudio: Pick<AudioStorageManager, 'deleteRecordings'>;
   noteRestored(noteId: number): void;
   push: Push;
   logger: Logger;
@@ -91,7 +91,8 @@ export class RecentlyDeleted {
       const purged = database.leftovers.purgeTombstones();
       const { noteIds, transcriptionIds } = purged;
       this.#release(noteIds);
-      if (transcriptionIds.length > 0) dictationAudio.deleteAudioOf(transcriptionIds);
+      // Only versions that named recordings by these numbers have left any
+      if (transcriptionIds.length > 0) dictationAudio.deleteRecordings(transcriptionIds.map(String));
       if (noteIds.length + transcriptionIds.length > 0) {
         const figures = { notes: noteIds.length, transcriptions: transcriptionIds.length };
         logger.info('Purged soft-deleted rows', figures, 'database');
@@ -104,29 +105,15 @@ export class RecentlyDeleted {
   }
 
   /** Recordings can outlive their note when the application ends between a purge and their deletion. */
-  async sweepMeetingAudio(): Promise<number[]> {
-    const { database, meetingAudio, logger } = this.#needs;
-    try {
-      return await meetingAudio.sweepOrphans(() => database.notes.getAllNoteIdsIncludingDeleted());
-    } catch (error) {
-      logger.warn('Meeting audio sweep skipped', { error: String(error) }, 'notes');
-      return [];
-    }
+  async sweepMeetingAudio(): Promise<void> {
+    const { meetingAudio, logger } = this.#needs;
+    await meetingAudio
+      .sweepPurged()
+      .catch((error) => logger.warn('Meeting audio delete failed', { error: String(error) }, 'notes'));
   }
 
   #release(noteIds: readonly number[]): void {
     this.#needs.effects.dropCopies(noteIds);
-    afterAnswer(() => void this.#deleteMeetingAudio(noteIds));
-  }
-
-  async #deleteMeetingAudio(noteIds: readonly number[]): Promise<void> {
-    const { meetingAudio, logger } = this.#needs;
-    for (const noteId of noteIds) {
-      try {
-        await meetingAudio.delete(noteId);
-      } catch (error) {
-        logger.warn('Meeting audio delete failed', { noteId, error: String(error) }, 'notes');
-      }
-    }
+    if (noteIds.length > 0) afterAnswer(() => void this.sweepMeetingAudio());
   }
 }

@@ -3,7 +3,7 @@ import { useTranslation } from 'react-i18next';
 import type { StorageTrouble } from '../../../shared/bridge/applicationRecords.ts';
 import { bridge } from '../../bridge/index.ts';
 import { openSettings } from '../../panel/panelNavigation.ts';
-import { readFlag } from '../../preferences.ts';
+import { readFlag, readPreference, writePreference } from '../../preferences.ts';
 import { i18n } from '../../settings/index.ts';
 import { restartToInstallUpdate, useUpdateState } from '../../updates/index.ts';
 import { ToastActionButton, useToast } from '../kit/toasts/index.ts';
@@ -111,12 +111,38 @@ function useStorageTroubleToast(): void {
   }, [t, toast, dismiss]);
 }
 
+const SET_ASIDE_TOLD = 'setAsideTold';
+
+/** Once for what has come: after a damaged database was replaced, the user must not believe that all sound is lost. */
+function useSetAsideToast(): void {
+  const { t } = useTranslation();
+  const { toast } = useToast();
+  useEffect(() => {
+    void bridge.countSetAside().then((count) => {
+      const told = Number(readPreference(SET_ASIDE_TOLD));
+      if (count !== told) writePreference(SET_ASIDE_TOLD, count);
+      if (count <= told) return;
+      toast({
+        title: t('controlPanel.setAside.title'),
+        secondaryDescription: t('controlPanel.setAside.description'),
+        duration: 0,
+        action: (
+          <ToastActionButton onClick={() => void bridge.showSetAside()}>
+            {t('controlPanel.setAside.show')}
+          </ToastActionButton>
+        ),
+      });
+    });
+  }, [t, toast]);
+}
+
 /** What the control panel tells the user without being asked. */
 export function PanelNotices() {
   useUpdateReadyToast();
   useGpuPackMigrationToast();
   useAccessibilityMissingToast();
   useStorageTroubleToast();
+  useSetAsideToast();
   useSharedFolderToasts();
   return null;
 }

@@ -1,10 +1,18 @@
-import { copyFileSync, readdirSync, readFileSync, statSync, symlinkSync, writeFileSync } from 'node:fs';
-import { join } from 'node:path';
+import {
+  copyFileSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  statSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs';
+import { basename, join } from 'node:path';
 import { expect, it, vi } from 'vitest';
 import type { CalendarEvent } from '../../../../shared/bridge/calendarRecords.ts';
 import type { MacWhisperImportProgress } from '../../../../shared/bridge/importRecords.ts';
 import { translate } from '../../../core/i18nMain.ts';
-import { MeetingAudioArchive } from '../../../meetings/archive/meetingAudioArchive.ts';
+import { openMeetingAudio } from '../../../meetings/archive/openMeetingAudio.ts';
 import { scratchFolder } from '../../../meetings/testing/madeAudio.ts';
 import { storageTestBed } from '../../../storage/testing/storageTestBed.ts';
 import { RunningWork } from '../../runningWork.ts';
@@ -22,7 +30,7 @@ const OWN_VOICE = idOf(200);
 
 function setUp() {
   const libraryRoot = scratchFolder();
-  const archive = new MeetingAudioArchive({ root: join(bed.userData, 'meeting-audio') });
+  const archive = openMeetingAudio(bed);
   const fakes = {
     noteAdded: vi.fn(),
     enqueueReprocess: vi.fn(),
@@ -98,7 +106,7 @@ it('imports every recording once, also when it is stopped half-way, and leaves t
     expect(await service.start()).toMatchObject({ cancelled: true, imported });
   }
   onProgress.mockReset();
-  await archive.delete(1);
+  rmSync(archive.noteDir(1), { recursive: true });
   const [result, joined] = await Promise.all([service.start(), service.start()]);
   expect([result, joined === result]).toMatchObject([
     { cancelled: false, total: 4, imported: 4, failed: [] },
@@ -130,8 +138,9 @@ it('imports every recording once, also when it is stopped half-way, and leaves t
     { systemAudio: 'none', startedAt: at('08:00:00'), text: { by: 'import', isWhole: true } },
   ]);
   expect([noteAdded.mock.calls.length, enqueueReprocess.mock.calls.flat()]).toEqual([6, [1, 2, 3, 1, 4, 5]]);
-  expect([readdirSync(archive.root), contents(), service.cancel().reason]).toEqual([
-    ['1', '2', '3', '4', '5'],
+  const folders = [1, 2, 3, 4, 5].map((id) => basename(archive.noteDir(id))).sort();
+  expect([readdirSync(archive.root).sort(), contents(), service.cancel().reason]).toEqual([
+    folders,
     before,
     'not-running',
   ]);
