@@ -34,6 +34,15 @@ test('the focus of a row that is deleted passes to the next one', async () => {
   expect(focused()).toBe('3');
 });
 
+test('the focus of a text that goes away passes to no other field, which the next keys would change', async () => {
+  document.body.innerHTML = '<input><textarea></textarea><button>Folder</button>';
+  const text = document.querySelector('textarea');
+  text?.focus();
+  text?.remove();
+  await untilSettled();
+  expect(focused()).toBe('Folder');
+});
+
 test('with a layer the focus goes back to where it was opened, though that is gone too', async () => {
   const opener = document.querySelector<HTMLElement>('#download');
   opener?.focus();
