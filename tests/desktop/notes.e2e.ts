@@ -72,16 +72,13 @@ async function open(title: string): Promise<void> {
 it('a note is written, moved, found, deleted and restored', async () => {
   await button('Get Started').waitFor();
   await hands.click(button('New note'));
-  await hasFocus(titleField());
-  await hands.type('Tent and stoves');
-  await expect.poll(() => orvane.rows('SELECT title FROM notes')).toEqual([{ title: 'Tent and stoves' }]);
-  // It records from the start, and so opens on its transcript
-  await hands.click(panel.getByRole('tab', { name: 'Your notes' }));
+  // At once, as nobody waits for a page; and the recording that begins leaves it where it is
+  await hands.type('# Kit\n[ ] tent');
+  await panel.getByRole('tab', { name: 'Your notes', selected: true }).waitFor();
   await hands.click(titleField());
-  await hands.keys('ctrl+a');
   await hands.type('Camping\n');
   await hasFocus();
-  await hands.type('# Kit\n[ ] tent\n**two** stoves');
+  await hands.type('\n**two** stoves');
   await expect
     .poll(() => stored('Camping'))
     .toMatchObject({ content: '# Kit\n\n- [ ] tent\n- [ ] **two** stoves', folder: 'Personal' });
@@ -100,6 +97,9 @@ it('a note is written, moved, found, deleted and restored', async () => {
   await hasFocus(panel.getByRole('combobox'));
   await hands.type('stoves\n');
   await expect.poll(() => titleField().inputValue()).toBe('Camping');
+  await hasFocus();
+  await hands.type('gas');
+  await expect.poll(() => stored('Camping')?.content).toMatch(/stoves\n\ngas$/);
 
   await hands.click(row('Camping'));
   await hands.keys('Delete');

@@ -1,30 +1,29 @@
+import { rememberNoteTab } from '../../shared/meetings/view/index.ts';
 import { bridge } from '../bridge/index.ts';
 import { inBackground } from '../inBackground.ts';
 import { getMeetingRecordingState } from '../meetings/recording/meetingRecordingState.ts';
 import { i18n } from '../settings/index.ts';
-import { getNoteState, openNoteInTree } from './store/index.ts';
-
-let newNoteId: number | null = null;
-
-/** True once, for a note that the user has just made: its title is to take the focus. */
-export function takeNewNote(noteId: number): boolean {
-  const isNew = noteId === newNoteId;
-  if (isNew) newNoteId = null;
-  return isNew;
-}
+import { takesNotes } from './folderNames.ts';
+import { getNoteState, type NoteContainer, openNoteInTree } from './store/index.ts';
+import { catchTyping, dropTyping, sendTypingTo } from './typedAhead.ts';
 
 /**
- * Saves an untitled note, opens it and records into it, unless a recording runs. Without a folder the service files
- * it under "Personal".
+ * Saves an untitled note, opens it to be written on and records into it, unless a recording runs. Without a folder the
+ * service files it under "Personal".
  */
 export async function createNoteIn(spaceId: number | null, folderId: number | null): Promise<void> {
   const title = i18n.t('notes.list.untitledNote');
-  // Whoever types on at once would press the button again, with each blank
-  if (document.activeElement instanceof HTMLElement) document.activeElement.blur();
-  const { note } = await bridge.saveNote(title, '', 'personal', null, null, folderId, spaceId);
-  if (!note) return;
-  newNoteId = note.id;
+  catchTyping(i18n.t('notes.list.newNote'));
+  const { note } = await bridge
+    .saveNote(title, '', 'personal', null, null, folderId, spaceId)
+    .catch((failure) => {
+      dropTyping();
+      throw failure;
+    });
+  if (!note) return dropTyping();
+  rememberNoteTab(note.id, 'notes');
   openNoteInTree(note);
+  sendTypingTo(note.id);
   if (getMeetingRecordingState().isRecording) return;
   const started = import('./startNoteRecording.ts').then(({ startRecordingForNote }) =>
     startRecordingForNote(note),
@@ -32,8 +31,20 @@ export async function createNoteIn(spaceId: number | null, folderId: number | nu
   inBackground(started, 'Failed to record into a new note', 'notes');
 }
 
-/** In the container that is open. */
+/** The folder that the user is in, or whose note he has open. A list of notes from all folders is no place. */
+function placeOfUser(): NoteContainer | null {
+  const { activeNoteId, activeNote, activeView, labelPane, activeContext, folders } = getNoteState();
+  if (activeNoteId === null && (activeView || labelPane)) return null;
+  const place =
+    activeNoteId !== null && activeNote
+      ? { spaceId: activeNote.space_id, folderId: activeNote.folder_id }
+      : activeContext;
+  const folder = folders.find(({ id }) => id === place?.folderId);
+  return folder && !takesNotes(folder) ? null : place;
+}
+
+/** Where the user is among his notes, if that takes notes. */
 export function createNote(): Promise<void> {
-  const { activeContext } = getNoteState();
-  return createNoteIn(activeContext?.spaceId ?? null, activeContext?.folderId ?? null);
+  const place = placeOfUser();
+  return createNoteIn(place?.spaceId ?? null, place?.folderId ?? null);
 }

@@ -3,7 +3,7 @@ import type { Translate } from '../../shared/translate.ts';
 
 type Named = Pick<FolderItem, 'name' | 'is_default'>;
 
-export const MEETINGS_FOLDER_NAME = 'Meetings';
+const MEETINGS_FOLDER_NAME = 'Meetings';
 
 /** The stored names of the built-in folders never change; what the user reads is translated. */
 const BUILT_IN_NAMES = new Map([
@@ -25,6 +25,10 @@ export const folderMatchesQuery = (folder: Named, t: Translate, query: string): 
   [folder.name, folderDisplayName(folder, t)].some((name) =>
     name.toLowerCase().includes(query.toLowerCase()),
   );
+
+/** Meetings are filed in their folder, and nothing else is. */
+export const takesNotes = ({ name, is_default }: Named): boolean =>
+  !(is_default && name === MEETINGS_FOLDER_NAME);
 
 export const findPersonalFolder = <Folder extends Named>(folders: readonly Folder[]): Folder | undefined =>
   folders.find(({ name, is_default }) => name === 'Personal' && is_default);

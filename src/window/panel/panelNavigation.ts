@@ -1,7 +1,7 @@
 // What the control panel shows. Any view, notice or key may send the user elsewhere through these.
 import { create } from 'zustand';
 import type { PendingMeetingNote } from '../../shared/bridge/meetingRecords.ts';
-import { createNote } from '../notes/createNote.ts';
+import { createNote, createNoteIn } from '../notes/createNote.ts';
 import * as notes from '../notes/store/index.ts';
 
 export type ControlPanelView =
@@ -88,7 +88,9 @@ export function reviewLabels(labelId: number | null = null): void {
   showView('personal-notes');
 }
 
+/** In the notes where the user is, from any other page under "Personal". */
 export async function newNote(): Promise<void> {
-  await createNote();
+  const isAmongNotes = usePanelStore.getState().activeView === 'personal-notes';
+  await (isAmongNotes ? createNote() : createNoteIn(null, null));
   showView('personal-notes');
 }

@@ -15,6 +15,9 @@ export interface ScrollRequest {
   flash: boolean;
 }
 
+/** In the title or in a text: what he types next must find its place. */
+const isWriting = () => document.activeElement?.matches('.note-title, .rich-text-editor-content') === true;
+
 export function useNoteTabs(
   noteId: number,
   contents: NoteContents & { isMeeting: boolean },
@@ -42,11 +45,13 @@ export function useNoteTabs(
   const before = useRef({ isRecording, actionStatus });
   const showSummary = useEffectEvent(() => choose('summary'));
   useEffect(() => {
-    if (isRecording && !before.current.isRecording) setSelected('transcript');
-    if (enteredProcessing(before.current.actionStatus, actionStatus)) showSummary();
+    const hasBegun = isRecording && !before.current.isRecording;
+    // A page that the user has chosen to write on stays
+    if (hasBegun && !isWriting() && rememberedNoteTab(noteId) !== 'notes') setSelected('transcript');
+    if (enteredProcessing(before.current.actionStatus, actionStatus) && !isWriting()) showSummary();
     if (isRecording) setScrollRequest(null);
     before.current = { isRecording, actionStatus };
-  }, [isRecording, actionStatus]);
+  }, [noteId, isRecording, actionStatus]);
 
   return {
     available,

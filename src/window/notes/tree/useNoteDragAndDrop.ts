@@ -1,6 +1,6 @@
 import { type DragEvent, useEffect, useRef, useState } from 'react';
 import type { FolderItem, NoteListItem } from '../../../shared/bridge/noteRecords.ts';
-import { MEETINGS_FOLDER_NAME } from '../folderNames.ts';
+import { takesNotes } from '../folderNames.ts';
 import {
   type ContainerKey,
   containerKeyOf,
@@ -29,8 +29,7 @@ const LABEL_LENGTH = 24;
 
 export function acceptsNote(target: DropTarget, note: DraggedNote | null): note is DraggedNote {
   if (!note || containerKeyOf(target) === containerKeyOf(containerOf(note))) return false;
-  const isForMeetings = target.folder?.is_default && target.folder.name === MEETINGS_FOLDER_NAME;
-  return !(isForMeetings && target.spaceId === note.space_id);
+  return target.spaceId !== note.space_id || !target.folder || takesNotes(target.folder);
 }
 
 /** The browser takes its picture at once, so it need not stay. */

@@ -1,9 +1,17 @@
 import type { Editor } from '@tiptap/core';
-import { type RefObject, useMemo, useRef } from 'react';
+import { type RefObject, useEffect, useMemo, useRef } from 'react';
+import { flushSync } from 'react-dom';
 import { useTranslation } from 'react-i18next';
-import { noteTabId, noteTabPanelId, turnsToText } from '../../../../shared/meetings/view/index.ts';
+import {
+  type NoteTab,
+  noteTabId,
+  noteTabPanelId,
+  turnsToText,
+} from '../../../../shared/meetings/view/index.ts';
 import { useRefusalToast } from '../../../meetings/note/useRefusalToast.ts';
 import { isTurnSelected } from '../../../meetings/note/useTurnSelection.ts';
+import { typeText } from '../../../notes/markdown/typeText.ts';
+import { offerText } from '../../../notes/typedAhead.ts';
 import { NoteChat } from '../../chat/NoteChat.tsx';
 import { Button } from '../../kit/controls/index.ts';
 import { SparklesIcon } from '../../kit/icons/index.ts';
@@ -64,7 +72,6 @@ function NotesTab({ page, editorRef }: { page: MeetingNote; editorRef: RefObject
         value={page.note.content}
         onChange={(text) => page.onContentChange(page.note.id, text)}
         placeholder={t('notes.editor.startWriting')}
-        disabled={page.actionStream.status === 'processing'}
         editorRef={editorRef}
         mentionPeople={page.mentionPeople}
         className="h-auto flex-1 pb-0"
@@ -102,9 +109,30 @@ function Callout({ page }: { page: MeetingNote }) {
   );
 }
 
+/** Where the keys go that were pressed before the page stood. */
+function useTypedAhead(noteId: number, tab: NoteTab, editor: RefObject<Editor | null>): void {
+  useEffect(
+    () =>
+      offerText({
+        noteId,
+        take(typed, hasFocus) {
+          const view = editor.current?.view;
+          if (hasFocus) (view ?? document.getElementById(noteTabId(tab)))?.focus();
+          if (view) typeText(view, typed);
+        },
+      }),
+    [noteId, tab, editor],
+  );
+}
+
 function PageColumn({ page }: { page: MeetingNote }) {
   const { active, available } = page.tabs;
   const editor = useRef<Editor>(null);
+  useTypedAhead(page.note.id, active, editor);
+  function writeText(): void {
+    if (!editor.current) flushSync(() => page.tabs.choose('notes'));
+    editor.current?.view.focus();
+  }
   const findField = useRef<HTMLInputElement>(null);
   function find(): void {
     page.find.open();
@@ -119,7 +147,7 @@ function PageColumn({ page }: { page: MeetingNote }) {
     <div className="note-page">
       <div className="note-head" data-tabs={available ? '' : undefined}>
         <div className="note-column">
-          <PageHeading page={page} onLeaveTitle={() => editor.current?.view.focus()} />
+          <PageHeading page={page} onLeaveTitle={writeText} />
           <TabRow page={page} />
           {active === 'transcript' && page.showsStored && page.find.isOpen && (
             <TranscriptFindBar find={page.find} inputRef={findField} />
@@ -127,7 +155,7 @@ function PageColumn({ page }: { page: MeetingNote }) {
         </div>
       </div>
       <div {...panel} className="min-h-0 flex-1">
-        {active === 'summary' && <SummaryTab page={page} />}
+        {active === 'summary' && <SummaryTab page={page} editorRef={editor} />}
         {active === 'transcript' && <TranscriptTab page={page} onFind={find} />}
         {active === 'notes' && <NotesTab page={page} editorRef={editor} />}
       </div>

@@ -55,7 +55,6 @@ export function PageHeading({ page, onLeaveTitle }: { page: MeetingNote; onLeave
         isRecording={page.isRecording}
         title={
           <NoteTitle
-            noteId={note.id}
             title={note.title}
             label={t(noteLabelKey('titlePlaceholder', note))}
             onChange={(title) => page.onTitleChange(note.id, title)}

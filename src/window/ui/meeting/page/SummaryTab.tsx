@@ -1,3 +1,5 @@
+import type { Editor } from '@tiptap/core';
+import type { RefObject } from 'react';
 import { turnsSpanSeconds } from '../../../../shared/meetings/view/index.ts';
 import { useScrollFollow } from '../../kit/scrolling/useScrollFollow.ts';
 import { MarkdownNoteEditor } from '../../notes/editor/MarkdownNoteEditor.tsx';
@@ -9,7 +11,12 @@ import type { MeetingNote } from './useMeetingNote.ts';
 
 const STICK_TO_BOTTOM_PX = 48;
 
-function Summary({ page }: { page: MeetingNote }) {
+interface SummaryProps {
+  page: MeetingNote;
+  editorRef: RefObject<Editor | null>;
+}
+
+function Summary({ page, editorRef }: SummaryProps) {
   const { note, enhancement, actionStream: run, transcript } = page;
   if (run.status !== 'idle') {
     return (
@@ -29,6 +36,7 @@ function Summary({ page }: { page: MeetingNote }) {
       <MarkdownNoteEditor
         value={enhancement.content}
         onChange={(text) => enhancement.onChange(note.id, text)}
+        editorRef={editorRef}
         mentionPeople={page.mentionPeople}
         className="h-auto flex-1 pb-0"
       />
@@ -38,7 +46,7 @@ function Summary({ page }: { page: MeetingNote }) {
   return <SummaryEmptyState canGenerate={hasMaterial && !page.isLive} onGenerate={page.onGenerateSummary} />;
 }
 
-export function SummaryTab({ page }: { page: MeetingNote }) {
+export function SummaryTab({ page, editorRef }: SummaryProps) {
   const { streaming, streamingText } = page.actionStream;
   const scroller = useScrollFollow(streamingText, { nearBottom: STICK_TO_BOTTOM_PX, isPaused: !streaming });
   return (
@@ -48,7 +56,7 @@ export function SummaryTab({ page }: { page: MeetingNote }) {
         roster={page.transcript.roster}
         onOpenTurn={page.tabs.openTurn}
       />
-      <Summary page={page} />
+      <Summary page={page} editorRef={editorRef} />
     </ScrollingPane>
   );
 }

@@ -1,4 +1,5 @@
 import { Placeholder } from '@tiptap/extensions';
+import { Selection } from '@tiptap/pm/state';
 import { type Editor, EditorContent, useEditor } from '@tiptap/react';
 import { type RefObject, useEffect, useLayoutEffect, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
@@ -71,7 +72,11 @@ export function MarkdownNoteEditor(props: MarkdownNoteEditorProps) {
     },
   });
 
-  useLayoutEffect(() => adopt(editor.state.doc), [editor, adopt]);
+  useLayoutEffect(() => {
+    adopt(editor.state.doc);
+    // Whoever comes to it without a click writes on
+    editor.view.dispatch(editor.state.tr.setSelection(Selection.atEnd(editor.state.doc)));
+  }, [editor, adopt]);
 
   useLayoutEffect(() => {
     if (value === known.current || editor.isDestroyed) return;
@@ -95,7 +100,9 @@ export function MarkdownNoteEditor(props: MarkdownNoteEditorProps) {
         editor={editor}
         data-disabled={disabled || undefined}
         className={classNames('note-editor kit-scroll kit-checkboxes', className)}
-        onClick={() => disabled || editor.isFocused || editor.commands.focus()}
+        onClick={({ target, currentTarget }) => {
+          if (!disabled && !editor.isFocused) editor.commands.focus(target === currentTarget ? 'end' : null);
+        }}
       />
       <MentionSuggestionList suggestions={suggestions} />
     </>

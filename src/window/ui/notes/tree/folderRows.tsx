@@ -1,7 +1,7 @@
 import { useTranslation } from 'react-i18next';
 import { bridge } from '../../../bridge/index.ts';
 import { createNoteIn } from '../../../notes/createNote.ts';
-import { folderDisplayName } from '../../../notes/folderNames.ts';
+import { folderDisplayName, takesNotes } from '../../../notes/folderNames.ts';
 import {
   folderContainerKey,
   setContainerExpanded,
@@ -142,12 +142,14 @@ export function FolderItemRow({ row, tree }: RowProps<FolderRow>) {
       {...tree.drag.dropTargetHandlers({ spaceId: folder.space_id, folderId: folder.id, folder })}
       actions={
         <>
-          <RowButton
-            label={t('notes.list.newNote')}
-            onClick={onFirstClick(() => createNoteIn(folder.space_id, folder.id))}
-          >
-            <PlusIcon size={14} />
-          </RowButton>
+          {takesNotes(folder) && (
+            <RowButton
+              label={t('notes.list.newNote')}
+              onClick={onFirstClick(() => createNoteIn(folder.space_id, folder.id))}
+            >
+              <PlusIcon size={14} />
+            </RowButton>
+          )}
           <FolderMenu row={row} tree={tree} />
         </>
       }

@@ -2,6 +2,7 @@ import { useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { SpaceItem } from '../../../../shared/bridge/noteRecords.ts';
 import { spaceDisplayName } from '../../../notes/folderNames.ts';
+import { catchTyping, sendTypingTo } from '../../../notes/typedAhead.ts';
 import type { SearchRow } from '../../../panel/commandSearchRows.ts';
 import {
   openContainer,
@@ -69,7 +70,7 @@ function SpaceFilter({ spaces, spaceId, onChange, onClosed }: SpaceFilterProps) 
   );
 }
 
-function EverythingSearch() {
+function EverythingSearch({ onChoose }: { onChoose(row: SearchRow): void }) {
   const { t } = useTranslation();
   const input = useRef<HTMLInputElement>(null);
   const [query, setQuery] = useState('');
@@ -110,18 +111,33 @@ function EverythingSearch() {
           />
         )
       }
-      onChoose={goTo}
+      onChoose={onChoose}
     />
   );
 }
 
 /** Finds labels, folders, notes and recent dictations, and goes there. */
 export function CommandSearch() {
+  const { t } = useTranslation();
   const isOpen = usePanelStore(({ commandSearchOpen }) => commandSearchOpen);
+  const foundNoteId = useRef<number | null>(null);
   if (!isOpen) return null;
+  function choose(row: SearchRow): void {
+    foundNoteId.current = row.kind === 'note' ? row.note.id : null;
+    goTo(row);
+  }
+  /** Who types on means the note that he has found. */
+  function focusFound(event: Event): void {
+    const noteId = foundNoteId.current;
+    foundNoteId.current = null;
+    if (noteId === null) return;
+    event.preventDefault();
+    catchTyping(t('commandSearch.title'));
+    sendTypingTo(noteId);
+  }
   return (
-    <SearchDialog open onOpenChange={setCommandSearchOpen}>
-      <EverythingSearch />
+    <SearchDialog open onOpenChange={setCommandSearchOpen} onCloseAutoFocus={focusFound}>
+      <EverythingSearch onChoose={choose} />
     </SearchDialog>
   );
 }

@@ -14,12 +14,22 @@ export interface OpenState {
   onOpenChange(open: boolean): void;
 }
 
+interface SearchDialogProps extends OpenState {
+  children: ReactNode;
+  /** Unless it prevents that, the focus goes back to where it was. */
+  onCloseAutoFocus?: ((event: Event) => void) | undefined;
+}
+
 /** What stands in it is made anew at each opening. */
-export function SearchDialog({ children, ...state }: OpenState & { children: ReactNode }) {
+export function SearchDialog({ children, onCloseAutoFocus, ...state }: SearchDialogProps) {
   const { t } = useTranslation();
   return (
     <Dialog {...state}>
-      <DialogContent hideClose className="mt-[12vh] flex max-h-[80vh] max-w-xl flex-col gap-0 p-0">
+      <DialogContent
+        hideClose
+        className="mt-[12vh] flex max-h-[80vh] max-w-xl flex-col gap-0 p-0"
+        onCloseAutoFocus={onCloseAutoFocus}
+      >
         <DialogTitle className="sr-only">{t('commandSearch.title')}</DialogTitle>
         <DialogDescription className="sr-only">{t('commandSearch.description')}</DialogDescription>
         {children}

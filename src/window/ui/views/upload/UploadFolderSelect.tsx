@@ -1,6 +1,6 @@
 import { useTranslation } from 'react-i18next';
 import type { FolderItem } from '../../../../shared/bridge/noteRecords.ts';
-import { folderDisplayName, MEETINGS_FOLDER_NAME } from '../../../notes/folderNames.ts';
+import { folderDisplayName, takesNotes } from '../../../notes/folderNames.ts';
 import { FolderIcon } from '../../kit/icons/index.ts';
 import {
   Select,
@@ -38,7 +38,7 @@ export function UploadFolderSelect({ folders, folderId, onChoose, onCreate }: Up
       </SelectTrigger>
       <SelectContent>
         {folders.map((folder) => {
-          const isForMeetings = Boolean(folder.is_default) && folder.name === MEETINGS_FOLDER_NAME;
+          const isForMeetings = !takesNotes(folder);
           return (
             <SelectItem key={folder.id} value={String(folder.id)} disabled={isForMeetings}>
               {folderDisplayName(folder, t)} {isForMeetings && <Badge>{t('notes.folders.soon')}</Badge>}

@@ -1,0 +1,63 @@
+import { beforeEach, expect, test, vi } from 'vitest';
+import type { FolderItem } from '../../shared/bridge/noteRecords.ts';
+import { madeNote } from '../../shared/notes/testing/madeNote.ts';
+import { fakeService } from '../bridge/testing/fakeService.ts';
+import { useMeetingRecordingStore } from '../meetings/recording/meetingRecordingState.ts';
+import { newNote, showView } from '../panel/panelNavigation.ts';
+import { createNote } from './createNote.ts';
+import { getNoteState, type NoteState, setNoteState } from './store/index.ts';
+import { offerText } from './typedAhead.ts';
+
+const [PERSONAL, MEETINGS, TRIPS] = [1, 2, 3];
+const folders = [
+  { id: MEETINGS, name: 'Meetings', is_default: 1 },
+  { id: TRIPS, name: 'Trips', is_default: 0 },
+] as FolderItem[];
+
+let noteId = 100;
+fakeService({
+  saveNote: (_title, _content, _type, _file, _seconds, folderId) => ({
+    success: true,
+    note: madeNote({ id: ++noteId, folder_id: folderId ?? PERSONAL }),
+  }),
+  getNotesPage: () => ({ items: [], total: 0, nextCursor: null }),
+});
+
+const shownAtFirst = getNoteState();
+beforeEach(() => {
+  useMeetingRecordingStore.setState({ isRecording: true });
+  setNoteState({ ...shownAtFirst, folders }, true);
+});
+
+const inFolder = (folderId: number) => ({ activeContext: { spaceId: 1, folderId } });
+
+test.each<[string, Partial<NoteState>, number]>([
+  ['nowhere yet', {}, PERSONAL],
+  ['in a folder', inFolder(TRIPS), TRIPS],
+  ['in the folder of meetings', inFolder(MEETINGS), PERSONAL],
+  ['in a list of notes from all folders', { ...inFolder(TRIPS), activeView: 'notes' }, PERSONAL],
+  [
+    'in a note that the list has opened',
+    { activeNoteId: 7, activeNote: madeNote({ id: 7, folder_id: TRIPS }), activeView: 'notes' },
+    TRIPS,
+  ],
+])('a new note that is made %s', async (_where, state, folderId) => {
+  setNoteState(state);
+  await createNote();
+  expect(getNoteState().activeContext).toEqual({ spaceId: 1, folderId });
+});
+
+test('what is typed before the text of a new note stands goes into it, and the focus too', async () => {
+  showView('home');
+  setNoteState(inFolder(TRIPS));
+  const made = newNote();
+  const field = document.activeElement as HTMLTextAreaElement;
+  field.value = 'Milk\n';
+  await made;
+  const take = vi.fn();
+  offerText({ noteId: noteId - 1, take });
+  field.value += 'bread';
+  offerText({ noteId, take });
+  expect([take.mock.calls, field.isConnected]).toEqual([[['Milk\nbread', true]], false]);
+  expect(getNoteState().activeContext?.folderId).toBe(PERSONAL);
+});
