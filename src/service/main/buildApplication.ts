@@ -50,6 +50,7 @@ export function buildApplication(given: Ground, scope: Scope) {
       leaveNotifications: text.leaveNotifications,
       presses: () => hotkeys.presses,
       isInTray: () => tray.isShown,
+      isMeetingRecorded: () => meetings.isRunning(),
     }),
   );
   const { pill, input, agentPill, openExternalUrl } = windows;

@@ -17,6 +17,8 @@ export interface RecordingWatcher {
   setRecordingSystemAudioAvailable(sessionId: string, available: boolean): unknown;
   /** Every real chunk, as it was captured. */
   recordMeetingAudioChunk(source: MeetingTrackKind, bytes: Uint8Array): void;
+  /** The window is asked to record on into the same note, or to end after so long a sleep. */
+  computerSlept(sessionId: string, length: number): void;
   /** Also after a start that failed before it began a session. Answers when its call ended, if the recording outlasted it. */
   endRecordingSession(sessionId: string): number | null;
 }

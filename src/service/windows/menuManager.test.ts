@@ -15,9 +15,11 @@ afterEach(() => {
   openSettings.mockReset();
 });
 
+let isMeetingRecorded = false;
 const menusOf = (platform: Platform) =>
   new MenuManager({
     platform,
+    isMeetingRecorded: () => isMeetingRecorded,
     openSettings,
     openExternalUrl,
     translate: (key) => `${language} ${key}`,
@@ -56,4 +58,12 @@ it('answers the keys of the menus where no window has a bar', () => {
   window.setChrome({ fullscreenable: false });
   for (let press = 0; press < 2; press++) window.emit('accelerator', 'F11');
   expect(window.fullScreen).toBe(false);
+});
+
+it('loads no page again that records a meeting', () => {
+  const window = new FakeWindow(1, { path: '/' });
+  const reload = vi.spyOn(window, 'reload').mockResolvedValue();
+  menusOf('linux').setupControlPanelMenu(window);
+  for (isMeetingRecorded of [true, false]) window.emit('accelerator', 'Ctrl+R');
+  expect(reload).toHaveBeenCalledOnce();
 });

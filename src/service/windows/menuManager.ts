@@ -16,6 +16,8 @@ export interface MenuManagerNeeds extends Pick<OperatingSystem, 'setApplicationM
   translate: Translate;
   openSettings(): void;
   openExternalUrl: OpenExternalUrl;
+  /** A page that is loaded again breaks its recording off. */
+  isMeetingRecorded?(): boolean;
 }
 
 const ZOOM_STEPS = [0.67, 0.75, 0.8, 0.9, 1, 1.1, 1.25, 1.5, 1.75, 2];
@@ -76,7 +78,7 @@ export class MenuManager {
       window.setZoom(zoom);
     };
     // `load-failed` tells of a failure
-    const reload = () => window.reload().catch(() => undefined);
+    const reload = () => this.#needs.isMeetingRecorded?.() || window.reload().catch(() => undefined);
     const actions: Partial<Record<MenuAction, () => unknown>> = {
       'open-settings': this.#needs.openSettings,
       close: () => window.close(),

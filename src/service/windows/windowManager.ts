@@ -30,6 +30,7 @@ export interface WindowManagerNeeds extends Pick<OperatingSystem, 'setApplicatio
   /** Only where the desktop has one. */
   setDockIcon?(visible: boolean): void;
   isInTray?(): boolean;
+  isMeetingRecorded?(): boolean;
   /** Has the program in front get the keys again. */
   leaveNotifications?(): Promise<void>;
 }

@@ -50,7 +50,7 @@ export interface MeetingNotificationData {
   activeSince: number | null;
 }
 
-export type MeetingAutoEndReason = 'mic-released' | 'silence' | 'process-exit';
+export type MeetingAutoEndReason = 'mic-released' | 'silence' | 'process-exit' | 'sleep';
 
 /** The meeting seems to be over. A window ignores it for another session than its own. */
 export interface MeetingAutoEndRequest {

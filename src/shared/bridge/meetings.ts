@@ -55,6 +55,10 @@ export const meetingTranscriptionMembers = {
   onMeetingSystemAudioInterrupted: push<MeetingSystemAudioInterruption>(),
   onMeetingSystemAudioResumed: push<{ recovered?: boolean } | undefined>(),
   onMeetingAutoEndRequested: push<MeetingAutoEndRequest>(),
+  /** The computer has slept. What is said from now on needs a new recording of the same note. */
+  onMeetingBreakOver: push<{ sessionId: string }>(),
+  /** The note into which an earlier page of this window was recording when it was lost. Answered once. */
+  meetingTranscriptionTakeLost: request<() => number | null>(),
 };
 
 export const meetingDetectionMembers = {

@@ -32,6 +32,13 @@ const recordingArgsOf = (note: NoteItem): StartRecordingArgs => ({
 export const startRecordingForNote = (note: NoteItem): Promise<boolean> =>
   startRecording(recordingArgsOf(note));
 
+/** After a reload or a crash of the page the meeting still goes on. */
+export async function resumeLostRecording(): Promise<void> {
+  const noteId = await bridge.meetingTranscriptionTakeLost();
+  const note = noteId === null ? null : await bridge.getNote(noteId);
+  if (note && !note.deleted_at) await startRecordingForNote(note);
+}
+
 /** For the note that the service has made for a meeting. Until it hears that nothing came of it, it asks about no other call. */
 export async function handleMeetingRecordingRequest(note: NoteItem, folderId: number | null): Promise<void> {
   await startRecording({

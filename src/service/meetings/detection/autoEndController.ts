@@ -63,10 +63,17 @@ export class AutoEndController {
   };
   #evidence: Evidence;
   #lastLookAt: number;
+  #hasHeard: boolean;
 
-  constructor(ownership: MicOwnership, now: number) {
+  /** `hasHeard`: the recording goes on with an earlier one. */
+  constructor(ownership: MicOwnership, now: number, hasHeard = false) {
     this.#lastLookAt = now;
+    this.#hasHeard = hasHeard;
     this.#evidence = ownership === 'held' ? { kind: 'held', since: now } : silenceFrom(now);
+  }
+
+  get hasHeard(): boolean {
+    return this.#hasHeard;
   }
 
   recordChunk(source: MeetingTrackKind, bytes: Uint8Array): void {
@@ -97,6 +104,7 @@ export class AutoEndController {
     const before = { mic: mic.isActive, system: system.isActive };
     mic.tick(now);
     system.tick(now);
+    this.#hasHeard ||= mic.isActive || system.isActive;
     if (evidence.kind === 'held') return null;
     if (evidence.kind === 'released') {
       evidence.quietSince = system.isActive ? null : (evidence.quietSince ?? now);
@@ -105,7 +113,7 @@ export class AutoEndController {
     if ((mic.isActive && !before.mic) || (system.isActive && !before.system)) evidence.appEndedAt = null;
     if (mic.isActive || system.isActive || before.mic || before.system) evidence.quietSince = now;
     // Whoever starts a minute or an hour early still means to record what comes
-    if (!mic.wasEverHeard && !system.wasEverHeard) return null;
+    if (!this.#hasHeard) return null;
     const { quietSince, appEndedAt } = evidence;
     if (appEndedAt === null) return now - quietSince >= SILENCE_WINDOW_MS ? 'silence' : null;
     return now - Math.max(quietSince, appEndedAt) >= CALL_OVER_MS ? 'process-exit' : null;

@@ -277,6 +277,37 @@ test('a recording is shown at a second start, asks nothing meanwhile, and is tol
   expect(opened.at(-1)).toEqual({ noteId: 1 });
 });
 
+test.each([
+  [7 * 60, ['onMeetingBreakOver', { sessionId: 's' }], undefined],
+  [
+    8 * 3600,
+    ['onMeetingAutoEndRequested', { sessionId: 's', reason: 'sleep' }],
+    'notes.meeting.endedByItself.title',
+  ],
+])('a recording over which the computer sleeps for %i s', async (seconds, push, notice) => {
+  const { engine, pushed, told } = openDesktop();
+  const owner = new FakeWindow(9, { path: '/' });
+  engine.beginRecordingSession({ sessionId: 's', autoEndEligible: true, owner, noteId: 1 });
+  engine.computerSlept('s', seconds * 1000);
+  engine.endRecordingSession('s');
+  expect([pushed, told.at(-1)]).toEqual([[push], notice]);
+});
+
+test('a recording that goes on after a break ends with a long silence, too', async () => {
+  const { engine, pushed } = openDesktop();
+  const owner = new FakeWindow(9, { path: '/' });
+  for (const sessionId of ['before', 'after']) {
+    engine.beginRecordingSession({ sessionId, autoEndEligible: true, owner, noteId: 1 });
+    engine.setRecordingSystemAudioAvailable(sessionId, true);
+    if (sessionId === 'after') break;
+    engine.recordMeetingAudioChunk('mic', new Uint8Array(new Int16Array(240).fill(3000).buffer));
+    await pass(2);
+    engine.endRecordingSession(sessionId);
+  }
+  await pass(16 * 60);
+  expect(pushed).toEqual([['onMeetingAutoEndRequested', { sessionId: 'after', reason: 'silence' }]]);
+});
+
 test('a call whose recording was stopped is not asked about again, but the next one is', async () => {
   const { engine, use, prompt } = openDesktop();
   await use([7], 2);

@@ -1,5 +1,6 @@
 import type { CalendarEvent } from '../../../shared/bridge/calendarRecords.ts';
 import type {
+  MeetingAutoEndReason,
   MeetingDetectionPreferences,
   MeetingTrackKind,
   NotificationPreferences,
@@ -20,8 +21,17 @@ const AUTO_END_TICK_MS = 1000;
 /** From the opening of a note until its recording runs, at the most: a window may have to open and a provider to answer. */
 const RECORDING_START_MS = 15_000;
 
+/** Whoever comes back later has left that meeting. */
+const LONGEST_BREAK_MS = 2 * 3_600_000;
+/** A recording that follows so soon in the same note goes on with the earlier one. */
+const SAME_MEETING_MS = 60_000;
+
 type PromptKind = 'notifyMeetingDetection' | 'notifyCalendarReminders';
-type TrackedRecordingSession = Parameters<RecordingWatcher['beginRecordingSession']>[0];
+type TrackedRecordingSession = Parameters<RecordingWatcher['beginRecordingSession']>[0] & {
+  call: RecordedCall;
+  hasHeard: boolean;
+  endsByItself: boolean;
+};
 
 export interface MeetingDetectionNeeds
   extends MeetingNotesNeeds,
@@ -50,8 +60,9 @@ export class MeetingDetectionEngine implements RecordingWatcher {
   readonly #ownUses = new Set<'dictation' | 'meeting' | 'warm-hold'>();
   #isStarted = false;
   #meetingModeSince: number | null = null;
-  #tracked: (TrackedRecordingSession & { call: RecordedCall }) | null = null;
-  #autoEnd: { controller: AutoEndController; ticker: NodeJS.Timeout; hasEnded: boolean } | null = null;
+  #tracked: TrackedRecordingSession | null = null;
+  #latest: { noteId: number | null; hasHeard: boolean; endedAt: number } | null = null;
+  #autoEnd: { controller: AutoEndController; ticker: NodeJS.Timeout } | null = null;
 
   constructor(needs: MeetingDetectionNeeds) {
     const { processes, audio } = needs;
@@ -180,9 +191,12 @@ export class MeetingDetectionEngine implements RecordingWatcher {
     return this.#notes.consumeRecordingTrigger(noteId);
   }
 
-  beginRecordingSession(session: TrackedRecordingSession): void {
+  beginRecordingSession(session: Parameters<RecordingWatcher['beginRecordingSession']>[0]): void {
     this.#disarm();
-    this.#tracked = { ...session, call: new RecordedCall(this.#needs.audio.ownership, Date.now()) };
+    const [latest, now] = [this.#latest, Date.now()];
+    const goesOn = latest?.noteId === session.noteId && now - latest.endedAt < SAME_MEETING_MS;
+    const call = new RecordedCall(this.#needs.audio.ownership, now);
+    this.#tracked = { ...session, call, hasHeard: goesOn && latest.hasHeard, endsByItself: false };
     void this.#needs.notices.tell(null);
   }
 
@@ -198,23 +212,31 @@ export class MeetingDetectionEngine implements RecordingWatcher {
     this.#autoEnd?.controller.recordChunk(source, bytes);
   }
 
+  computerSlept(sessionId: string, length: number): void {
+    const tracked = this.#tracked;
+    if (tracked?.sessionId !== sessionId) return;
+    if (length > LONGEST_BREAK_MS) this.#requestEnd(tracked, 'sleep');
+    else this.#needs.push.to(tracked.owner, 'onMeetingBreakOver', { sessionId });
+  }
+
   endRecordingSession(sessionId: string): number | null {
     const tracked = this.#tracked;
     if (tracked && tracked.sessionId !== sessionId) {
       this.#log('Recording session end skipped — another session is live', { sessionId });
       return null;
     }
-    const endsByItself = this.#autoEnd?.hasEnded === true;
     if (tracked) {
       this.#log('Recording session ended', { sessionId });
+      const hasHeard = tracked.hasHeard || this.#autoEnd?.controller.hasHeard === true;
+      this.#latest = { noteId: tracked.noteId, hasHeard, endedAt: Date.now() };
       this.#needs.audio.activity.passOverCurrentUse();
-      if (endsByItself) void this.#tellEnd(tracked.noteId);
+      if (tracked.endsByItself) void this.#tellEnd(tracked.noteId);
     }
     this.#tracked = null;
     this.#disarm();
     this.setMeetingModeActive(false);
     // What is said while an end is being made sure of is a goodbye
-    return endsByItself ? null : (tracked?.call.endedAt ?? null);
+    return tracked?.endsByItself ? null : (tracked?.call.endedAt ?? null);
   }
 
   #wants(kind: PromptKind): boolean {
@@ -245,20 +267,27 @@ export class MeetingDetectionEngine implements RecordingWatcher {
   }
 
   /** The window that records is asked to stop, once; it does so in its ordinary way. */
-  #arm({ sessionId, owner }: TrackedRecordingSession): void {
-    const { audio, push } = this.#needs;
-    const controller = new AutoEndController(audio.ownership, Date.now());
+  #requestEnd(tracked: TrackedRecordingSession, reason: MeetingAutoEndReason): void {
+    const { sessionId, owner } = tracked;
+    tracked.endsByItself = true;
+    this.#log('Meeting end detected, requesting automatic stop', { sessionId, reason });
+    this.#needs.push.to(owner, 'onMeetingAutoEndRequested', { sessionId, reason });
+  }
+
+  #arm(tracked: TrackedRecordingSession): void {
+    const { audio } = this.#needs;
+    const controller = new AutoEndController(audio.ownership, Date.now(), tracked.hasHeard);
     const ticker = setInterval(() => {
       const reason = controller.tick(Date.now());
       if (!reason) return;
       clearInterval(ticker);
-      autoEnd.hasEnded = true;
-      this.#log('Meeting end detected, requesting automatic stop', { sessionId, reason });
-      push.to(owner, 'onMeetingAutoEndRequested', { sessionId, reason });
+      this.#requestEnd(tracked, reason);
     }, AUTO_END_TICK_MS);
-    const autoEnd = { controller, ticker, hasEnded: false };
-    this.#autoEnd = autoEnd;
-    this.#log('Auto-end armed for recording session', { sessionId, microphone: audio.ownership });
+    this.#autoEnd = { controller, ticker };
+    this.#log('Auto-end armed for recording session', {
+      sessionId: tracked.sessionId,
+      microphone: audio.ownership,
+    });
     this.#alignDetectors();
   }
 

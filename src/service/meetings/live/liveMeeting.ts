@@ -9,6 +9,7 @@ import type {
 import type { RecordingProblem } from '../../../shared/meetings/recordingProblem.ts';
 import { messageOf } from '../../../shared/messageOf.ts';
 import type { ShellWindow } from '../../../shell/index.ts';
+import { timeAsleep } from '../../core/timeAsleep.ts';
 import type { MeetingCaptureSession } from '../capture/meetingCaptureSession.ts';
 import { MeetingClock } from '../sound/meetingClock.ts';
 import { computeChunkStats, isAudible } from '../sound/meetingMicGate.ts';
@@ -53,6 +54,7 @@ export class LiveMeeting {
   readonly #systemAudio: MeetingSystemAudio;
   readonly #speakers: LiveSpeakers;
   readonly #nextWaits = deferred<void>();
+  #hasLostPage = false;
 
   constructor(needs: LiveMeetingNeeds, setup: MeetingSetup) {
     const { options, plan, push, streams } = setup;
@@ -71,8 +73,12 @@ export class LiveMeeting {
         transcribedBy: transcriberOf(options),
         now,
       },
-      needs.log,
-      () => push('onMeetingTranscriptionError', 'soundNotSaved' satisfies RecordingProblem),
+      {
+        log: needs.log,
+        timeAsleep: needs.timeAsleep ?? timeAsleep,
+        onSoundLost: () => push('onMeetingTranscriptionError', 'soundNotSaved' satisfies RecordingProblem),
+        onSlept: (length) => needs.watcher.computerSlept(options.sessionId, length),
+      },
     );
     this.#transcript = new LiveTranscript({ ...needs, push, now });
     this.#echo = new EchoControl({
@@ -166,6 +172,12 @@ export class LiveMeeting {
     this.#nextWaits.resolve();
   }
 
+  /** Its page will be back at once, and record on. It takes lines along that it had not saved. */
+  losePage(): void {
+    this.#hasLostPage = true;
+    this.makeWay();
+  }
+
   /** Whatever fails, nothing runs on afterwards and the sound goes to the archive. */
   async stop(callEndedAt: number | null = null): Promise<MeetingStopResult> {
     try {
@@ -224,7 +236,7 @@ export class LiveMeeting {
     const { noteId } = this;
     const { owner } = this.#setup;
     const segments = this.#transcript.finish();
-    const isTextWhole = heardText !== null && this.#transcriber.hasWrittenAll;
+    const isTextWhole = heardText !== null && this.#transcriber.hasWrittenAll && !this.#hasLostPage;
     const { archiveTracks, stats } = await this.capture.finish({ isTextWhole, callEndedAt });
     const systemAudioHeard = this.#systemAudio.wasHeard;
     const diarizationSessionId = `diar-${Date.now()}`;

@@ -15,6 +15,7 @@ export function registerLiveMeetingChannels(
     meetingTranscriptionPrepare: (window, options) => live.prepareMeetingTranscription(window, options),
     meetingTranscriptionCancel: () => live.cancelMeetingTranscriptionPrepare(),
     meetingTranscriptionStart: (window, options) => live.startMeetingTranscriptionSession(window, options),
+    meetingTranscriptionTakeLost: () => live.takeLost(),
     meetingTranscriptionStop: (_window, sessionId) => live.stop(sessionId),
     meetingTranscriptionMakeWay: (window, sessionId) => {
       if (live.current?.isSession(sessionId, window)) live.current.makeWay();

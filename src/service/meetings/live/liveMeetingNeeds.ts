@@ -28,5 +28,6 @@ export interface LiveMeetingNeeds {
   controlPanel(): ShellWindow | null;
   push: Push;
   log: LogMeetingEvent;
+  timeAsleep?(): number;
   logger: Logger;
 }

@@ -5,6 +5,7 @@ import { codedError } from '../../../shared/codedError.ts';
 import type { AecCallbacks } from '../systemAudio/meetingAecManager.ts';
 import { fakeWindow, liveMeetingTestBed, STARTED_AT } from '../testing/liveMeetingTestBed.ts';
 import { noise, toPcm } from '../testing/madeSound.ts';
+import { NO_RECORDING_WATCHER } from '../testing/noRecordingWatcher.ts';
 
 /** It repeats itself within a chunk, as a voice does: plain noise is not found between the lags that are tried. */
 const voice =
@@ -280,15 +281,21 @@ describe('starting and stopping', () => {
     expect([(await bed.start({ sessionId: 'three' })).success, bed.stopped.length]).toEqual([true, 1]);
   });
 
-  it.each(['closed', 'page-gone', 'document-start'] as const)(
-    'stops when its window says "%s"',
-    async (event) => {
+  it.each([
+    ['closed', null],
+    ['page-gone', 7],
+    ['document-start', 7],
+  ] as const)(
+    'stops when its window says "%s", and its next page hears of note %j',
+    async (event, noteId) => {
       const bed = liveMeetingTestBed();
       await bed.start();
       await bed.play(300, { mic: user });
       (bed.window as NodeJS.EventEmitter).emit(event);
       await vi.waitFor(() => expect(bed.stopped[0]?.archiveTracks.mic).toBeTruthy());
       await vi.waitFor(() => expect(bed.window.eventNames()).toEqual([]));
+      const answers = [0, 1].map(() => bed.call('meetingTranscriptionTakeLost'));
+      expect(await Promise.all(answers)).toEqual([noteId, null]);
     },
   );
 
@@ -372,15 +379,24 @@ describe("the others' sound", () => {
     });
   });
 
-  it('keeps its place, as the microphone does, when the computer has slept', async () => {
-    const bed = liveMeetingTestBed();
+  it('ends with the sleep of the computer, and with no clock that is set', async () => {
+    const computerSlept = vi.fn();
+    const watcher = { ...NO_RECORDING_WATCHER, computerSlept };
+    const bed = liveMeetingTestBed(undefined, { watcher });
     await bed.start();
     await bed.play(1000, { mic: user, system: others });
     vi.setSystemTime(Date.now() + 600_000);
-    await bed.play(200, { mic: user, system: others });
+    bed.call('meetingCaptureEvent', 'one', { type: 'mic-restarted' });
+    await bed.play(1000, { mic: user, system: others });
+    expect(computerSlept).not.toHaveBeenCalled();
+    bed.computer.asleep = 420_000;
+    await bed.play(1000, { mic: user, system: others });
+    expect(computerSlept.mock.calls).toEqual([['one', 420_000]]);
     await bed.stop();
-    const gaps = [{ at: 1, seconds: 600 }];
-    expect(bed.stopped[0]?.archiveTracks).toMatchObject({ system: { gaps }, mic: { gaps } });
+    const { system, mic } = bed.stopped[0]?.archiveTracks ?? {};
+    for (const track of [system, mic]) {
+      expect([track?.gaps, statSync(track?.pcmPath ?? '').size]).toEqual([[], 2 * 48_000]);
+    }
   });
 
   it.each([

@@ -25,6 +25,8 @@ import {
 import { MeetingStreams } from './streams/meetingStreams.ts';
 
 const PREPARE_LIMIT_MS = 15_000;
+/** A page is loaded again at once, on a busy computer in some seconds. */
+const PAGE_BACK_MS = 60_000;
 
 const refuseProvider = ({ provider }: MeetingTranscriptionOptions): IpcResult | null =>
   ALLOWED_MEETING_PROVIDERS.has(provider)
@@ -39,10 +41,16 @@ export class LiveMeetings {
   #isBusy = false;
   #warm: MeetingStreams | null = null;
   #preparing: Promise<IpcResult> | null = null;
+  /** The recording that went with its page. */
+  #lost: { noteId: number; at: number } | null = null;
 
   readonly #lifecycle = createMeetingTranscriptionLifecycle<MeetingStartOptions>({
     start: (sessionId, owner, options) => this.#startMeetingTranscription(owner, { ...options, sessionId }),
     stop: (sessionId) => this.#needs.wrapUps.track(this.#stopMeetingTranscription(sessionId)),
+    onPageLost: ({ noteId = null }) => {
+      this.#lost = noteId === null ? null : { noteId, at: Date.now() };
+      this.#meeting?.losePage();
+    },
     onError: (error, sessionId) =>
       this.#needs.logger.error(
         'Meeting transcription owner-loss teardown failed',
@@ -96,6 +104,13 @@ export class LiveMeetings {
     const sessionId =
       typeof options.sessionId === 'string' && options.sessionId ? options.sessionId : randomUUID();
     return this.#lifecycle.startSession(sessionId, window, options);
+  }
+
+  /** The note of a recording that an earlier page took with it, unless that was long ago. Answered once. */
+  takeLost(): number | null {
+    const lost = this.#lost;
+    this.#lost = null;
+    return lost && Date.now() - lost.at < PAGE_BACK_MS ? lost.noteId : null;
   }
 
   stop(sessionId?: string): Promise<MeetingStopResult> {

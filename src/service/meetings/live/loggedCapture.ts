@@ -1,7 +1,6 @@
 import type { MeetingCaptureEvent, MeetingTrackKind } from '../../../shared/bridge/meetingRecords.ts';
-import { TRACKS } from '../../../shared/meetings/audioMeta.ts';
 import { messageOf } from '../../../shared/messageOf.ts';
-import { SLEPT_MS, timeAsleep } from '../../core/timeAsleep.ts';
+import { SLEPT_MS } from '../../core/timeAsleep.ts';
 import { roundTo } from '../capture/captureTrack.ts';
 import { type CaptureOptions, MeetingCaptureSession } from '../capture/meetingCaptureSession.ts';
 import type { LogMeetingEvent } from '../capture/records.ts';
@@ -42,32 +41,45 @@ export function recordMeetingCaptureEvent(
   });
 }
 
+interface LoggedCaptureNeeds {
+  log: LogMeetingEvent;
+  timeAsleep(): number;
+  /** Called once, however often the disk refuses. */
+  onSoundLost(): void;
+  /** Called once, with its length in milliseconds. */
+  onSlept(length: number): void;
+}
+
 /** A meeting's raw capture, with a line in the diagnostics log for all that is notable about it. */
 export class LoggedCapture {
   readonly capture: MeetingCaptureSession;
   readonly #log: LogMeetingEvent;
   readonly #startedAt = Date.now();
   readonly #tracksHeard = new Set<MeetingTrackKind>();
+  readonly #needs: LoggedCaptureNeeds;
+  readonly #sleptBefore: number;
   #hasFailed = false;
-  #sleptBefore = timeAsleep();
+  #hasSlept = false;
 
-  /** `onSoundLost` is called once, however often the disk refuses. */
-  constructor(options: CaptureOptions, log: LogMeetingEvent, onSoundLost: () => void) {
+  constructor(options: CaptureOptions, needs: LoggedCaptureNeeds) {
+    this.#needs = needs;
+    this.#sleptBefore = needs.timeAsleep();
     this.#log = (event, fields) =>
-      log(event, { noteId: options.noteId, sessionId: options.sessionId, ...fields });
+      needs.log(event, { noteId: options.noteId, sessionId: options.sessionId, ...fields });
     this.capture = new MeetingCaptureSession({
       ...options,
       onWriteFailure: (track, error) => {
         this.#log('capture-write-failed', { track, error: messageOf(error) });
-        if (!this.#hasFailed) onSoundLost();
+        if (!this.#hasFailed) needs.onSoundLost();
         this.#hasFailed = true;
       },
     });
   }
 
-  /** False once the capture has ended. */
+  /** False once the capture has ended, or the computer has slept: what is said after that belongs to another one. */
   writeMeetingCapture(track: MeetingTrackKind, { bytes, synthetic }: MeetingChunk): boolean {
     this.#noticeSleep();
+    if (this.#hasSlept) return false;
     const { written, paddedSeconds } = this.capture.write(track, bytes, { synthetic });
     if (written && !synthetic && !this.#tracksHeard.has(track)) {
       this.#tracksHeard.add(track);
@@ -77,10 +89,12 @@ export class LoggedCapture {
     return written;
   }
 
-  /** A capture goes on after the computer's sleep as if nothing had been, and would stand too early by all that time. */
+  /** The sources go on as if nothing had been, so the rest of the meeting would stand too early by all that time. */
   #noticeSleep(): void {
-    const slept = timeAsleep() - this.#sleptBefore;
-    this.#sleptBefore += slept;
-    if (slept > SLEPT_MS) for (const track of TRACKS) this.capture.markRestart(track);
+    const slept = this.#needs.timeAsleep() - this.#sleptBefore;
+    if (this.#hasSlept || slept <= SLEPT_MS) return;
+    this.#hasSlept = true;
+    this.#log('computer-slept', { seconds: Math.round(slept / 1000) });
+    this.#needs.onSlept(slept);
   }
 }

@@ -7,6 +7,8 @@ type StartResult = MeetingStartResult & { reason?: 'canceled' };
 interface Operations<Options> {
   start(sessionId: string, owner: ShellWindow, options: Options): Promise<StartResult>;
   stop(sessionId: string): Promise<MeetingStopResult>;
+  /** A running session ends as its page was loaded again or has crashed; the window is still there. */
+  onPageLost(options: Options): void;
   /** Hears of a failed stop that nobody waits for. */
   onError(error: unknown, sessionId: string): void;
 }
@@ -18,13 +20,13 @@ interface Session {
   /** Its one stop, once that was asked for. */
   stop: Promise<MeetingStopResult> | null;
   onOwnerLost(): void;
+  onPageLost(): void;
 }
 
 export const OPERATION_IN_PROGRESS = { success: false, error: 'Operation in progress' } as const;
 export const STALE_SESSION = { success: false, reason: 'stale-session' } as const;
 
-/** After each of these the page that knew the session is no more. */
-const OWNER_LOSS = ['closed', 'page-gone', 'document-start'] as const;
+const PAGE_LOSS = ['page-gone', 'document-start'] as const;
 
 /** The only way to start or stop a meeting: one at a time, each stopped once, and at the latest with its window. */
 export function createMeetingTranscriptionLifecycle<Options>(operations: Operations<Options>) {
@@ -32,7 +34,8 @@ export function createMeetingTranscriptionLifecycle<Options>(operations: Operati
   const sessions = new Map<string, Session>();
 
   function remove(session: Session): void {
-    for (const event of OWNER_LOSS) session.owner.off(event, session.onOwnerLost);
+    session.owner.off('closed', session.onOwnerLost);
+    for (const event of PAGE_LOSS) session.owner.off(event, session.onPageLost);
     if (sessions.get(session.id) === session) sessions.delete(session.id);
   }
 
@@ -63,10 +66,15 @@ export function createMeetingTranscriptionLifecycle<Options>(operations: Operati
       if (running().length > 0 || sessions.has(id)) return OPERATION_IN_PROGRESS;
 
       const onOwnerLost = () => void stop(session).catch((error) => operations.onError(error, id));
-      const session: Session = { id, owner, hasStarted: false, stop: null, onOwnerLost };
+      const onPageLost = () => {
+        if (!session.stop) operations.onPageLost(options);
+        onOwnerLost();
+      };
+      const session: Session = { id, owner, hasStarted: false, stop: null, onOwnerLost, onPageLost };
       sessions.set(id, session);
       const answer = chain.run(() => runStart(session, options));
-      for (const event of OWNER_LOSS) owner.on(event, onOwnerLost);
+      owner.on('closed', onOwnerLost);
+      for (const event of PAGE_LOSS) owner.on(event, onPageLost);
       if (owner.destroyed) onOwnerLost();
       return answer;
     },

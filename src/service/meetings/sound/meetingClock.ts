@@ -1,22 +1,17 @@
 /**
- * The wall clock, as one meeting reads it. If that is set back, this one goes on from where it was: what is said later
- * would else stand before what was said earlier.
+ * The time of day, as one meeting reads it: by the clock that nobody can set. What is said would else stand before what was
+ * said earlier, or hours after it.
  */
 export class MeetingClock {
-  #latest = 0;
-  /** What it is ahead of the wall clock by. */
-  #lead = 0;
+  readonly #startedAt = Date.now() - performance.now();
 
-  readonly now = (): number => {
-    const wall = Date.now();
-    this.#lead = Math.max(this.#lead, this.#latest - wall);
-    this.#latest = wall + this.#lead;
-    return this.#latest;
-  };
+  readonly now = (): number => Math.round(this.#startedAt + performance.now());
 
-  /** For a moment that was read from the wall clock, perhaps before it was set back. */
+  /** For a moment that was read from the wall clock, perhaps before that was set. */
   ofWall(time: number): number {
     const now = this.now();
-    return time + this.#lead <= now ? time + this.#lead : time;
+    const moved = time + now - Date.now();
+    const [earlier, later] = [Math.min(time, moved), Math.max(time, moved)];
+    return later <= now ? later : earlier;
   }
 }

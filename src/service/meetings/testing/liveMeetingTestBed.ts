@@ -132,6 +132,7 @@ export function liveMeetingTestBed(
     success: true as const,
     text: '',
   }));
+  const computer = { asleep: 0 };
   const finishMeetingAudio = vi.fn(async () => undefined);
   const needs: LiveMeetingNeeds = {
     platform: 'linux',
@@ -169,6 +170,7 @@ export function liveMeetingTestBed(
     wrapUps: new WrapUps(),
     controlPanel: () => null,
     push: hub.push,
+    timeAsleep: () => computer.asleep,
     log: (event, fields) => void events.push({ event, ...fields }),
     logger: silentLogger,
     ...changes,
@@ -189,6 +191,7 @@ export function liveMeetingTestBed(
       needs,
       window,
       network,
+      computer,
       clients,
       stopped,
       events,

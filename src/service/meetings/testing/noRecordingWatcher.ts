@@ -8,5 +8,6 @@ export const NO_RECORDING_WATCHER: RecordingWatcher = {
   beginRecordingSession: nothing,
   setRecordingSystemAudioAvailable: nothing,
   recordMeetingAudioChunk: nothing,
+  computerSlept: nothing,
   endRecordingSession: () => null,
 };

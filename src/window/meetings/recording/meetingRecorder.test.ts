@@ -220,6 +220,22 @@ describe('a recording', () => {
     expect(saved().map(([text]) => text)).toEqual(['[Music] and a few words', 'More.']);
   });
 
+  it('goes on in the same note after a break, also when the devices are not back at once', async () => {
+    vi.useFakeTimers({ shouldAdvanceTime: true, advanceTimeDelta: 1000 });
+    const { recorder, start, hear, saved, answerStart } = windowWith();
+    await start();
+    const sessionId = recorder.getActiveMeetingSessionId() ?? '';
+    hear('mic', 'Before.', 1);
+    await recorder.recordOn('another');
+    expect(recorder.getActiveMeetingSessionId()).toBe(sessionId);
+    answerStart.mockResolvedValueOnce({ success: false, error: 'No server' });
+    await recorder.recordOn(sessionId);
+    expect(recorder.getActiveMeetingSessionId()).not.toBe(sessionId);
+    hear('mic', 'After.', 600);
+    await recorder.stopMeetingRecording();
+    expect(saved().map(([text]) => text)).toEqual(['Before.', 'After.']);
+  });
+
   it('gives way to another note only when the user says so', async () => {
     const { recorder, start, askToSwitch, answerStart, sent } = windowWith();
     await start();

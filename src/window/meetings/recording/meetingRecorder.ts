@@ -1,3 +1,4 @@
+import { delay } from '../../../shared/async/delay.ts';
 import { applyTranscriptSpeakerPatch } from '../../../shared/meetings/transcript/transcriptSegments.ts';
 import { messageOf } from '../../../shared/messageOf.ts';
 import { logger } from '../../logger.ts';
@@ -30,6 +31,10 @@ interface RecorderNeeds {
   /** Asks the user whether the running recording shall end for another. */
   askToSwitch(question: RecordingSwitch): Promise<boolean>;
 }
+
+/** The devices need a moment after the computer's sleep. */
+const RESTARTS = 5;
+const RESTART_AFTER_MS = 2000;
 
 const NOTHING_STOPPED: MeetingRecordingStopResult = { diarizationSessionId: null, stopped: false };
 
@@ -111,7 +116,22 @@ export function createMeetingRecorder(needs: RecorderNeeds) {
     return NOTHING_STOPPED;
   }
 
+  /** What is said from now on goes into a new recording of the same note. */
+  async function recordOn(sessionId: string): Promise<void> {
+    const recording = current;
+    if (recording?.sessionId !== sessionId) return;
+    void logger.info('Recording on after a break', { sessionId }, 'meeting');
+    recording.makeWay();
+    await stopMeetingRecording(sessionId);
+    for (let start = 0; start < RESTARTS && !current; start++) {
+      if (start > 0) await delay(RESTART_AFTER_MS);
+      if (!current) await startRecording(recording.into);
+      if (getMeetingRecordingState().error === null) return;
+    }
+  }
+
   return {
+    recordOn,
     /** False only where consent was not given. A start that fails says so in the state's `error`. */
     startRecording,
     stopMeetingRecording,

@@ -1,4 +1,5 @@
 // The one recording into a note that a window can run. Views that only read it import `meetingRecordingState`.
+import { bridge } from '../../bridge/index.ts';
 import { showConsentCard } from '../../notes/consentHelperStore.ts';
 import { pageDevices } from '../capture/meetingDevices.ts';
 import { followDiarizationResults } from './diarizationResults.ts';
@@ -18,6 +19,13 @@ export {
   syncExpectedCountFromParticipants,
 } from './sessionSpeakerConfig.ts';
 
+const { recordOn, ...recorder } = createMeetingRecorder({
+  devices: pageDevices,
+  ensureConsent: ensureMeetingConsent,
+  showConsentCard,
+  askToSwitch: askToSwitchRecording,
+});
+
 export const {
   startRecording,
   stopMeetingRecording,
@@ -26,11 +34,7 @@ export const {
   onRecordingFinalized,
   lockLiveSpeaker,
   clearLiveSpeakerSuggestions,
-} = createMeetingRecorder({
-  devices: pageDevices,
-  ensureConsent: ensureMeetingConsent,
-  showConsentCard,
-  askToSwitch: askToSwitchRecording,
-});
+} = recorder;
 
 followDiarizationResults();
+bridge.onMeetingBreakOver(({ sessionId }) => void recordOn(sessionId));

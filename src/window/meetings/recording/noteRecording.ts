@@ -69,7 +69,7 @@ export class NoteRecording {
     );
   }
 
-  get into(): Pick<StartRecordingArgs, 'noteId' | 'noteTitle'> {
+  get into(): StartRecordingArgs {
     return this.#args;
   }
 

@@ -180,7 +180,7 @@ it('waits for no last words of a dictation that was cancelled', async () => {
 it('trusts no session that the computer has slept over', async () => {
   const { call } = await startCloudSpeech();
   await call('dictationRealtimeWarmup', {});
-  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 3_600_000 });
+  vi.spyOn(performance, 'now').mockReturnValue(performance.now() - 3_600_000);
   expect(await call('dictationRealtimeStart', {})).toEqual({ success: true, usedWarmConnection: false });
 });
 

@@ -2,6 +2,7 @@ import { useEffect, useEffectEvent } from 'react';
 import { useTranslation } from 'react-i18next';
 import { messageOf } from '../../../../shared/messageOf.ts';
 import { bridge } from '../../../bridge/index.ts';
+import { inBackground } from '../../../inBackground.ts';
 import { logger } from '../../../logger.ts';
 import { requestMeetingRecordingAutoEnd } from '../../../meetings/recording/autoEnd.ts';
 import { setMeetingRecordingState } from '../../../meetings/recording/meetingRecordingState.ts';
@@ -15,6 +16,7 @@ import {
   useMeetingRecordingStore,
 } from '../../../meetings/recording/meetingRecordingStore.ts';
 import { useRecordingNotices } from '../../../meetings/recording/useRecordingNotices.tsx';
+import { resumeLostRecording } from '../../../notes/startNoteRecording.ts';
 import { usePanelShown } from '../../../panel/usePanelShown.ts';
 import { queueNoteAutoTitle } from '../../../reasoning/noteActions/index.ts';
 import { analyserRms } from '../../../recording/audio/audioLevel.ts';
@@ -80,6 +82,7 @@ export function MeetingRecordingController() {
   }, []);
   useAutoEnd();
   useEffect(titleFinishedRecordings, []);
+  useEffect(() => inBackground(resumeLostRecording(), 'A lost recording could not go on', 'meeting'), []);
   useEffect(() => (isWatched ? measureMicrophone() : undefined), [isWatched]);
   return (
     <>
