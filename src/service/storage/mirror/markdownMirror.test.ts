@@ -13,6 +13,7 @@ import { setImmediate as nextTurn } from 'node:timers/promises';
 import { beforeEach, expect, test } from 'vitest';
 import type { NoteItem } from '../../../shared/bridge/noteRecords.ts';
 import type { IpcResult } from '../../../shared/ipcResult.ts';
+import type { Translate } from '../../../shared/translate.ts';
 import type { Shell } from '../../../shell/index.ts';
 import { fakeHub } from '../../core/hub/testing/fakeHub.ts';
 import { DatabaseManager } from '../databaseManager.ts';
@@ -28,12 +29,15 @@ let call: ReturnType<typeof fakeHub>['call'];
 let shown: string[];
 let picked: string[] | null;
 
+const words: Translate = (key, values) =>
+  key === 'notes.trash.changedElsewhere' ? `${values?.name} (changed elsewhere)` : key;
+
 /** Everything as at a start of the application. */
 function start(): void {
   const { hub, ...fake } = fakeHub();
   call = fake.call;
   const { database, userData, logger } = bed;
-  const mirror = new MarkdownMirror({ database, userData, translate: (key) => key, logger });
+  const mirror = new MarkdownMirror({ database, userData, translate: words, logger });
   const show = async (path: string) => shown.push(path) > 0;
   const dialogs = { open: async () => picked } as Partial<Shell['dialogs']> as Shell['dialogs'];
   registerMirrorChannels(hub, { mirror, shell: { dialogs, openPath: show, revealPath: show }, logger });
@@ -97,6 +101,27 @@ test('files follow a note through new titles, folders, deletion and restore', as
   expect(readdirSync(base)).not.toContain('Play');
   bed.database.deletedNotes.restoreNote(id);
   expect(await files()).toEqual([`Play/${id}-new.md`]);
+});
+
+test('what another program has written into a file stays beside the next one', async () => {
+  const id = save('Recipe');
+  const [file = ''] = await files();
+  const changed = `${read(file)}\n\nMore salt\n`;
+  write(file, changed);
+  call('updateNote', id, { content: 'Soup' });
+  const kept = 'Personal/recipe (changed elsewhere)';
+  expect(await files()).toEqual([file, `${kept}.md`]);
+  expect([read(file), read(`${kept}.md`)]).toEqual([expect.stringMatching(/Soup$/), changed]);
+
+  // An earlier version knew nothing of what it wrote
+  start();
+  bed.database.db?.exec('DROP TABLE note_file_prints');
+  write(file, changed);
+  await enable();
+  expect(await files()).toEqual([file, `${kept} 2.md`, `${kept}.md`]);
+  write(file, `${read(file)}, and bread`);
+  bed.database.deletedNotes.deleteNotes([id]);
+  expect(await files()).toEqual([`${kept} 2.md`, `${kept} 3.md`, `${kept}.md`]);
 });
 
 test("the user's own files stay, whatever they are called", async () => {

@@ -70,7 +70,8 @@ export class MarkdownMirror implements NoteFiles {
     const run = ++this.#run;
     this.#path = path;
     this.#folder = null;
-    const folder = await MirrorFolder.open(path);
+    const { database, translate } = this.#needs;
+    const folder = await MirrorFolder.open(path, { prints: database.mirrorChanges.prints, translate });
     if (run !== this.#run) return;
     this.#folder = folder;
     this.#needs.logger.debug('Markdown mirror initialized', { path }, 'note-files');

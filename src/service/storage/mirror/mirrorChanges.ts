@@ -1,5 +1,6 @@
 import { LISTED_NOTES } from '../notes/noteList.ts';
 import type { Store } from '../store.ts';
+import { FilePrints } from './filePrints.ts';
 import type { FiledNote } from './ownFiles.ts';
 
 /** What the files have not followed yet. */
@@ -47,14 +48,20 @@ const UNWATCH = [
 
 /** Which notes and folders changed since their files were written. Only kept while the user wants files. */
 export class MirrorChanges {
+  readonly prints: FilePrints;
   readonly #store: Store;
 
   constructor(store: Store) {
     this.#store = store;
+    this.prints = new FilePrints(store);
   }
 
   watch(): void {
-    this.#store.operation('Error watching notes', () => this.#store.db?.exec(WATCH));
+    this.#store.operation('Error watching notes', () => {
+      this.#store.db?.exec(WATCH);
+      // Files of an earlier version follow once, while it can still be told what another program wrote into them
+      if (this.prints.prepare()) this.addAllNotes();
+    });
   }
 
   unwatch(): void {

@@ -1,7 +1,13 @@
 import { lstat, mkdir, readdir, realpath, rmdir } from 'node:fs/promises';
 import { isAbsolute, join } from 'node:path';
 import { directoryNameOf } from './directoryName.ts';
-import { makeDirectory, NoteFilesOnDisk, type NumberedFile, readFiled } from './noteFilesOnDisk.ts';
+import {
+  type FilesNeeds,
+  makeDirectory,
+  NoteFilesOnDisk,
+  type NumberedFile,
+  readFiled,
+} from './noteFilesOnDisk.ts';
 import { type FiledNote, noteIdIn } from './ownFiles.ts';
 
 /** Holds a directory for each folder of notes, and whatever else the user keeps there. */
@@ -10,22 +16,24 @@ export class MirrorFolder {
   readonly #path: string;
   /** Without links. */
   readonly #root: string;
+  readonly #needs: FilesNeeds;
 
-  private constructor(path: string, root: string) {
+  private constructor(path: string, root: string, needs: FilesNeeds) {
     this.#path = path;
     this.#root = root;
+    this.#needs = needs;
   }
 
-  static async open(path: string): Promise<MirrorFolder> {
+  static async open(path: string, needs: FilesNeeds): Promise<MirrorFolder> {
     // It would lie wherever this process was started.
     if (!isAbsolute(path)) throw new Error('The folder for note files must be a whole path');
     await mkdir(path, { recursive: true });
-    return new MirrorFolder(path, await realpath(path));
+    return new MirrorFolder(path, await realpath(path), needs);
   }
 
   async filesOf(notes: readonly FiledNote[]): Promise<NoteFilesOnDisk> {
     const { directories, files } = await this.#list(new Set(notes.map(({ id }) => id)));
-    return new NoteFilesOnDisk(this.#root, directories, files);
+    return new NoteFilesOnDisk(this.#root, directories, files, this.#needs);
   }
 
   makeDirectory(folderName: string): Promise<void> {

@@ -1,8 +1,10 @@
 import { constants } from 'node:fs';
-import { lstat, mkdir, open, rename, unlink } from 'node:fs/promises';
-import { basename, join } from 'node:path';
+import { lstat, mkdir, open, readFile, rename, unlink } from 'node:fs/promises';
+import { basename, dirname, extname, join } from 'node:path';
+import type { Translate } from '../../../shared/translate.ts';
 import { writeNewFile } from '../../core/files/replaceFile.ts';
 import { directoryNameOf } from './directoryName.ts';
+import { type FilePrints, plainText } from './filePrints.ts';
 import {
   type FiledNote,
   type FileKind,
@@ -28,11 +30,21 @@ export interface NoteTexts {
   transcript: string | null;
 }
 
+interface FileText {
+  ending: string;
+  text: string;
+}
+
 interface WantedFile {
   path: string;
   /** Where it stands until it is whole. */
   unfinished: string;
   text: string;
+}
+
+export interface FilesNeeds {
+  prints: FilePrints;
+  translate: Translate;
 }
 
 /** A link leads elsewhere, and a pipe would never answer. */
@@ -64,6 +76,9 @@ export async function makeDirectory(root: string, folderName: string): Promise<v
   const found = await lstat(path).catch(() => mkdir(path));
   if (found && !found.isDirectory()) throw new Error('Markdown mirror folder is not a regular directory');
 }
+
+/** Behind the facts that stand in front. */
+const bodyOf = (text: string): string => text.replace(/^---\n.*?\n---\n/s, '').trim();
 
 /** One file that another program holds does not keep the others. */
 async function removeAll(paths: readonly string[]): Promise<void> {
@@ -99,12 +114,15 @@ export class NoteFilesOnDisk {
   readonly #root: string;
   readonly #directories: Set<string>;
   readonly #files: ReadonlyMap<number, readonly NumberedFile[]>;
+  readonly #needs: FilesNeeds;
 
   constructor(
     root: string,
     directories: Iterable<string>,
     files: ReadonlyMap<number, readonly NumberedFile[]>,
+    needs: FilesNeeds,
   ) {
+    this.#needs = needs;
     this.#root = root;
     this.#directories = new Set(directories);
     this.#files = files;
@@ -119,7 +137,7 @@ export class NoteFilesOnDisk {
     const taken = new Set(
       others.filter((file) => file.directory === directory).map(({ name }) => name.toLowerCase()),
     );
-    const files = [
+    const files: FileText[] = [
       { ending: NOTE_ENDING, text: note },
       ...(transcript === null ? [] : [{ ending: TRANSCRIPT_ENDING, text: transcript }]),
     ];
@@ -132,11 +150,48 @@ export class NoteFilesOnDisk {
       unfinished: join(this.#root, directory, unfinishedName(stem + ending)),
       path: join(this.#root, directory, stem + ending),
     }));
+    await this.#keepChanged(filed, own, files);
+    for (const { ending, text } of files) this.#needs.prints.note(this.#keyOf(filed, ending), text);
     await replaceFiles(own, wanted);
   }
 
   async delete(filed: FiledNote): Promise<void> {
-    await replaceFiles((await this.#separate(filed)).own, []);
+    const { own } = await this.#separate(filed);
+    await this.#keepChanged(filed, own, []);
+    await replaceFiles(own, []);
+    for (const ending of [NOTE_ENDING, TRANSCRIPT_ENDING])
+      this.#needs.prints.forget(this.#keyOf(filed, ending));
+  }
+
+  /** The user may have moved or renamed it. */
+  #keyOf({ id }: FiledNote, ending: string): string {
+    return join(this.#root, `${id}${ending}`);
+  }
+
+  /** What another program has written into a file is nowhere else, so that gets a name which is never replaced. */
+  async #keepChanged(filed: FiledNote, own: Map<string, string>, next: readonly FileText[]): Promise<void> {
+    for (const path of [...own.keys()]) {
+      if (basename(path).startsWith('.')) continue;
+      const text = plainText(await readFile(path, 'utf8'));
+      const ending = text.startsWith('---\n') ? NOTE_ENDING : TRANSCRIPT_ENDING;
+      const after = next.find((file) => file.ending === ending)?.text;
+      const isAsWritten = this.#needs.prints.isAsWritten(this.#keyOf(filed, ending), text);
+      // Nothing is known of a file that an earlier version wrote
+      if (isAsWritten ?? (after === undefined || after.includes(bodyOf(text)))) continue;
+      if (text === after) continue;
+      await rename(path, await this.#freeNameFor(path));
+      own.delete(path);
+    }
+  }
+
+  /** Without the note's number, by which its own files are known. */
+  async #freeNameFor(path: string): Promise<string> {
+    const name = basename(path, extname(path)).replace(/^\d+-/, '');
+    const kept = this.#needs.translate('notes.trash.changedElsewhere', { name });
+    for (let number = 1; ; number++) {
+      const free = join(dirname(path), `${kept}${number > 1 ? ` ${number}` : ''}${extname(path)}`);
+      if (!(await lstat(free).catch(() => null))) return free;
+    }
   }
 
   /** The note's own files with their beginnings, and those that shall stay as they are. */
