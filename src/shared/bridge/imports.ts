@@ -1,4 +1,5 @@
 import type { IpcResult } from '../ipcResult.ts';
+import type { NoteTab } from '../meetings/view/noteTabs.ts';
 import type {
   MacWhisperImportProgress,
   MacWhisperImportResult,
@@ -8,7 +9,8 @@ import { push, request } from './member.ts';
 
 /** Each asks for the file to write; a cancelled dialog is no success and no error. */
 export const exportMembers = {
-  exportNote: request<(noteId: number, format: 'txt' | 'md') => IpcResult>(),
+  /** What its page shows; the notes of one's own or the summary. */
+  exportNote: request<(noteId: number, format: 'txt' | 'md', shown: NoteTab) => IpcResult>(),
   exportTranscript: request<(noteId: number, format: 'txt' | 'srt' | 'json' | 'md') => IpcResult>(),
   exportDictionary: request<(words: string[]) => IpcResult & { count?: number }>(),
 };

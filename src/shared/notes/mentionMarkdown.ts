@@ -21,6 +21,10 @@ export function buildMentionMarkdown({ name, email }: MentionPerson): string {
   return `[@${label}](${MENTION_HREF_PREFIX}${id})`;
 }
 
+/** For readers outside of the application, where such a link leads nowhere. */
+export const withoutMentionLinks = (markdown: string): string =>
+  markdown.replace(/\[(@[^\]\n]*)\]\(mention:[^)\s]*\)/g, '$1');
+
 /** Null also for a person who was mentioned without an address. */
 export function parseMentionEmail(href: string | null | undefined): string | null {
   if (!href?.startsWith(MENTION_HREF_PREFIX)) return null;

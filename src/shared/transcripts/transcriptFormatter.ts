@@ -58,10 +58,8 @@ function speakerIn(entries: readonly TranscriptEntry[], names: SpeakerNames, tra
     isTold ? before + resolveSpeaker(entry, names, translate) + after : '';
 }
 
-/** A transcript to read, in Markdown. */
-export const formatMd: TranscriptFormatter = (note, segments, speakerNames, translate) => {
-  const entries = transcriptEntries(note, segments);
-  const speakerOf = speakerIn(entries, speakerNames, translate);
+/** What and when it was, and who was there. */
+export function headOfMd(note: TranscribedNote, translate: Translate): string[] {
   const people = participantNames(note.participants);
   return [
     `# ${note.title || translate('exportedFile.untitled')}`,
@@ -69,6 +67,25 @@ export const formatMd: TranscriptFormatter = (note, segments, speakerNames, tran
     `**${translate('exportedFile.date')}:** ${dateLine(note.created_at)}`,
     ...(people.length > 0 ? [`**${translate('notes.editor.participants')}:** ${people.join(', ')}`] : []),
     '',
+  ];
+}
+
+export function headOfTxt(note: TranscribedNote, translate: Translate): string[] {
+  const people = participantNames(note.participants);
+  return [
+    note.title || translate('exportedFile.untitled'),
+    dateLine(note.created_at),
+    ...(people.length > 0 ? [`${translate('notes.editor.participants')}: ${people.join(', ')}`] : []),
+    '',
+  ];
+}
+
+/** A transcript to read, in Markdown. */
+export const formatMd: TranscriptFormatter = (note, segments, speakerNames, translate) => {
+  const entries = transcriptEntries(note, segments);
+  const speakerOf = speakerIn(entries, speakerNames, translate);
+  return [
+    ...headOfMd(note, translate),
     '---',
     '',
     ...entries.flatMap((entry) => [
@@ -82,12 +99,8 @@ export const formatMd: TranscriptFormatter = (note, segments, speakerNames, tran
 export const formatTxt: TranscriptFormatter = (note, segments, speakerNames, translate) => {
   const entries = transcriptEntries(note, segments);
   const speakerOf = speakerIn(entries, speakerNames, translate);
-  const people = participantNames(note.participants);
   return [
-    note.title || translate('exportedFile.untitled'),
-    dateLine(note.created_at),
-    ...(people.length > 0 ? [`${translate('notes.editor.participants')}: ${people.join(', ')}`] : []),
-    '',
+    ...headOfTxt(note, translate),
     '─'.repeat(34),
     '',
     ...entries.flatMap((entry) => [

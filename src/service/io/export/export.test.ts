@@ -99,9 +99,28 @@ it('writes a transcript as text and as JSON', async () => {
   });
 });
 
+it('writes the text that its page shows, with what and when it was', async () => {
+  const { id, call, written } = setUp([]);
+  const [enhanced_content, participants] = ['Ask [@Bob](mention:bob%40x.org)', '[{"displayName":"Bob"}]'];
+  bed.database.notes.updateNote(id, { enhanced_content, participants });
+  const exported = async (format: string, shown: string) => {
+    await call('exportNote', id, format, shown);
+    return written().split('\n');
+  };
+  const date = expect.stringMatching(/20\d\d/);
+  expect(await exported('md', 'summary')).toEqual([
+    ...['# Talk', '', date, '**Participants:** Bob'],
+    ...['', 'Ask @Bob'],
+  ]);
+  expect(await exported('md', 'notes')).toContain('**Body**');
+  expect(await exported('txt', 'summary')).toEqual(['Talk', date, 'Participants: Bob', '', 'Ask @Bob']);
+  expect(await exported('txt', 'notes')).toContain('Body');
+});
+
 it('proposes a name that a file can have, and tells a cancel from a failure', async () => {
   const { id, call, proposed, written } = setUp([], { title: `a/b: c\n${'é'.repeat(200)}` });
-  expect([await call('exportNote', id, 'txt'), written()]).toEqual([{ success: true }, 'Body']);
+  expect(await call('exportNote', id, 'txt', 'notes')).toEqual({ success: true });
+  expect(written()).toMatch(/\nBody$/);
   expect(await call('exportTranscript', id, 'md')).toEqual({
     success: false,
     error: 'No transcript available',

@@ -56,7 +56,8 @@ export function registerExportChannels({ hub, shell, database, translate, logger
   }
 
   hub.handle(exportMembers, {
-    exportNote: (window, id, format) => save(window, 'note', () => noteFile(noteOf(id), format)),
+    exportNote: (window, id, format, shown) =>
+      save(window, 'note', () => noteFile(noteOf(id), format, shown, translate)),
     exportTranscript: (window, id, format) =>
       save(window, 'transcript', () =>
         transcriptFile(noteOf(id), format, database.notes.getSpeakerNames(id), translate),

@@ -1,4 +1,6 @@
 import type { NoteItem } from '../../../shared/bridge/noteRecords.ts';
+import type { NoteTab } from '../../../shared/meetings/view/noteTabs.ts';
+import { withoutMentionLinks } from '../../../shared/notes/mentionMarkdown.ts';
 import { formatDictionaryExport } from '../../../shared/storage/dictionaryImport.ts';
 import { parseTranscript, type SpeakerNames } from '../../../shared/transcripts/transcriptEntries.ts';
 import {
@@ -6,6 +8,8 @@ import {
   formatMd,
   formatSrt,
   formatTxt,
+  headOfMd,
+  headOfTxt,
 } from '../../../shared/transcripts/transcriptFormatter.ts';
 import type { Translate } from '../../../shared/translate.ts';
 
@@ -19,11 +23,20 @@ export interface ExportFile {
 
 const FORMATTERS = { txt: formatTxt, srt: formatSrt, json: formatJson, md: formatMd };
 
-export async function noteFile(note: NoteItem, format: unknown): Promise<ExportFile> {
+/** Holds the text that its page shows. */
+export async function noteFile(
+  note: NoteItem,
+  format: unknown,
+  shown: NoteTab,
+  translate: Translate,
+): Promise<ExportFile> {
   const { title, content, enhanced_content: summary } = note;
-  if (format !== 'txt') return { title, extension: 'md', text: summary || content };
+  const text = withoutMentionLinks((shown !== 'notes' && summary) || content);
+  if (format !== 'txt')
+    return { title, extension: 'md', text: [...headOfMd(note, translate), text].join('\n') };
   const { markdownToText } = await import('./markdownToText.ts');
-  return { title, extension: 'txt', text: await markdownToText(content) };
+  const lines = [...headOfTxt(note, translate), await markdownToText(text)];
+  return { title, extension: 'txt', text: lines.join('\n') };
 }
 
 export function transcriptFile(

@@ -16,7 +16,11 @@ function setUp(meta: MeetingAudioMeta | null) {
   const { database } = bed;
   const runtime = { isRecording: () => false, isQueued: () => false, canRunPass: () => true };
   const rewrite = (id: number, lines: StoredSegment[]) =>
-    database.notes.updateNote(id, { transcript: JSON.stringify(lines) }, { touch: false });
+    database.notes.updateNote(
+      id,
+      { transcript: JSON.stringify(lines) },
+      { touch: false, origin: 'recording' },
+    );
   function noteWith(lines: StoredSegment[], sourceFile = '/home/me/talk.mp3'): number {
     const { id } = database.notes.saveNote('Talk', '', 'meeting', sourceFile).note;
     rewrite(id, lines);

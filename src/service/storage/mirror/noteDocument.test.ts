@@ -32,7 +32,7 @@ test('the facts of a note stay on their lines, whatever they hold', () => {
     created_at: '2024-05-01 10:00:00',
     updated_at: '2024-05-02 10:00:00',
     content: 'typed',
-    enhanced_content: '# Better\n',
+    enhanced_content: '- [ ] Ship — [@Bob](mention:bob%40x.org)\n',
   } as NoteItem;
   expect(noteDocument(note, '')).toBe(`---
 id: 7
@@ -43,6 +43,14 @@ created: 2024-05-01 10:00:00
 updated: 2024-05-02 10:00:00
 ---
 
-# Better
+# Summary
+
+- [ ] Ship — @Bob
+
+# Your notes
+
+typed
 `);
+  for (const only of [{ content: '' }, { enhanced_content: null }])
+    expect(noteDocument({ ...note, ...only }, '')).not.toContain('# ');
 });

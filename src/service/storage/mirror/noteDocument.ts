@@ -1,4 +1,6 @@
 import type { NoteItem } from '../../../shared/bridge/noteRecords.ts';
+import { withoutMentionLinks } from '../../../shared/notes/mentionMarkdown.ts';
+import { translate } from '../../core/i18nMain.ts';
 
 const ESCAPES: Readonly<Record<string, string>> = {
   '\\': '\\\\',
@@ -14,6 +16,14 @@ function yamlText(value: string): string {
   return `"${value.replace(/[\\"\n\r\t]/g, (character) => ESCAPES[character] ?? character)}"`;
 }
 
+/** Each under its heading, where there are both. */
+function textsOf({ content, enhanced_content: summary }: NoteItem): string {
+  const [own, written] = [content, summary ?? ''].map(withoutMentionLinks);
+  if (!own?.trim() || !written?.trim()) return written || own || '';
+  const under = (heading: string, text: string) => `# ${translate(heading)}\n\n${text.trim()}\n`;
+  return [under('notes.editor.summaryTab', written), under('notes.editor.notes', own)].join('\n');
+}
+
 /** A note as a file that other programs read: its facts in front, then its text in Markdown. */
 export function noteDocument(note: NoteItem, folderName: string): string {
   const now = new Date().toISOString();
@@ -27,7 +37,7 @@ export function noteDocument(note: NoteItem, folderName: string): string {
     `updated: ${note.updated_at || now}`,
     '---',
     '',
-    note.enhanced_content || note.content,
+    textsOf(note),
   ].join('\n');
 }
 

@@ -1,6 +1,7 @@
 import { constants } from 'node:fs';
 import { lstat, mkdir, open, readFile, rename, unlink } from 'node:fs/promises';
 import { basename, dirname, extname, join } from 'node:path';
+import { withoutMentionLinks } from '../../../shared/notes/mentionMarkdown.ts';
 import type { Translate } from '../../../shared/translate.ts';
 import { writeNewFile } from '../../core/files/replaceFile.ts';
 import { directoryNameOf } from './directoryName.ts';
@@ -77,8 +78,8 @@ export async function makeDirectory(root: string, folderName: string): Promise<v
   if (found && !found.isDirectory()) throw new Error('Markdown mirror folder is not a regular directory');
 }
 
-/** Behind the facts that stand in front. */
-const bodyOf = (text: string): string => text.replace(/^---\n.*?\n---\n/s, '').trim();
+/** Behind the facts that stand in front. Earlier versions wrote mentions as links. */
+const bodyOf = (text: string): string => withoutMentionLinks(text.replace(/^---\n.*?\n---\n/s, '').trim());
 
 /** One file that another program holds does not keep the others. */
 async function removeAll(paths: readonly string[]): Promise<void> {

@@ -64,10 +64,10 @@ function LoadedNote({ note, commands, onManageActions }: OpenNotePaneProps & { n
       isRecording={isRecording}
       onStartRecording={() => startRecordingForNote(note)}
       onStopRecording={() => stopMeetingRecording()}
-      onExportNote={(format) =>
+      onExportNote={(format, shown) =>
         noteDrafts
           .flush()
-          .then(() => bridge.exportNote(note.id, format))
+          .then(() => bridge.exportNote(note.id, format, shown))
           .then(tellFailedExport)
       }
       onExportTranscript={(format) => bridge.exportTranscript(note.id, format).then(tellFailedExport)}

@@ -1,5 +1,6 @@
 import type { ReactNode } from 'react';
 import type { NoteItem } from '../../../../shared/bridge/noteRecords.ts';
+import type { NoteTab } from '../../../../shared/meetings/view/index.ts';
 import type { NoteActionState } from '../../../reasoning/noteActions/index.ts';
 
 /** What the notes hand to the page of the open note. Of the recording's speakers it asks the recording's store. */
@@ -19,7 +20,7 @@ export interface NotePageProps {
   onStartRecording(): Promise<boolean>;
   onStopRecording(): Promise<unknown>;
 
-  onExportNote(format: 'md' | 'txt'): Promise<unknown>;
+  onExportNote(format: 'md' | 'txt', shown: NoteTab): Promise<unknown>;
   onExportTranscript(format: 'txt' | 'srt' | 'md' | 'json'): Promise<unknown>;
   onDeleteNote(noteId: number): void;
   folderName: string | null;

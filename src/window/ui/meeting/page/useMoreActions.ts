@@ -41,7 +41,10 @@ export const exportOptionsOf = (page: MeetingNote, t: Translate): MenuEntry[] =>
         label: t(key),
         onSelect: () => page.onExportTranscript(format),
       }))
-    : NOTE_FORMATS.map(([format, key]) => ({ label: t(key), onSelect: () => page.onExportNote(format) }));
+    : NOTE_FORMATS.map(([format, key]) => ({
+        label: t(key),
+        onSelect: () => page.onExportNote(format, page.tabs.active),
+      }));
 
 function useGenerateTitle({ note, onTitleChange }: MeetingNote): MenuEntry {
   const { t } = useTranslation();
