@@ -68,7 +68,21 @@ it.each(['the later', 'the earlier'])(
     b.edit('Plan', { content: 'one line' });
     await (first === 'the later' ? settle(b, a) : settle(a, b));
     for (const device of [a, b])
-      expect(device.notes()).toEqual(['Work/Plan: one line', '(Personal/Plan: a whole page)']);
+      expect(device.notes()).toEqual(['Work/Plan: one line', '(Work/Plan (earlier version): a whole page)']);
+  },
+);
+
+it.each(['transcript', 'text'])(
+  'joins what two devices have written into different parts of a note, when the %s goes up first',
+  async (first) => {
+    const { a, b } = await twoDevices();
+    a.edit('Plan', { transcript: 'all that was said', enhanced_content: 'in short' });
+    b.edit('Plan', { title: 'Call', content: 'Bring the contract.' });
+    await (first === 'transcript' ? settle(a, b) : settle(b, a));
+    for (const device of [a, b])
+      expect(
+        device.database.sql('SELECT title, content, enhanced_content, transcript FROM notes').raw().all(),
+      ).toEqual([['Call', 'Bring the contract.', 'in short', 'all that was said']]);
   },
 );
 
@@ -83,7 +97,7 @@ it('keeps a text that only the deleted synced data held when sync is set up anew
   await a.bridge.syncUnlockWithRecovery(recoveryKey);
   await settle(a, b);
   for (const device of [a, b])
-    expect(device.notes()).toEqual(['Work/Plan: one line', '(Personal/Plan: a whole page)']);
+    expect(device.notes()).toEqual(['Work/Plan: one line', '(Work/Plan (earlier version): a whole page)']);
 });
 
 it('never lets housekeeping outrank an edit', async () => {
@@ -139,18 +153,26 @@ it('joins folders of one name, but no deleted one, and lets two swap their names
 });
 
 it.each([
-  ['lands afterwards', null, 'pulled'],
-  ['gives way to what the pass wrote', 'rewritten', 'rewritten'],
-])('a transcript that comes during a post-meeting pass %s', async (_, written, expected) => {
+  ['lands afterwards', null, 'pulled', []],
+  ['gives way to what the pass wrote, and is kept', 'rewritten', 'rewritten', ['pulled']],
+])('a transcript that comes during a post-meeting pass %s', async (_, written, expected, kept) => {
   const { a, b } = await twoDevices();
   b.lockedTranscripts.add(1);
   a.edit('Plan', { content: 'second', transcript: 'pulled' });
   await syncEach(a, b);
   expect(b.note('Plan')).toMatchObject({ content: 'second', transcript: null });
+  b.edit('Plan', { enhanced_content: 'in short' });
+  a.edit('Plan', { content: 'third' });
+  await syncEach(a, b);
   if (written) b.edit('Plan', { transcript: written });
   b.lockedTranscripts.clear();
   await syncEach(b, a);
-  expect([a, b].map((device) => device.note('Plan').transcript)).toEqual([expected, expected]);
+  const transcripts = (device: typeof a) =>
+    device.database.sql('SELECT transcript FROM notes ORDER BY deleted_at IS NOT NULL').pluck().all();
+  for (const device of [a, b]) {
+    expect(device.note('Plan')).toMatchObject({ content: 'third', enhanced_content: 'in short' });
+    expect(transcripts(device)).toEqual([expected, ...kept]);
+  }
 });
 
 it('refuses records that the cloud has altered, swapped, emptied or replayed', async () => {

@@ -97,10 +97,12 @@ export function createSync(needs: SyncNeeds) {
     syncOpenSharedFolder: (_window, spaceId) =>
       text(spaceId) ? act((sync) => sync.openSharedFolder(spaceId)) : NOT_FOUND,
     syncNewReadersTold: () => act((sync) => sync.newReadersTold()),
+    syncOverruledTold: () => engine?.overruledTold(),
     syncTrustMemberKey: (_window, userId, safetyNumber) =>
       text(userId) ? act((sync) => sync.trustMemberKey(userId, text(safetyNumber))) : NOT_FOUND,
     syncListTeamKeys: () => act((sync) => sync.listTeamKeys()),
     syncDisable: () => act((sync) => sync.disable()),
+    syncListFoldersHeldAlone: () => act((sync) => sync.foldersHeldAlone()),
     syncDeleteSyncedData: () => act((sync) => sync.deleteSyncedData()),
   });
 

@@ -7,6 +7,7 @@ import { PERSONAL } from './syncPayload.ts';
 import { SharedFolders } from './team/sharedFolders.ts';
 
 export const MAX_CONFLICT_ROUNDS = 3;
+const FILLED_AT_ONCE = 20;
 
 /** The work of a pass, for as long as one person is signed in and holds one account key. */
 export class PassWork {
@@ -29,6 +30,7 @@ export class PassWork {
     await breathe();
     emit(store.notes.landHeldTranscripts());
     store.records.seedMissing();
+    while (store.outgoing.fillParts(FILLED_AT_ONCE)) await breathe();
     const shared = new Set(await this.shared.prepare());
     for (let round = 1; ; round++) {
       const conflicts = await this.#round(shared);

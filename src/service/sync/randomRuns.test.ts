@@ -9,9 +9,10 @@ const HARD_SEEDS: Record<Company, number[]> = {
   rejoining: [201],
   sharing: [52, 61, 108, 258, 435],
   team: [17, 73, 418, 430, 505, 755],
+  minutes: [],
 };
 
-const runs = (['alone', 'rejoining', 'sharing', 'team'] as const).flatMap((company) => {
+const runs = (['alone', 'rejoining', 'sharing', 'team', 'minutes'] as const).flatMap((company) => {
   const seeds = new Set([...Array.from({ length: RUNS }, (_, index) => index + 1), ...HARD_SEEDS[company]]);
   return [...seeds].map((seed) => ({ seed, company }));
 });
@@ -22,6 +23,7 @@ it.each(runs)('devices agree and lose no text: $company, seed $seed', { timeout:
     views: outcome.views.map(() => outcome.views[0]),
     teamViews: outcome.teamViews.map(() => outcome.teamViews[0]),
     lostLines: [],
+    linesOutOfReach: [],
     latePushes: 0,
   });
 });

@@ -83,12 +83,22 @@ export function syncActions(engine: SyncEngine, account: SyncAccount, logger: Lo
         return { success: true };
       });
     },
+    /** By name. Their keys go with the synced data. */
+    foldersHeldAlone: () =>
+      answering(async () => ({
+        success: true,
+        folders: (await engine.foldersHeldAlone())
+          .filter(({ deleted_at }) => deleted_at === null)
+          .map(({ name }) => name),
+      })),
     /** For somebody who has lost the recovery key and every device, so it needs no key. */
     deleteSyncedData() {
       engine.interrupt();
       return inTurn(async () => {
         if (!account.getAccount()) throw new SyncError('signed_out', 'Sign in to delete synced data.');
+        const heldAlone = await engine.foldersHeldAlone();
         await engine.request('DELETE', SYNC_BASE, { confirm: 'delete' });
+        engine.takeBack(heldAlone);
         await engine.forgetKeys({ accountHasKeys: false });
         return { success: true };
       });

@@ -6,6 +6,7 @@ import { singleFlight } from '../../shared/async/singleFlight.ts';
 import { attempt } from '../../shared/attempt.ts';
 import type { SyncStatus, TeamSummary } from '../../shared/bridge/accountRecords.ts';
 import type { Logger } from '../../shared/logger.ts';
+import { parseJson, recordsOf, textOf } from '../../shared/looseJson.ts';
 import { messageOf } from '../../shared/messageOf.ts';
 import type { Translate } from '../../shared/translate.ts';
 import { type ApiRequest, statusOf } from '../account/cloudRequest.ts';
@@ -18,6 +19,7 @@ import { SyncKeyStore } from './keys/syncKeyStore.ts';
 import { PassWork } from './passWork.ts';
 import { openSyncStore, type SyncStore } from './store/openSyncStore.ts';
 import type { SyncEffects } from './store/syncEffects.ts';
+import { type FolderRow, spaceOf } from './store/syncedRows.ts';
 import { errorInfo } from './syncError.ts';
 import { retryAfterMs, retryingWhenBusy, type Sleep } from './syncRequest.ts';
 import {
@@ -27,8 +29,10 @@ import {
   PASS_INTERVAL_MS,
   SyncSchedule,
 } from './syncSchedule.ts';
+import { SharedSpaces } from './team/sharedSpaces.ts';
 
 const FOCUS_THROTTLE_MS = 30_000;
+const MOST_OVERRULED_TOLD = 10;
 const UNREADABLE = { code: 'unreadable_records', message: 'Some synced data is damaged.' };
 
 export interface SyncAccount {
@@ -117,6 +121,7 @@ export class SyncEngine {
     this.#status = {
       ...this.#status,
       lastSyncedAt: Number(this.#store.records.getMeta('lastSyncedAt')) || null,
+      overruled: this.#overruled(),
     };
     this.refresh();
   }
@@ -208,6 +213,27 @@ export class SyncEngine {
     const space = this.#store.rows.folder(folderId)?.shared_space_id;
     if (!space || this.#needs.account.getOrg()?.role === 'admin') return true;
     return this.#session?.sync.shared.isCreatorOf(space) ?? false;
+  }
+
+  overruledTold(): void {
+    this.#store.records.setMeta('overruled', '[]');
+    this.setStatus({ overruled: [] });
+  }
+
+  /** The shared folders here that nobody else on the team can open. */
+  async foldersHeldAlone(): Promise<FolderRow[]> {
+    const account = this.#needs.account.getAccount();
+    const shared = this.#store.rows.sharedFolders();
+    if (!account || shared.length === 0) return [];
+    const { request } = this;
+    const { logger } = this.#needs;
+    const spaces = new SharedSpaces({ request, pins: this.#store.pins, keyGiven: () => undefined, logger });
+    const alone = await spaces.heldAlone(account);
+    return shared.filter((folder) => alone.includes(spaceOf(folder)));
+  }
+
+  takeBack(folders: readonly FolderRow[]): void {
+    for (const folder of folders) this.#emit(this.#store.moves.takeBack(spaceOf(folder)));
   }
 
   /** Notes stay. */
@@ -345,9 +371,23 @@ export class SyncEngine {
   #emit(effects: SyncEffects): void {
     try {
       if (!effects.isEmpty) this.#needs.onRemoteChanges(effects);
+      if (effects.overruled.length > 0) this.#noteOverruled(effects.overruled);
     } catch (error) {
       this.#needs.logger.warn('Applying sync effects failed', { error: messageOf(error) }, 'sync');
     }
+  }
+
+  /** Kept until a window has said so. Of one copy that grows, once. */
+  #noteOverruled(added: NonNullable<SyncStatus['overruled']>): void {
+    const known = this.#overruled().filter(({ keptId }) => !added.some((one) => one.keptId === keptId));
+    const overruled = [...known, ...added].slice(-MOST_OVERRULED_TOLD);
+    this.#store.records.setMeta('overruled', JSON.stringify(overruled));
+    this.setStatus({ overruled });
+  }
+
+  #overruled(): NonNullable<SyncStatus['overruled']> {
+    const stored = recordsOf(parseJson(this.#store.records.getMeta('overruled') ?? ''));
+    return stored.map(({ title, keptId }) => ({ title: textOf(title), keptId: Number(keptId) }));
   }
 
   #pending(): number {

@@ -76,7 +76,7 @@ it("keeps what was written since, when a new device was given last month's text"
   const c = await syncing();
   c.edit('Plan', { title: 'My plan' });
   await settle(c, a);
-  expect(a.notes()).toEqual(['Personal/My plan: first', '(Personal/Plan: whole pages)']);
+  expect(a.notes()).toEqual(['Personal/My plan: first', '(Personal/Plan (earlier version): whole pages)']);
 });
 
 it('turns off though the cloud keeps an answer back', async () => {

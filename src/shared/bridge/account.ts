@@ -47,9 +47,13 @@ export const syncMembers = {
   syncOpenSharedFolder: request<(spaceId: string) => SyncResult>(),
   /** The user has been told of the new readers. */
   syncNewReadersTold: request<() => SyncResult>(),
+  /** The user has been told which texts a conflict has put into Recently deleted. */
+  syncOverruledTold: request<() => void>(),
   syncTrustMemberKey: request<(userId: string, safetyNumber: string) => SyncResult>(),
   syncListTeamKeys: request<() => SyncResult & { members?: SyncTeamKey[] }>(),
   syncDisable: request<() => SyncResult>(),
+  /** Names the shared folders that nobody else can open. Deleting the synced data makes them personal ones. */
+  syncListFoldersHeldAlone: request<() => SyncResult & { folders?: string[] }>(),
   /** Wipes what the cloud holds; the notes on every device stay. */
   syncDeleteSyncedData: request<() => SyncResult>(),
   syncNow: request<() => SyncStatus>(),

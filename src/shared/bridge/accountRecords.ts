@@ -80,6 +80,8 @@ export interface SyncStatus {
   /** What this device shows while it waits for approval. The cloud never sees it. */
   pairingCode: string | null;
   keysOnDevice: boolean;
+  /** Notes whose text gave way to another device's, and where it is kept, since a window last said so. */
+  overruled?: Array<{ title: string; keptId: number }>;
   shared?: SyncSharedStatus | null;
 }
 

@@ -5,10 +5,14 @@ import { contentHash } from '../syncPayload.ts';
 /** Within a day people take back what they have typed, or tick a box and clear it again. */
 const RECENT_MS = 86_400_000;
 /** Of one note. */
-const MOST_KEPT = 200;
+const MOST_KEPT = 400;
 
 const hashOf = ({ content, enhancedContent, transcript }: Fields): string =>
   contentHash({ content, enhancedContent, transcript });
+
+/** Of each text by itself: what loses a conflict is kept without the others. */
+const ownHashesOf = ({ content, enhancedContent, transcript }: Fields): string[] =>
+  [content, enhancedContent, transcript].filter(Boolean).map((text) => `own ${contentHash({ text })}`);
 
 /**
  * Which texts each note has had here. Nothing in a record names the one before it, so a cloud can give a new device last
@@ -23,18 +27,19 @@ export class FormerTexts {
 
   /** The note has this text now, here and in the cloud. */
   remember(stableId: string, payload: Fields): void {
-    const place = { stableId, hash: hashOf(payload), now: Date.now() };
-    this.#store
-      .sql(`
-        INSERT INTO sync_texts (note_id, hash, had_at) SELECT id, @hash, @now FROM notes WHERE client_note_id = @stableId
-        ON CONFLICT DO UPDATE SET had_at = excluded.had_at`)
-      .run(place);
-    this.#store
-      .sql(`
-        DELETE FROM sync_texts WHERE note_id = (SELECT id FROM notes WHERE client_note_id = @stableId) AND had_at <
-          (SELECT had_at FROM sync_texts WHERE note_id = (SELECT id FROM notes WHERE client_note_id = @stableId)
-            ORDER BY had_at DESC LIMIT 1 OFFSET ${MOST_KEPT})`)
-      .run(place);
+    this.#note(stableId, [hashOf(payload)]);
+  }
+
+  /** These words were written on this device, and a team has them now. */
+  rememberOwn(stableId: string, payload: Fields): void {
+    this.#note(stableId, ownHashesOf(payload));
+  }
+
+  wasOwn(stableId: string, payload: Fields): boolean {
+    const written = this.#store.sql(
+      'SELECT 1 FROM sync_texts JOIN notes ON id = note_id WHERE client_note_id = ? AND hash = ?',
+    );
+    return ownHashesOf(payload).some((hash) => written.get(stableId, hash) !== undefined);
   }
 
   /** Whether a newer text took the place of this one some time ago. */
@@ -42,5 +47,22 @@ export class FormerTexts {
     const had = this.#store.sql(`
       SELECT 1 FROM sync_texts JOIN notes ON id = note_id WHERE client_note_id = ? AND hash = ? AND had_at < ?`);
     return had.get(stableId, hashOf(payload), Date.now() - RECENT_MS) !== undefined;
+  }
+
+  #note(stableId: string, hashes: readonly string[]): void {
+    const noteId = this.#store
+      .sql<number>('SELECT id FROM notes WHERE client_note_id = ?')
+      .pluck()
+      .get(stableId);
+    if (noteId === undefined) return;
+    const put = this.#store.sql(`
+      INSERT INTO sync_texts (note_id, hash, had_at) VALUES (@noteId, @hash, @now)
+      ON CONFLICT DO UPDATE SET had_at = excluded.had_at`);
+    for (const hash of hashes) put.run({ noteId, hash, now: Date.now() });
+    this.#store
+      .sql(`
+        DELETE FROM sync_texts WHERE note_id = @noteId AND had_at <
+          (SELECT had_at FROM sync_texts WHERE note_id = @noteId ORDER BY had_at DESC LIMIT 1 OFFSET ${MOST_KEPT})`)
+      .run({ noteId });
   }
 }

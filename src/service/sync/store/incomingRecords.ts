@@ -1,9 +1,11 @@
-import { isRecord } from '../../../shared/looseJson.ts';
+import { isRecord, textOf } from '../../../shared/looseJson.ts';
 import { type Decision, decideIncoming, localChangeTime } from '../conflicts.ts';
+import { joinVersions, partsOf, withTranscriptOf } from '../noteParts.ts';
 import { byKind, contentHash, PERSONAL } from '../syncPayload.ts';
+import type { OverruledTexts } from './overruledTexts.ts';
 import { applyEntry } from './pulledEntries.ts';
 import type { PulledFolders } from './pulledFolders.ts';
-import { hasOtherText, type PulledNotes } from './pulledNotes.ts';
+import type { PulledNotes } from './pulledNotes.ts';
 import type { Applied, PulledRecord, StoreGround } from './pulledRecord.ts';
 import type { SpaceMoves } from './spaceMoves.ts';
 import { SyncEffects } from './syncEffects.ts';
@@ -13,7 +15,10 @@ export interface IncomingNeeds extends StoreGround {
   folders: PulledFolders;
   notes: PulledNotes;
   moves: SpaceMoves;
+  overruled: OverruledTexts;
 }
+
+const withoutTicks = (text: string): string => text.replace(/^(\s*[-*+] )\[[xX]\]/gm, '$1[ ]');
 
 /** Where a pull stands once these records have landed. */
 export interface PageEnd {
@@ -78,18 +83,76 @@ export class IncomingRecords {
       if (record?.body_hash) moves.noticeEviction(pulled);
       // Only a person's own move may be pushed over what the team has written since.
       const aside = pulled.payload && !isRecord(pulled.payload.movedTo) ? 1 : 0;
-      records.write(pulled, { ...seen, aside, ...(!record?.edited && { dirty: 0 }) });
+      records.write(pulled, { ...seen, aside, parts: null, ...(!record?.edited && { dirty: 0 }) });
       return null;
     }
     const decision = this.#decide(pulled, record);
-    if (decision === 'apply') return this.#take(pulled, seen, effects);
+    if (decision === 'apply') return this.#takeBeside(pulled, record, seen, effects);
     if (decision === 'adopt') {
-      records.write(pulled, { ...seen, body_hash: pulled.hash, dirty: 0, edited: 0 });
+      if (pulled.kind === 'note') this.#needs.notes.dropHeld(pulled.local_id);
+      const parts = partsOf(pulled.payload);
+      records.write(pulled, { ...seen, parts, body_hash: pulled.hash, dirty: 0, edited: 0 });
     } else {
-      if (decision === 'keep_local') this.#keepLoser(pulled, 'remote', effects);
-      records.write(pulled, { ...seen, body_hash: null, dirty: 1, ...(!record?.dirty && { changed_at: 0 }) });
+      if (decision === 'keep_local') this.#keepBeside(pulled, record, effects);
+      const parts = this.#landedParts(pulled);
+      const changed = !record?.dirty && { changed_at: 0 };
+      records.write(pulled, { ...seen, parts, body_hash: null, dirty: 1, ...changed });
     }
     return null;
+  }
+
+  /** What this device has not sent yet stays, in each part that nobody else has changed, and goes up with the rest. */
+  #takeBeside(
+    pulled: PulledRecord,
+    record: SyncRecord | null,
+    seen: Partial<SyncRecord>,
+    effects: SyncEffects,
+  ): Applied {
+    const { rows, overruled, records } = this.#needs;
+    const note = record?.dirty && pulled.kind === 'note' ? rows.findNote(pulled.local_id) : null;
+    const own = note && rows.payloadOf(pulled).payload;
+    const joined = joinVersions(record?.parts ?? null, pulled.payload, own);
+    if (!note || !own || !joined) return this.#take(pulled, seen, effects);
+    const { payload, lost } = joined;
+    overruled.keep(
+      { note, loser: own, winner: payload, space: pulled.space, texts: lost, isOwn: true },
+      effects,
+    );
+    const bringsBack = lost.length === 0 && this.#bringsBackFormerText(pulled);
+    const applied = this.#take({ ...pulled, payload }, seen, effects, bringsBack);
+    if (payload !== pulled.payload) {
+      const { edited = 0, changed_at = 0 } = record ?? {};
+      records.write(pulled, { parts: this.#landedParts(pulled), dirty: 1, edited, changed_at });
+    }
+    return applied;
+  }
+
+  /** The row stays as it is, but for the parts that only the other device has changed. */
+  #keepBeside(pulled: PulledRecord, record: SyncRecord | null, effects: SyncEffects): void {
+    const { rows, notes, overruled } = this.#needs;
+    const note = pulled.kind === 'note' ? rows.findNote(pulled.local_id) : null;
+    const own = note && rows.payloadOf(pulled).payload;
+    const joined = joinVersions(record?.parts ?? null, own, pulled.payload);
+    if (!note || !joined || !pulled.payload) {
+      this.#keepLoser(pulled, 'remote', effects);
+      return;
+    }
+    const { payload, lost } = joined;
+    overruled.keep(
+      { note, loser: pulled.payload, winner: payload, space: pulled.space, texts: lost },
+      effects,
+    );
+    if (payload !== own) notes.apply({ ...pulled, payload }, effects);
+  }
+
+  /** Of the version that was pulled, as far as it stands in the row. */
+  #landedParts(pulled: PulledRecord): string | null {
+    const { notes, records } = this.#needs;
+    if (pulled.kind !== 'note') return null;
+    const parts = partsOf(pulled.payload);
+    return notes.holdsTranscript(pulled.local_id)
+      ? withTranscriptOf(parts, records.find(pulled)?.parts ?? null)
+      : parts;
   }
 
   #decide(remote: PulledRecord, record: SyncRecord | null): Decision {
@@ -123,7 +186,9 @@ export class IncomingRecords {
       formerTexts.remember(pulled.local_id, pulled.payload);
     const wasAdjusted = applied === 'written' && contentHash(rows.payloadOf(pulled).payload) !== pulled.hash;
     const changed_at = wasAdjusted ? 0 : null;
-    records.write(pulled, { ...seen, body_hash: pulled.hash, dirty: wasAdjusted ? 1 : 0, changed_at });
+    const parts = this.#landedParts(pulled);
+    const dirty = wasAdjusted ? 1 : 0;
+    records.write(pulled, { ...seen, parts, body_hash: pulled.hash, dirty, changed_at });
     // After a move or a delete the row still holds what was typed here.
     if (applied !== 'settled') {
       for (const record of records.findEdited(pulled)) records.write(record, { edited: 0 });
@@ -161,17 +226,27 @@ export class IncomingRecords {
   }
 
   #bringsBackFormerText({ kind, local_id, payload }: PulledRecord): boolean {
-    return kind === 'note' && payload !== null && this.#needs.formerTexts.wasReplaced(local_id, payload);
+    const { rows, formerTexts } = this.#needs;
+    if (kind !== 'note' || payload === null || !formerTexts.wasReplaced(local_id, payload)) return false;
+    // A list of which all boxes are cleared each week holds the same words
+    const { content = '' } = rows.findNote(local_id) ?? {};
+    return withoutTicks(content) !== withoutTicks(textOf(payload.content));
   }
 
   #keepLoser(
-    { kind, local_id, payload }: PulledRecord,
+    { kind, local_id, space, payload }: PulledRecord,
     loser: 'local' | 'remote',
     effects: SyncEffects,
   ): void {
-    const { rows, notes } = this.#needs;
+    const { rows, overruled } = this.#needs;
     const note = kind === 'note' ? rows.findNote(local_id) : null;
-    if (note && hasOtherText(payload, note))
-      notes.keepVersion(loser === 'local' ? rows.noteFields(note) : payload, effects);
+    if (!note || payload === null || isRecord(payload.movedTo)) return;
+    const own = rows.noteFields(note);
+    const isOwn = loser === 'local';
+    const place = isOwn ? rows.spaceOfNote(note) : space;
+    overruled.keep(
+      { note, loser: isOwn ? own : payload, winner: isOwn ? payload : own, space: place, isOwn },
+      effects,
+    );
   }
 }

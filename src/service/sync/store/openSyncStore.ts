@@ -4,6 +4,7 @@ import { FormerTexts } from './formerTexts.ts';
 import { IncomingRecords } from './incomingRecords.ts';
 import { KeyPins } from './keyPins.ts';
 import { OutgoingRecords } from './outgoingRecords.ts';
+import { OverruledTexts } from './overruledTexts.ts';
 import { PulledFolders } from './pulledFolders.ts';
 import { PulledNotes } from './pulledNotes.ts';
 import { SpaceMoves } from './spaceMoves.ts';
@@ -23,13 +24,14 @@ export function openSyncStore(database: DatabaseManager, isTranscriptLocked: (no
   const writes = new FolderWrites(ground);
   const pins = new KeyPins(database);
   const moves = new SpaceMoves({ ...ground, pins }, writes);
-  const notes = new PulledNotes({ ...ground, folders: writes, moves, isTranscriptLocked });
+  const overruled = new OverruledTexts(ground, writes);
+  const notes = new PulledNotes({ ...ground, folders: writes, moves, overruled, isTranscriptLocked });
   const folders = new PulledFolders(ground, writes, moves);
   return {
     ...ground,
     moves,
     notes,
-    incoming: new IncomingRecords({ ...ground, folders, notes, moves }),
+    incoming: new IncomingRecords({ ...ground, folders, notes, moves, overruled }),
     outgoing: new OutgoingRecords(ground),
     pins,
   };

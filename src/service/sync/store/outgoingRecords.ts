@@ -1,6 +1,7 @@
 import type { Fields } from '../../../shared/looseJson.ts';
 import { localChangeTime, pushClock } from '../conflicts.ts';
-import { byKind, contentHash, TOMBSTONE_HASH } from '../syncPayload.ts';
+import { partsOf } from '../noteParts.ts';
+import { byKind, contentHash, PERSONAL, TOMBSTONE_HASH } from '../syncPayload.ts';
 import type { StoreGround } from './pulledRecord.ts';
 import type { RecordKey, SyncRecord } from './syncRecords.ts';
 
@@ -42,6 +43,23 @@ export class OutgoingRecords {
       .sort(byKind);
   }
 
+  /**
+   * For notes that were last sent or pulled before their parts were told apart: as long as nobody has written in a row, it
+   * is that version. Answers whether there may be more.
+   */
+  fillParts(most: number): boolean {
+    const { database, records, rows } = this.#ground;
+    return database.operation('Error reading the parts of synced notes', () => {
+      const keys = database
+        .sql<RecordKey>(`
+          SELECT space, kind, local_id FROM sync_records
+          WHERE kind = 'note' AND parts IS NULL AND dirty = 0 AND seq > 0 LIMIT ?`)
+        .all(most);
+      for (const key of keys) records.write(key, { parts: partsOf(rows.payloadOf(key).payload) ?? '' });
+      return keys.length === most;
+    });
+  }
+
   /** Those that have something to say. The others are cleaned on the way. */
   prepare(keys: readonly RecordKey[]): OutgoingRecord[] {
     return this.#ground.database.operation('Error preparing sync records', () =>
@@ -57,12 +75,15 @@ export class OutgoingRecords {
         const { record, hash, value } = outgoing;
         const isUntouched = records.find(record)?.marks === record.marks;
         const pushed =
-          seq !== null && ({ seq, body_hash: hash, updated_at: value.updatedAt, aside: 0 } as const);
+          seq !== null &&
+          ({ seq, body_hash: hash, updated_at: value.updatedAt, aside: 0, parts: partsOf(value) } as const);
         records.write(record, { rid, ...pushed, ...(pushed && isUntouched && { dirty: 0, edited: 0 }) });
         records.unanswered.delete(hash);
         if (pushed) records.unreadable.delete(rid);
-        if (pushed && record.kind === 'note' && 'content' in value)
+        if (pushed && record.kind === 'note' && 'content' in value) {
           formerTexts.remember(record.local_id, value);
+          if (record.edited && record.space !== PERSONAL) formerTexts.rememberOwn(record.local_id, value);
+        }
         // With nobody else's version in between, what went up need not come down again
         if (seq === records.getCursor(record.space) + 1) records.setCursor(record.space, seq);
       }

@@ -1,44 +1,15 @@
-import { randomUUID } from 'node:crypto';
-import {
-  type Fields,
-  isRecord,
-  parseJson,
-  recordsOf,
-  textOf,
-  textOrNull,
-} from '../../../shared/looseJson.ts';
-import { isNoteType } from '../../storage/notes/noteList.ts';
+import { type Fields, fieldsOf, isRecord, parseJson, textOf, textOrNull } from '../../../shared/looseJson.ts';
+import { partsOf, withTranscriptOf } from '../noteParts.ts';
 import { contentHash, PERSONAL } from '../syncPayload.ts';
 import type { FolderWrites } from './folderWrites.ts';
+import { columnsOf, replaceSpeakers, speakersIn } from './noteColumns.ts';
+import type { OverruledTexts } from './overruledTexts.ts';
 import type { Applied, PulledRecord, StoreGround } from './pulledRecord.ts';
 import type { SpaceMoves } from './spaceMoves.ts';
 import { SyncEffects } from './syncEffects.ts';
-import { bySpeakerId, isBuiltInId, type NoteRow, type SpeakerName, stableIdOf } from './syncedRows.ts';
+import { isBuiltInId, type NoteRow, stableIdOf } from './syncedRows.ts';
 
 const LONGEST_TITLE = 2000;
-
-const numberOrNull = (value: unknown) => (Number.isFinite(value) ? Number(value) : null);
-
-/** A field that is not what it should be never fails a page. */
-const columnsOf = (payload: Fields) => ({
-  title: textOrNull(payload.title) ?? 'Untitled Note',
-  content: textOf(payload.content),
-  enhanced_content: textOrNull(payload.enhancedContent),
-  enhancement_prompt: textOrNull(payload.enhancementPrompt),
-  enhanced_at_content_hash: textOrNull(payload.enhancedAtContentHash),
-  note_type: isNoteType(payload.noteType) ? payload.noteType : 'personal',
-  source_file: textOrNull(payload.sourceFile),
-  audio_duration_seconds: numberOrNull(payload.audioDurationSeconds),
-  transcript: textOrNull(payload.transcript),
-  transcript_meta: textOrNull(payload.transcriptMeta),
-  participants: textOrNull(payload.participants),
-  calendar_event_id: textOrNull(payload.calendarEventId),
-  diarization_enabled: numberOrNull(payload.diarizationEnabled),
-  expected_speaker_count: numberOrNull(payload.expectedSpeakerCount),
-  auto_title: textOrNull(payload.autoTitle),
-  updated_at: textOrNull(payload.editedAt),
-  deleted_at: textOrNull(payload.deletedAt),
-});
 
 const COLUMNS = [...Object.keys(columnsOf({})), 'folder_id'];
 const INSERT = `
@@ -48,29 +19,14 @@ const UPDATE = `
   UPDATE notes SET ${COLUMNS.map((column) => `${column} = @${column}`)}, created_at = COALESCE(@createdAt, created_at)
   WHERE id = @id`;
 
-const speakersIn = (payload: Fields): SpeakerName[] =>
-  recordsOf(payload.speakers)
-    .flatMap(({ id, name, source }) =>
-      typeof id === 'string' && typeof name === 'string' ? { id, name, source: textOrNull(source) } : [],
-    )
-    .sort(bySpeakerId);
-
 /** Of all that a post-meeting pass writes. */
 const transcriptHash = (payload: Fields): string =>
   contentHash({ transcript: textOrNull(payload.transcript), speakers: speakersIn(payload) });
 
-/** Whether a version holds other words than the row. Markers and deletes hold none. */
-export function hasOtherText(payload: Fields | null, note: NoteRow): payload is Fields {
-  if (payload === null || isRecord(payload.movedTo)) return false;
-  const pulled = columnsOf(payload);
-  return (['content', 'enhanced_content', 'transcript'] as const).some(
-    (column) => pulled[column] !== note[column],
-  );
-}
-
 export interface PulledNotesNeeds extends StoreGround {
   folders: FolderWrites;
   moves: SpaceMoves;
+  overruled: OverruledTexts;
   /** True while the note's post-meeting pass is queued or running. */
   isTranscriptLocked(noteId: number): boolean;
 }
@@ -120,17 +76,9 @@ export class PulledNotes {
     return { ...payload, deletedAt, title: title?.slice(0, LONGEST_TITLE) };
   }
 
-  /** The loser of a conflict becomes a note of its own in Recently deleted. */
-  keepVersion(version: Fields, effects: SyncEffects): void {
-    const { database, folders } = this.#needs;
-    const deletedAt = database.sql<string>('SELECT CURRENT_TIMESTAMP').pluck().get();
-    const folder_id = folders.defaultFolderFor(textOf(version.noteType));
-    this.#insert({ ...version, deletedAt }, { stableId: randomUUID(), folder_id, creator: null }, effects);
-  }
-
-  /** A transcript that was held back lands once its note is free, unless the pass has rewritten it meanwhile. */
+  /** A transcript that was held back lands once its note is free, unless the pass has rewritten it meanwhile: then it is kept. */
   landHeldTranscripts(): SyncEffects {
-    const { database, rows, isTranscriptLocked } = this.#needs;
+    const { database, rows, overruled, isTranscriptLocked } = this.#needs;
     const effects = new SyncEffects();
     const held = database
       .sql<Record<'local_id' | 'payload' | 'base_hash', string>>('SELECT * FROM sync_deferred')
@@ -140,16 +88,40 @@ export class PulledNotes {
       if (note && isTranscriptLocked(note.id)) continue;
       database.quietOperation('Error landing a pulled transcript', () => {
         const version = parseJson(payload);
-        this.#dropHeld(local_id);
-        if (!note || !isRecord(version) || transcriptHash(rows.noteFields(note)) !== base_hash) return;
+        this.dropHeld(local_id);
+        if (!note || !isRecord(version)) return;
+        this.#noteLanded(note, version);
+        const standing = rows.noteFields(note);
+        if (transcriptHash(standing) !== base_hash) {
+          const space = rows.spaceOfNote(note);
+          const texts = ['transcript'] as const;
+          return overruled.keep({ note, loser: version, winner: standing, space, texts }, effects);
+        }
         database
           .sql('UPDATE notes SET transcript = ? WHERE id = ?')
           .run(textOrNull(version.transcript), note.id);
-        this.#replaceSpeakers(note.id, version, effects);
+        replaceSpeakers(database, note.id, version, effects);
         effects.noteWritten(note);
       });
     }
     return effects;
+  }
+
+  holdsTranscript(stableId: string): boolean {
+    return (
+      this.#needs.database.sql('SELECT 1 FROM sync_deferred WHERE local_id = ?').get(stableId) !== undefined
+    );
+  }
+
+  dropHeld(stableId: string): void {
+    this.#needs.database.sql('DELETE FROM sync_deferred WHERE local_id = ?').run(stableId);
+  }
+
+  #noteLanded(note: NoteRow, version: Fields): void {
+    const { records, rows } = this.#needs;
+    const key = { space: rows.spaceOfNote(note), kind: 'note', local_id: note.client_note_id } as const;
+    const record = records.find(key);
+    if (record?.parts) records.write(key, { parts: withTranscriptOf(record.parts, partsOf(version)) });
   }
 
   /** The notes of a folder that was deleted for good go to the default folder, as on every other device. */
@@ -177,9 +149,19 @@ export class PulledNotes {
       createdAt: textOrNull(payload.createdAt),
     };
     const id = Number(database.sql(INSERT).run(row).lastInsertRowid);
+    this.#noticeOverruled(id, payload, effects);
     effects.notes.set(id, 'absent');
-    this.#replaceSpeakers(id, payload, effects);
+    replaceSpeakers(database, id, payload, effects);
     return true;
+  }
+
+  /** A teammate's device has met a conflict, and kept what was written on this one. */
+  #noticeOverruled(keptId: number, payload: Fields, effects: SyncEffects): void {
+    const { earlierOf } = fieldsOf(parseJson(textOf(payload.transcriptMeta)));
+    const stableId = textOf(fieldsOf(earlierOf).noteId);
+    const note = stableId && payload.deletedAt ? this.#needs.rows.findNote(stableId) : null;
+    if (note && this.#needs.formerTexts.wasOwn(stableId, payload))
+      effects.overruled.push({ title: note.title, keptId });
   }
 
   /** Answers whether the transcript was written too. */
@@ -192,8 +174,8 @@ export class PulledNotes {
       .run({ ...columns, folder_id, id: note.id, createdAt: textOrNull(payload.createdAt) });
     effects.noteWritten(note);
     if (isHeld) return false;
-    this.#replaceSpeakers(note.id, payload, effects);
-    this.#dropHeld(note.client_note_id);
+    replaceSpeakers(database, note.id, payload, effects);
+    this.dropHeld(note.client_note_id);
     return true;
   }
 
@@ -208,29 +190,5 @@ export class PulledNotes {
         ON CONFLICT DO UPDATE SET payload = excluded.payload, created_at = excluded.created_at`)
       .run(note.client_note_id, JSON.stringify(payload), baseHash, Date.now());
     return true;
-  }
-
-  #dropHeld(stableId: string): void {
-    this.#needs.database.sql('DELETE FROM sync_deferred WHERE local_id = ?').run(stableId);
-  }
-
-  /** A voice profile is this device's own. It stays only as long as the name does. */
-  #replaceSpeakers(noteId: number, payload: Fields, effects: SyncEffects): void {
-    const { database } = this.#needs;
-    const speakers = speakersIn(payload);
-    const drop = database.sql(
-      'DELETE FROM speaker_mappings WHERE note_id = ? AND speaker_id NOT IN (SELECT value FROM json_each(?))',
-    );
-    const put = database.sql(`
-      INSERT INTO speaker_mappings (note_id, speaker_id, display_name, source, created_at)
-      VALUES (@noteId, @id, @name, @source, CURRENT_TIMESTAMP)
-      ON CONFLICT DO UPDATE SET display_name = @name, source = @source, created_at = CURRENT_TIMESTAMP,
-        profile_id = iif(display_name = @name, profile_id, NULL), similarity = iif(display_name = @name, similarity, NULL)
-      WHERE display_name <> @name OR source IS NOT @source`);
-    const writes = [
-      drop.run(noteId, JSON.stringify(speakers.map(({ id }) => id))),
-      ...speakers.map((speaker) => put.run({ ...speaker, noteId })),
-    ];
-    if (writes.some(({ changes }) => changes > 0)) effects.speakersChanged = true;
   }
 }

@@ -152,9 +152,29 @@ export class SpaceMoves {
 
   /** The folder becomes a personal one. It keeps what this person wrote; the rest goes to Recently deleted. */
   forgetSpace(space: string, nameLeftBehind: (name: string) => string): SyncEffects {
+    return this.#makeSpacePersonal(space, nameLeftBehind);
+  }
+
+  /** For a folder that nobody else can open: it becomes a personal one, with all that it holds. */
+  takeBack(space: string): SyncEffects {
+    const ownAll = this.#ground.database.sql(`
+      UPDATE notes SET created_by_user_id = NULL WHERE folder_id IN (SELECT id FROM folders WHERE shared_space_id = ?)`);
+    return this.#makeSpacePersonal(
+      space,
+      (name) => name,
+      () => ownAll.run(space),
+    );
+  }
+
+  #makeSpacePersonal(
+    space: string,
+    nameLeftBehind: (name: string) => string,
+    first?: () => unknown,
+  ): SyncEffects {
     const { database, rows, records } = this.#ground;
     const effects = new SyncEffects();
     database.quietOperation('Error forgetting a shared folder', () => {
+      first?.();
       for (const folder of rows.foldersOfSpace(space)) {
         this.#makePersonal(folder, nameLeftBehind(syncedNameOf(folder).trim() || 'Folder'));
         effects.folders.add(folder.id);
@@ -218,7 +238,8 @@ export class SpaceMoves {
     const { database, records } = this.#ground;
     database
       .sql(`
-        UPDATE sync_records AS arrived SET seq = 0, body_hash = NULL, updated_at = NULL, (edited, changed_at) = (
+        UPDATE sync_records AS arrived SET seq = 0, body_hash = NULL, parts = NULL, updated_at = NULL,
+          (edited, changed_at) = (
           SELECT COUNT(*) > 0, COALESCE(MAX(changed_at), 0) FROM sync_records
           WHERE local_id = arrived.local_id AND kind = arrived.kind AND edited = 1)
         WHERE space = ? AND kind = ? AND local_id IN (SELECT value FROM json_each(?))`)

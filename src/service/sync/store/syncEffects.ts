@@ -5,6 +5,8 @@ export class SyncEffects {
   /** By row id, how each stood before. */
   readonly notes = new Map<number, NoteState>();
   readonly folders = new Set<number>();
+  /** What this person has written, and a conflict has put into Recently deleted. */
+  readonly overruled: Array<{ title: string; keptId: number }> = [];
   dictionary = false;
   snippets = false;
   speakersChanged = false;

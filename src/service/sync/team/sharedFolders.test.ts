@@ -87,9 +87,52 @@ it.each([true, false])(
     await settle(adasOther);
     await settle(ada, adasOther);
     for (const device of [ada, adasOther])
-      expect(device.notes()).toEqual(['Personal/My plan: first', '(Personal/Plan: a whole page)']);
+      expect(device.notes()).toEqual([
+        'Personal/My plan: first',
+        '(Launch/Plan (earlier version): a whole page)',
+      ]);
   },
 );
+
+it('leaves both texts to both, where two people have written into one note at once', async () => {
+  const { ada, ben } = await team();
+  ada.edit('Plan', { content: 'forty thousand, says Ada' });
+  ben.edit('Plan', { content: 'thirty, says Ben' });
+  await settle(ada, ben);
+  for (const device of [ada, ben])
+    expect(device.notes()).toEqual([
+      'Launch/Plan: thirty, says Ben',
+      '(Launch/Plan (earlier version): forty thousand, says Ada)',
+    ]);
+});
+
+it('takes a folder back that nobody else can open before its key goes with the synced data', async () => {
+  const { syncing, signedIn, foundTeam } = syncTestBed();
+  const [ada, adasOther] = [await syncing(), await syncing()];
+  await foundTeam(ada, BEN);
+  await ada.bridge.syncShareFolder(ada.folderId('Launch'));
+  await settle(ada, adasOther);
+  ada.write('Plan', 'first', 'Launch');
+  adasOther.write('List', 'second', 'Launch');
+  await settle(ada, adasOther);
+
+  expect(await ada.bridge.syncListFoldersHeldAlone()).toMatchObject({ folders: ['Launch'] });
+  await ada.bridge.syncDeleteSyncedData();
+  const recoveryKey = await ada.turnSyncOn();
+  await ada.sync();
+  await adasOther.sync();
+  await adasOther.bridge.syncUnlockWithRecovery(recoveryKey);
+  await settle(adasOther, ada);
+  const ben = await (await signedIn(BEN)).turnSyncOn();
+  expect(ben).not.toBe('');
+  for (const device of [ada, adasOther]) {
+    expect([device.notes(), device.folders()]).toEqual([
+      ['Launch/List: second', 'Launch/Plan: first'],
+      ['Launch'],
+    ]);
+    expect(await device.sync()).toMatchObject({ pending: 0, shared: { count: 0, waitingForKey: 0 } });
+  }
+});
 
 it('follows a note from one shared folder into a new one', async () => {
   const { ada, syncing } = await team();
@@ -112,8 +155,7 @@ it('lets a record that was sealed under a newer key wait for it, and an edit of 
   await ben.sync();
   expect(cloud.received.filter(({ method }) => method === 'POST')).toEqual([]);
   await settle(ben, ada);
-  for (const device of [ada, ben]) expect(device.notes()).toContain('Launch/Plan B: first');
-  expect(ben.notes()).toContain('(Personal/Plan: second)');
+  for (const device of [ada, ben]) expect(device.notes()).toEqual(['Launch/Plan B: second']);
 });
 
 it("leaves a removed person's own notes on all their devices, and seals on under a new key", async () => {

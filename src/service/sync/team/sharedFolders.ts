@@ -50,7 +50,7 @@ export class SharedFolders {
       await this.#spaces.refresh(person, getOrg()?.role === 'admin');
       if (this.#spaces.isOffTeam ? getOrg() : !getOrg() && this.#spaces.usable().length > 0) teamChanged();
       for (const id of new Set(store.rows.sharedFolders().map(spaceOf))) {
-        if (this.#spaces.isListed(id)) this.#absences.delete(id);
+        if (this.#spaces.isListed(id) && !this.#spaces.isLost(id)) this.#absences.delete(id);
         else this.miss(id);
       }
       // The cloud keeps the spaces of folders that were deleted
@@ -101,25 +101,27 @@ export class SharedFolders {
     );
   }
 
-  /** For a space that the cloud does not know. */
+  /** For a space that the cloud does not know, or whose key nobody has. */
   miss(spaceId: string): void {
     const absences = (this.#absences.get(spaceId) ?? 0) + 1;
     this.#absences.set(spaceId, absences);
-    if (this.#spaces.isOffTeam || absences >= ABSENCES_BEFORE_LOSS) this.#forget(spaceId);
+    // Under a new account key the other devices' folder of that name must find its own here
+    const isFirstPass = this.#needs.store.records.getMeta('lastSyncedAt') === null;
+    const isSure = this.#spaces.isOffTeam || (isFirstPass && this.#spaces.isLost(spaceId));
+    if (isSure || absences >= ABSENCES_BEFORE_LOSS) this.#forget(spaceId);
   }
 
   #forget(spaceId: string): void {
     const { store, emit, translate, logger } = this.#needs;
     const team = store.records.getMeta('teamName');
-    logger.info('A shared folder left this device', undefined, 'sync');
+    const nameLeftBehind = (name: string) =>
+      team
+        ? translate('notes.sharing.leftBehind', { name, team })
+        : translate('notes.sharing.leftBehindNoTeam', { name });
+    const isLost = this.#spaces.isLost(spaceId);
+    logger.info('A shared folder left this device', { isLost }, 'sync');
     this.#spaces.drop(spaceId);
-    emit(
-      store.moves.forgetSpace(spaceId, (name) =>
-        team
-          ? translate('notes.sharing.leftBehind', { name, team })
-          : translate('notes.sharing.leftBehindNoTeam', { name }),
-      ),
-    );
+    emit(isLost ? store.moves.takeBack(spaceId) : store.moves.forgetSpace(spaceId, nameLeftBehind));
   }
 
   /** Null for somebody who has nothing to do with a team. */

@@ -12,6 +12,9 @@ import { fetchRecord } from '../syncRequest.ts';
 import { type Person, type Teammate, TeamTrust } from './teamTrust.ts';
 
 const SPACES_PATH = '/v1/team/spaces';
+/** Whether a space's newest key is missing to all of these. */
+const isHeldByNone = ({ missingKeys }: Fields, people: ReadonlyArray<{ userId: string }>): boolean =>
+  people.every(({ userId }) => listOf(missingKeys).includes(userId));
 const keysPath = (spaceId: string) => `${SPACES_PATH}/${encodeURIComponent(spaceId)}/keys`;
 
 interface SpaceState {
@@ -22,6 +25,8 @@ interface SpaceState {
   keyVersion: number;
   createdBy: string | null;
   nameCiphertext: string;
+  /** Nobody holds its newest key any more, so it never opens again. */
+  isLost?: boolean;
 }
 
 /** One look at the team's spaces. */
@@ -84,6 +89,13 @@ export class SharedSpaces {
     }
   }
 
+  /** Those whose newest key nobody else on the team holds. */
+  async heldAlone(person: Pick<Person, 'userId'>): Promise<string[]> {
+    const listed = await this.#list();
+    const teammates = listed.length > 0 ? await this.trust.fetchTeammates(person) : [];
+    return listed.filter((listing) => isHeldByNone(listing, teammates)).map(({ id }) => textOf(id));
+  }
+
   /** Answers the new space's id. */
   async create(name: string, person: Person): Promise<string> {
     const chain: KeyChain = [generateKey()];
@@ -126,13 +138,17 @@ export class SharedSpaces {
     );
   }
 
+  isLost(spaceId: string): boolean {
+    return this.#spaces.get(spaceId)?.isLost === true;
+  }
+
   holdsNewestKey(spaceId: string): boolean {
     const { chain, keyVersion = 1 } = this.#spaces.get(spaceId) ?? {};
     return (chain?.length ?? 0) >= keyVersion;
   }
 
   waitingCount(): number {
-    return [...this.#spaces.values()].filter(({ chain }) => chain === null).length;
+    return [...this.#spaces.values()].filter(({ chain, isLost }) => chain === null && !isLost).length;
   }
 
   createdBy(spaceId: string): string | null {
@@ -164,6 +180,7 @@ export class SharedSpaces {
       if (loaded && loaded.length > (space.chain?.length ?? 0)) space.chain = loaded;
     }
     const { id, chain, createdBy } = space;
+    if (!chain) space.isLost = isHeldByNone(listing, [round.person, ...(await round.teammates())]);
     if (chain?.length !== keyVersion) return;
     if (listing.needsRotation === true && (round.isAdmin || createdBy === round.person.userId)) {
       space.chain = await this.#rotate(space, chain, round);

@@ -55,7 +55,7 @@ export class TeamTrust {
   }
 
   /** Those who have a key. */
-  async fetchTeammates(person: Person): Promise<Teammate[]> {
+  async fetchTeammates(person: Pick<Person, 'userId'>): Promise<Teammate[]> {
     const { team } = await fetchRecord(this.#request, '/v1/team');
     return recordsOf(fieldsOf(team).members)
       .map(({ userId, name, email, publicKey }) => ({

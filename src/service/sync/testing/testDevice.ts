@@ -137,7 +137,7 @@ export class TestDevice {
   }
 
   edit(title: string, changes: NoteChanges): void {
-    this.database.notes.updateNote(this.note(title).id, changes);
+    this.database.notes.updateNote(this.note(title).id, changes, { origin: 'typing' });
   }
 
   move(title: string, folder: string): void {
