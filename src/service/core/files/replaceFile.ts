@@ -1,5 +1,6 @@
-import { chmod, mkdir, rename, rm, writeFile } from 'node:fs/promises';
-import { dirname } from 'node:path';
+import { randomUUID } from 'node:crypto';
+import { chmod, mkdir, realpath, rename, rm, stat, writeFile } from 'node:fs/promises';
+import { dirname, join } from 'node:path';
 
 /** Whatever stands under the name goes first: a link that somebody has planted there would lead the content elsewhere. */
 export async function writeNewFile(
@@ -18,9 +19,8 @@ export async function writeNewFile(
 export async function replaceFile(
   path: string,
   content: string | Uint8Array,
-  { mode }: { mode?: number } = {},
+  { mode, next = `${path}.tmp` }: { mode?: number; next?: string } = {},
 ): Promise<void> {
-  const next = `${path}.tmp`;
   await mkdir(dirname(path), { recursive: true });
   try {
     await writeNewFile(next, content, { flush: true, mode });
@@ -31,4 +31,15 @@ export async function replaceFile(
     await rm(next, { force: true });
     throw error;
   }
+}
+
+/** For a place that the user has chosen: whatever else he keeps there stays, and a link still leads to the file. */
+export async function replaceChosenFile(
+  path: string,
+  content: string | Uint8Array,
+  options: { mode?: number } = {},
+): Promise<void> {
+  const target = await realpath(path).catch(() => path);
+  const mode = options.mode ?? (await stat(target).catch(() => null))?.mode;
+  await replaceFile(target, content, { mode, next: join(dirname(target), `.${randomUUID()}.tmp`) });
 }

@@ -1,4 +1,4 @@
-import { readFileSync } from 'node:fs';
+import { readdirSync, readFileSync, readlinkSync, statSync, symlinkSync, writeFileSync } from 'node:fs';
 import { basename, join } from 'node:path';
 import { parseSync } from 'subtitle';
 import { expect, it } from 'vitest';
@@ -115,6 +115,20 @@ it('writes the text that its page shows, with what and when it was', async () =>
   expect(await exported('md', 'notes')).toContain('**Body**');
   expect(await exported('txt', 'summary')).toEqual(['Talk', date, 'Participants: Bob', '', 'Ask @Bob']);
   expect(await exported('txt', 'notes')).toContain('Body');
+});
+
+it('replaces the file that a link leads to, and no other beside it', async () => {
+  const { id, call } = setUp([]);
+  const at = (name: string) => join(bed.userData, name);
+  writeFileSync(at('real.md'), 'old', { mode: 0o600 });
+  writeFileSync(at('out.tmp'), 'mine');
+  symlinkSync('real.md', at('out'));
+  const before = readdirSync(bed.userData);
+  await call('exportNote', id, 'md', 'notes');
+  expect(readdirSync(bed.userData)).toEqual(before);
+  expect([readlinkSync(at('out')), readFileSync(at('out.tmp'), 'utf8')]).toEqual(['real.md', 'mine']);
+  expect(readFileSync(at('real.md'), 'utf8')).toContain('Body');
+  expect(statSync(at('real.md')).mode & 0o777).toBe(0o600);
 });
 
 it('proposes a name that a file can have, and tells a cancel from a failure', async () => {

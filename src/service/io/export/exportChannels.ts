@@ -7,7 +7,7 @@ import type { Logger } from '../../../shared/logger.ts';
 import { messageOf } from '../../../shared/messageOf.ts';
 import type { Translate } from '../../../shared/translate.ts';
 import type { Shell, ShellWindow } from '../../../shell/index.ts';
-import { replaceFile } from '../../core/files/replaceFile.ts';
+import { replaceChosenFile } from '../../core/files/replaceFile.ts';
 import type { Hub } from '../../core/hub/hub.ts';
 import type { DatabaseManager } from '../../storage/databaseManager.ts';
 import { dictionaryFile, type ExportFile, noteFile, transcriptFile } from './exportFiles.ts';
@@ -47,7 +47,7 @@ export function registerExportChannels({ hub, shell, database, translate, logger
       const filters = [{ name: translate(`fileTypes.${file.extension}`), extensions: [file.extension] }];
       const startAt = join(homedir(), fileNameOf(file, translate));
       const path = await shell.dialogs.save({ startAt, filters }, window);
-      if (path) await replaceFile(path, file.text);
+      if (path) await replaceChosenFile(path, file.text);
       return { success: Boolean(path) };
     } catch (failure) {
       logger.error(`Error exporting ${what}`, messageOf(failure));
