@@ -1,5 +1,6 @@
 // The built-in engine and diarizer of the pass after a meeting, with the models that the service names:
-//   transcribe --input <wav> [--language <code>] <a speech model>   prints {"heard": 0.2} after a piece, then {"words": […]}
+//   transcribe --input <wav> [--language <code>] [--known <pieces>] <a speech model>
+//       prints {"heard": 0.2, "piece": {…}} after each piece that isn't known, then {"words": […]}
 //   --input <wav> [--num-speakers <n>] <the two speaker models>     prints {"segments": […]}
 import { readFile } from 'node:fs/promises';
 import { setPriority } from 'node:os';
@@ -20,7 +21,7 @@ const text = { type: 'string' } as const;
 const { values } = parseArgs({
   args,
   strict: false,
-  options: { input: text, language: text, 'num-speakers': text },
+  options: { input: text, language: text, known: text, 'num-speakers': text },
 });
 const option = (name: string) => String(values[name] ?? '');
 
@@ -36,7 +37,10 @@ async function transcribe() {
       : transducerEar(args, 'streaming' in values);
   const samples = wavToInt16Samples(await readFile(option('input')));
   const track = { samples, levels: loudnessFrames(samples, SAMPLE_RATE) };
-  return hearTrack(track, openEar, (heard) => console.log(JSON.stringify({ heard })));
+  return hearTrack(track, openEar, {
+    known: option('known') ? JSON.parse(await readFile(option('known'), 'utf8')) : [],
+    onHeard: (heard, piece) => console.log(JSON.stringify({ heard, piece })),
+  });
 }
 
 const diarize = () =>

@@ -97,6 +97,8 @@ export interface MeetingAudioMeta {
   reprocessSkipped?: ReprocessSkipRecord | string;
   pipeline?: StoredPipeline;
   pendingRequest?: PendingReprocessRequest;
+  /** ISO time at which a pass first began that has not ended yet. What it finished since then is not done again. */
+  passBegunAt?: string | undefined;
   splitNoteId?: number;
   /** The earliest first. */
   sessions: ArchivedSession[];

@@ -187,6 +187,13 @@ export class MeetingAudioArchive implements MeetingAudio {
     return meta;
   }
 
+  /** Answers when the pass first began that begins again now, which a recording or a quit broke off. */
+  beginPass(noteId: number): string | null {
+    const begunAt = this.read(noteId)?.passBegunAt ?? null;
+    if (begunAt === null) this.#change(noteId, null, () => ({ passBegunAt: now() }));
+    return begunAt;
+  }
+
   /** A request that was made while the pass ran has another id, and stays. */
   markReprocessed(
     noteId: number,
@@ -202,6 +209,7 @@ export class MeetingAudioArchive implements MeetingAudio {
     return this.#change(noteId, requestId, ({ sessions }) => ({
       reprocessedAt: now(),
       reprocessSkipped: undefined,
+      passBegunAt: undefined,
       sessions: sessions.map((session) => ({ ...session, text: texts?.get(session.id) ?? session.text })),
       ...(pipeline && { pipeline }),
       ...(splitNoteId && { splitNoteId }),
@@ -209,12 +217,16 @@ export class MeetingAudioArchive implements MeetingAudio {
   }
 
   markReprocessSkipped(noteId: number, reason: string, details = {}, requestId?: string | null): boolean {
-    return this.#change(noteId, requestId, () => ({ reprocessSkipped: { reason, at: now(), ...details } }));
+    return this.#change(noteId, requestId, () => ({
+      reprocessSkipped: { reason, at: now(), ...details },
+      passBegunAt: undefined,
+    }));
   }
 
   setPendingRequest(noteId: number, pendingRequest: PendingReprocessRequest): boolean {
     return this.#change(noteId, null, () => ({
       pendingRequest,
+      passBegunAt: undefined,
       reprocessedAt: undefined,
       reprocessSkipped: undefined,
     }));

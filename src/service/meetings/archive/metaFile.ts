@@ -75,6 +75,7 @@ function normalise(stored: Fields, noteDir: string, noteId: number): MeetingAudi
     ...(reprocessSkipped && { reprocessSkipped }),
     ...(isPlainObject(stored.pipeline) && { pipeline: persistedPipeline(stored.pipeline) }),
     ...(pendingRequest && { pendingRequest }),
+    ...(typeof stored.passBegunAt === 'string' && { passBegunAt: stored.passBegunAt }),
     ...(splitNoteId && { splitNoteId }),
     sessions: storedSessions(stored)
       .flatMap((session) => sessionOf(session, noteDir) ?? [])

@@ -1,4 +1,5 @@
 import { clamp } from '../../../shared/clamp.ts';
+import type { HeardPiece } from '../../../shared/meetings/words/hearTrack.ts';
 import type { TimedWord } from '../../../shared/meetings/words/timedWords.ts';
 import { getAvailableParallelism } from '../../core/processes/availableParallelism.ts';
 import type { ServerProcessNeeds } from '../../core/processes/serverProcess.ts';
@@ -20,6 +21,8 @@ export interface BuiltInHelper {
   wordOptions(language: string | null): string[];
   /** Null while the speaker models are missing. */
   speakerOptions: (() => string[]) | null;
+  /** It takes up what an earlier try of it had heard. */
+  takesUpPieces?: true;
 }
 
 /** What is on the machine at this moment. Gathered anew for each use: models come and go. */
@@ -47,7 +50,16 @@ export interface WordOptions {
   context?: string | null | undefined;
   /** Told now and then which part of the track lies behind the engine, from 0 to 1. */
   onHeard?: ((part: number) => void) | undefined;
+  /** Where what this model hears is kept for the next try, should this one break off. */
+  piecesOf?: (model: string) => HeardPieces;
 }
+
+export interface HeardPieces {
+  known: readonly HeardPiece[];
+  add(piece: HeardPiece): void;
+}
+
+export type RunOptions = Omit<WordOptions, 'piecesOf'> & { pieces?: HeardPieces | undefined };
 
 export interface Transcription {
   words: TimedWord[];

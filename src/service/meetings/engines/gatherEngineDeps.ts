@@ -94,6 +94,7 @@ function ownHelper(deps: EngineSources & LocalDeps): BuiltInHelper | null {
   const engineFor = (language: string | null) => bestSpeechModel(deps, language, environment) ?? usual;
   return {
     path,
+    takesUpPieces: true,
     engineLabel: translate('notes.reprocess.builtIn', { model: usual.label }),
     diarizerLabel: OWN_DIARIZER_LABEL,
     modelFor: (asked) => engineFor(asked ?? usualLanguage).id,

@@ -1,3 +1,4 @@
+import { writeFile } from 'node:fs/promises';
 import type { DiarizationSegment } from '../../../shared/bridge/speakerRecords.ts';
 import { retimeWords } from '../../../shared/meetings/words/retimeWords.ts';
 import {
@@ -9,7 +10,7 @@ import {
   type TimedWord,
 } from '../../../shared/meetings/words/timedWords.ts';
 import { planChunks } from '../../../shared/speech/planChunks.ts';
-import type { BuiltInHelper, WordOptions } from './engineDeps.ts';
+import type { BuiltInHelper, RunOptions } from './engineDeps.ts';
 import { runHelper } from './runHelper.ts';
 import { wavOnDisk } from './wavFiles.ts';
 
@@ -32,10 +33,16 @@ const listOf = (value: unknown): unknown[] => (Array.isArray(value) ? value : []
 export async function builtInWords(
   helper: BuiltInHelper,
   wav: string,
-  { signal, language, onHeard }: WordOptions,
+  { signal, language, onHeard, pieces }: RunOptions,
 ): Promise<TimedWord[]> {
   const args = ['transcribe', '--input', wav, ...helper.wordOptions(baseLanguage(language))];
-  return listOf((await runHelper(helper.path, args, { wav, signal, onHeard })).words).filter(isTimedWord);
+  if (helper.takesUpPieces && pieces && pieces.known.length > 0) {
+    const known = `${wav}.known.json`;
+    await writeFile(known, JSON.stringify(pieces.known), { mode: 0o600 });
+    args.push('--known', known);
+  }
+  const answer = await runHelper(helper.path, args, { wav, signal, onHeard, pieces });
+  return listOf(answer.words).filter(isTimedWord);
 }
 
 export async function builtInSpeakers(
@@ -52,7 +59,7 @@ export async function builtInSpeakers(
 export async function qwenWords(
   { program, helperModel, cacheDir, retimer }: QwenEngine,
   wav: string,
-  { signal, ...options }: WordOptions,
+  { signal, ...options }: RunOptions,
 ): Promise<TimedWord[]> {
   const language = baseLanguage(options.language);
   const cuts = [...planChunks(wavOnDisk(wav))].map(([start]) => (start / SAMPLE_RATE).toFixed(3));

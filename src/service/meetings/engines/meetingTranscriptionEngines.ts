@@ -6,6 +6,7 @@ import { WHISPER_DTW_PRESETS } from '../../../shared/meetings/words/whisperRun.t
 import { getModelType } from '../../../shared/speech/parakeetModelInfo.ts';
 import {
   builtInHelperOf,
+  type RunOptions,
   type Transcription,
   type TranscriptionEngineDeps,
   type WordOptions,
@@ -16,15 +17,22 @@ import { isQwenModelDownloaded, QWEN_MODELS } from './qwenModels.ts';
 import { sherpaWords } from './sherpaWords.ts';
 import { whisperWords } from './whisperWords.ts';
 
-type Run = (wav: string, options: WordOptions) => Promise<TimedWord[]>;
+type Run = (wav: string, options: RunOptions) => Promise<TimedWord[]>;
 
 /** Takes a WAV file of 16 kHz and one channel. Nothing that a run starts outlives it. */
 export const createTranscriptionEngines = (deps: TranscriptionEngineDeps) => ({
   /** The words are on the engine's own clock. */
-  async transcribeWords(engineId: string, wav: string, options: WordOptions = {}): Promise<Transcription> {
-    const words = await chooseRun(engineId, deps)(wav, options);
+  async transcribeWords(
+    engineId: string,
+    wav: string,
+    { piecesOf, ...options }: WordOptions = {},
+  ): Promise<Transcription> {
+    const run = chooseRun(engineId, deps);
+    const language = baseLanguage(options.language);
     const builtIn = engineId === FLUID_ENGINE_ID ? deps.helper : null;
-    return { words, model: builtIn?.modelFor(baseLanguage(options.language)) ?? engineId };
+    const model = builtIn?.modelFor(language) ?? engineId;
+    const pieces = piecesOf?.(`${model} ${language ?? ''}`);
+    return { words: await run(wav, { ...options, pieces }), model };
   },
 });
 

@@ -1,17 +1,19 @@
 import { once } from 'node:events';
 import { basename } from 'node:path';
 import { createAbortError } from '../../../shared/async/abortError.ts';
+import { attempt } from '../../../shared/attempt.ts';
+import { isHeardPiece } from '../../../shared/meetings/words/hearTrack.ts';
 import { messageOf } from '../../../shared/messageOf.ts';
 import { launchChild } from '../../core/processes/launchChild.ts';
 import { gracefulStopProcess } from '../../core/processes/stopProcess.ts';
 import { wavSeconds } from '../../speakers/diarization/diarizationManager.ts';
-import type { WordOptions } from './engineDeps.ts';
+import type { RunOptions } from './engineDeps.ts';
 
 const SHORTEST_LIMIT_MS = 2 * 3_600_000;
 /** The largest models need about twice as long as people spoke, and more on a busy machine. */
 const LIMIT_FACTOR = 5;
 const KEPT_ERROR_OUTPUT = 300;
-const HEARD_LINE = /^\{"heard":([\d.]+)\}$/gm;
+const HEARD = '{"heard":';
 
 export const cancelled = (): Error => createAbortError('Cancelled');
 
@@ -34,7 +36,7 @@ export class TimeLimitError extends Error {
 export async function runHelper(
   program: string,
   args: readonly string[],
-  { wav, signal, onHeard }: { wav: string } & Pick<WordOptions, 'signal' | 'onHeard'>,
+  { wav, signal, onHeard, pieces }: { wav: string } & Pick<RunOptions, 'signal' | 'onHeard' | 'pieces'>,
 ): Promise<Record<string, unknown>> {
   assertNotCancelled(signal);
   const child = launchChild(program, args, {
@@ -42,10 +44,19 @@ export async function runHelper(
     detached: process.platform !== 'win32',
     endsWithService: true,
   });
-  let [output, errors] = ['', ''];
+  let [unread, answer, errors] = ['', '', ''];
+  const takeProgress = (line: string) => {
+    const { heard, piece } = Object(attempt(() => JSON.parse(line), null));
+    if (isHeardPiece(piece)) pieces?.add(piece);
+    if (Number.isFinite(heard)) onHeard?.(heard);
+  };
   child.stdout?.setEncoding('utf8').on('data', (text: string) => {
-    output += text;
-    for (const [, part] of text.matchAll(HEARD_LINE)) onHeard?.(Number(part));
+    const lines = (unread + text).split('\n');
+    unread = lines.pop() ?? '';
+    for (const line of lines) {
+      if (line.startsWith(HEARD)) takeProgress(line);
+      else answer = line || answer;
+    }
   });
   child.stderr?.setEncoding('utf8').on('data', (text: string) => {
     errors = (errors + text).slice(-KEPT_ERROR_OUTPUT);
@@ -66,7 +77,7 @@ export async function runHelper(
   if (isTooLate) throw new TimeLimitError(basename(program), limitMs);
   if (code !== 0) throw new Error(`${basename(program)} exited ${code}: ${errors.trim()}`);
   try {
-    return Object(JSON.parse(output.trim().split('\n').at(-1) ?? ''));
+    return Object(JSON.parse(unread || answer));
   } catch (failure) {
     throw new Error(`Unreadable helper output: ${messageOf(failure)}`);
   }

@@ -11,7 +11,7 @@ import { waitForClose } from '../../core/processes/stopProcess.ts';
 import { buildClipFrame } from '../../speech/sherpa/decodeClip.ts';
 import { CONNECTION_ENVIRONMENT, connectTo } from '../../speech/sherpa/parakeetConnection.ts';
 import { buildParakeetWsArgs } from '../../speech/sherpa/parakeetWsArgs.ts';
-import { sherpaThreads, type WordOptions } from './engineDeps.ts';
+import { type RunOptions, sherpaThreads } from './engineDeps.ts';
 import { assertNotCancelled } from './runHelper.ts';
 import { type RunServer, withServer } from './runServer.ts';
 import { wavOnDisk } from './wavFiles.ts';
@@ -47,7 +47,7 @@ const sherpaArgs = (model: string, folder: string, port: number): string[] =>
 export async function sherpaWords(
   { program, model, folder }: SherpaEngine,
   wav: string,
-  { signal, onHeard }: WordOptions,
+  { signal, onHeard }: RunOptions,
   needs: ServerProcessNeeds,
 ): Promise<TimedWord[]> {
   const isOnline = isOnlineParakeetModel(model);

@@ -1,7 +1,7 @@
 import { once } from 'node:events';
 import { type IncomingMessage, request } from 'node:http';
 import { text } from 'node:stream/consumers';
-import { hearTrack } from '../../../shared/meetings/words/hearTrack.ts';
+import { type HeardPiece, hearTrack } from '../../../shared/meetings/words/hearTrack.ts';
 import {
   baseLanguage,
   FLUID_EMISSION_LAG_SECONDS,
@@ -15,7 +15,7 @@ import type { WhisperForm } from '../../../shared/speech/whisperForm.ts';
 import { CLOSED_BY_CLIENT, SERVER_HOST } from '../../core/processes/askLocalServer.ts';
 import { askOwnServer } from '../../core/processes/ownServer.ts';
 import type { ServerProcessNeeds } from '../../core/processes/serverProcess.ts';
-import { engineThreads, type WordOptions } from './engineDeps.ts';
+import { engineThreads, type RunOptions } from './engineDeps.ts';
 import { runLimitMs, TimeLimitError } from './runHelper.ts';
 import { type RunServer, withServer } from './runServer.ts';
 import { wavLoudness, wavOnDisk } from './wavFiles.ts';
@@ -31,7 +31,7 @@ interface WhisperEngine {
 export async function whisperWords(
   { program, ...model }: WhisperEngine,
   wav: string,
-  { signal, onHeard, ...options }: WordOptions,
+  { signal, onHeard, pieces, ...options }: RunOptions,
   needs: ServerProcessNeeds,
 ): Promise<TimedWord[]> {
   const language = baseLanguage(options.language);
@@ -56,7 +56,14 @@ export async function whisperWords(
         whisperTokensToWords(await postPiece(port, requestPath, whisperWordForm(samples, language), either)),
       close: () => undefined,
     };
-    return hearTrack(track, () => ear, onHeard).catch((failure) => {
+    const hearing = {
+      known: pieces?.known ?? [],
+      onHeard(part: number, piece: HeardPiece) {
+        pieces?.add(piece);
+        onHeard?.(part);
+      },
+    };
+    return hearTrack(track, () => ear, hearing).catch((failure) => {
       throw limit.aborted ? new TimeLimitError('whisper-server', runLimitMs(wav)) : failure;
     });
   });

@@ -197,6 +197,29 @@ test('a pass that stepped aside goes on with what it had finished', async () => 
   expect(told).toEqual(['updated', 'success']);
 });
 
+test('a pass that is broken off within a track hears on from there', async () => {
+  const { run } = await meeting();
+  const asked: string[] = [];
+  const known: number[] = [];
+  const transcribe =
+    (hears: number): JobNeeds['transcribe'] =>
+    async (_engineId, wav, { piecesOf }) => {
+      const pieces = piecesOf?.('whisper:base en');
+      asked.push(basename(wav));
+      known.push(pieces?.known.length ?? 0);
+      for (let piece = 0; piece < hears; piece++)
+        pieces?.add({ start: piece, end: piece + 1, words: spoken('Mine', 0) });
+      if (hears > 0) throw new Error('Cancelled');
+      return { words: spoken('Mine', 5) };
+    };
+  await expect(run({ transcribe: transcribe(2) })).rejects.toThrow('Cancelled');
+  await expect(run({ transcribe: transcribe(1) })).rejects.toThrow('Cancelled');
+  await run({ transcribe: transcribe(0) });
+  await run({ transcribe: transcribe(0) });
+  expect(asked.slice(0, 4)).toEqual(['system.wav', 'system.wav', 'system.wav', 'mic.wav']);
+  expect(known).toEqual([0, 2, 3, 0, 0, 0]);
+});
+
 test('a default engine that is gone gives way to the built-in one; one that the user named does not', async () => {
   const { calls, request, run } = await meeting();
   await run({ defaultEngineId: 'whisper:small' });

@@ -51,12 +51,12 @@ const PARSERS: { [Name in Kind]: (stored: Record<string, unknown>) => Stages[Nam
   },
 };
 
-export function stagePath(sessionDir: string, kind: Kind, track: MeetingTrackKind): string {
+export function stagePath(sessionDir: string, kind: Kind | 'pieces', track: MeetingTrackKind): string {
   if (!isAbsolute(sessionDir)) throw new Error('Stage cache needs an absolute session directory');
   return join(sessionDir, STAGES_DIR, `${kind}-${track}.json`);
 }
 
-const isLinked = (path: string): boolean =>
+export const isLinked = (path: string): boolean =>
   [dirname(path), path].some((step) => attempt(() => lstatSync(step).isSymbolicLink(), false));
 
 /** A broken one counts as missing, and its step runs again. */

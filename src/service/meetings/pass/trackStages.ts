@@ -7,6 +7,7 @@ import {
   toAlignerClock,
 } from '../../../shared/meetings/words/timedWords.ts';
 import { messageOf } from '../../../shared/messageOf.ts';
+import { forgetPieces, heardPieces } from './heardPieces.ts';
 import type { PassOptions, TrackTranscription } from './passOptions.ts';
 import { readStage, writeStage } from './stageCache.ts';
 
@@ -51,7 +52,8 @@ export async function trackWords(
   }
   const { engineId, signal, language, context } = options;
   options.onProgress?.({ stage: 'transcribing', track });
-  const heard = await options.transcribe(engineId, wav, { signal, language, context });
+  const piecesOf = (by: string) => heardPieces(session.dir, track, by);
+  const heard = await options.transcribe(engineId, wav, { signal, language, context, piecesOf });
   const { transcriptSegments, speakerSegments = [], model = engineId } = heard;
   const direct = session.source === 'upload' && transcriptSegments && { transcriptSegments, speakerSegments };
   const words = toAlignerClock(engineId, heard.words ?? []);
@@ -59,6 +61,7 @@ export async function trackWords(
     const clockOffset = alignerClockOffset(engineId);
     writeStage(session.dir, 'words', track, { engineId, model, clockOffset, words });
   }
+  forgetPieces(session.dir, track);
   return { engineId, model, words, ...(direct && { direct }) };
 }
 

@@ -30,7 +30,7 @@ async function queueBed() {
   }
   const { hub, pushed } = fakeHub();
   const world = { recording: null as number | null, hasHelper: true, unwritten: [] as number[] };
-  const passes: Array<Deferred<JobResult> & { noteId: number }> = [];
+  const passes: Array<Deferred<JobResult> & { noteId: number; resumesFrom: string | null }> = [];
   const wrapUps = new WrapUps();
   const common = {
     archive,
@@ -43,8 +43,8 @@ async function queueBed() {
     ...common,
     wrapUps,
     lacksWords: (noteId) => world.unwritten.includes(noteId),
-    runPass(noteId, { signal }) {
-      const pass = { ...deferred<JobResult>(), noteId };
+    runPass(noteId, { signal, resumesFrom = null }) {
+      const pass = { ...deferred<JobResult>(), noteId, resumesFrom };
       signal?.addEventListener('abort', () => pass.reject(new Error('Cancelled')));
       passes.push(pass);
       return pass.promise;
@@ -196,6 +196,10 @@ test('a quit ends the running pass and leaves its note for the next start', asyn
     '1 running (running)',
     [1, 2, 3],
   ]);
+  const begunAt = archive.beginPass(1);
+  expect([passes[0]?.resumesFrom, Date.parse(begunAt ?? '')]).toEqual([null, expect.any(Number)]);
+  archive.markReprocessed(1);
+  expect(archive.beginPass(1)).toBeNull();
 });
 
 test.each<[number, unknown, object]>([

@@ -23,7 +23,7 @@ const REPROCESS_RECORDING_POLL_MS = 2000;
 export type PassRun = Pick<JobNeeds, 'signal' | 'resumesFrom' | 'onProgress'>;
 
 export interface ReprocessQueueNeeds {
-  archive: Pick<MeetingAudioArchive, 'read' | 'isUnprocessed' | 'markReprocessSkipped'>;
+  archive: Pick<MeetingAudioArchive, 'read' | 'isUnprocessed' | 'markReprocessSkipped' | 'beginPass'>;
   /** False while the built-in helper or its speech model is missing. */
   canRunPass(): boolean;
   /** Whether a pass would find something that nobody has written down. */
@@ -43,8 +43,6 @@ export interface ReprocessQueueNeeds {
 /** A note's place in the line. It holds the note's transcript until it is taken out of the queue. */
 interface ReprocessTicket {
   noteId: number;
-  /** ISO time at which its pass first began. */
-  begunAt?: string;
 }
 
 /** Runs one pass at a time, and none while a meeting records: live transcription needs the processor and the memory. */
@@ -159,11 +157,16 @@ export class ReprocessQueue {
   }
 
   async #runMeetingReprocess(ticket: ReprocessTicket): Promise<void> {
-    const { runPass, isAnyRecording, onDone, recordingCheckMs = REPROCESS_RECORDING_POLL_MS } = this.#needs;
-    const { noteId, begunAt: resumesFrom } = ticket;
+    const {
+      archive,
+      runPass,
+      isAnyRecording,
+      onDone,
+      recordingCheckMs = REPROCESS_RECORDING_POLL_MS,
+    } = this.#needs;
+    const { noteId } = ticket;
     const recording = new AbortController();
     const watch = setInterval(() => isAnyRecording() && recording.abort(), recordingCheckMs);
-    ticket.begunAt ??= new Date().toISOString();
     this.#waiting.delete(noteId);
     this.#running = ticket;
     this.#status.started(noteId);
@@ -172,7 +175,7 @@ export class ReprocessQueue {
     try {
       const result = await runPass(noteId, {
         signal: AbortSignal.any([recording.signal, this.ending]),
-        resumesFrom,
+        resumesFrom: archive.beginPass(noteId),
         onProgress: (progress) => this.#tellState({ noteId, state: 'running', ...progress }),
       });
       if (!result || 'skipped' in result)

@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest';
-import { hearTrack } from './hearTrack.ts';
+import { type HeardPiece, hearTrack } from './hearTrack.ts';
 import { isAudible, levelsBetween, loudnessFrames } from './loudness.ts';
 import { SAMPLE_RATE } from './timedWords.ts';
 
@@ -20,4 +20,22 @@ it('puts a last word onto its sound that is told when that is over, and leaves a
     ['So', 7.2],
   ]);
   for (const { start, end } of heard) expect(levelsBetween(levels, start, end).some(isAudible)).toBe(true);
+});
+
+it('hears no piece again that it knows, and comes to the same words', async () => {
+  const samples = new Int16Array(70 * SAMPLE_RATE).map((_, at) => 3000 * (at % 2));
+  const track = { samples, levels: loudnessFrames(samples, SAMPLE_RATE) };
+  const pieces: HeardPiece[] = [];
+  let heard = 0;
+  const ear = {
+    missingLagSeconds: 0,
+    hear: async () => [{ start: 1, end: 1.5, word: `${++heard}` }],
+    close: () => undefined,
+  };
+  const onHeard = (_part: number, piece: HeardPiece) => void pieces.push(piece);
+  const words = await hearTrack(track, () => ear, { onHeard });
+  const known = pieces.slice(0, -1);
+  heard = known.length;
+  expect(await hearTrack(track, () => ear, { known, onHeard })).toEqual(words);
+  expect([heard, pieces.length]).toEqual([known.length + 1, known.length + 2]);
 });

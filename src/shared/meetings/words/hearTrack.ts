@@ -3,6 +3,7 @@ import { FRAME_SECONDS, isAudible, levelsBetween, SILENT_DBFS } from './loudness
 import {
   endsSentence,
   finishWords,
+  isTimedWord,
   SAMPLE_RATE,
   shiftWords,
   type TimedWord,
@@ -27,19 +28,40 @@ export interface Ear {
   close(): void;
 }
 
+/** What was heard of one piece of a track, from sample to sample, in seconds from the first of them. */
+export interface HeardPiece {
+  start: number;
+  end: number;
+  words: TimedWord[];
+}
+
+export const isHeardPiece = (value: unknown): value is HeardPiece => {
+  const { start, end, words } = Object(value);
+  return (
+    Number.isSafeInteger(start) &&
+    Number.isSafeInteger(end) &&
+    Array.isArray(words) &&
+    words.every(isTimedWord)
+  );
+};
+
+export interface Hearing {
+  /** The pieces that an earlier try had heard before it broke off. */
+  known?: readonly HeardPiece[];
+  /** Told after each piece, with the part of the track that lies behind it, from 0 to 1. */
+  onHeard?(part: number, piece: HeardPiece): void;
+}
+
 export interface Track {
   samples: Samples;
   levels: readonly number[];
 }
 
-/**
- * Each track of a meeting is silent while the other speaks. That silence costs no time, and gets no invented words.
- * `onHeard` is told after each piece which part of the track lies behind it, from 0 to 1.
- */
+/** Each track of a meeting is silent while the other speaks. That silence costs no time, and gets no invented words. */
 export async function hearTrack(
   { samples, levels }: Track,
   openEar: () => Ear | Promise<Ear>,
-  onHeard: (part: number) => void = () => undefined,
+  { known = [], onHeard }: Hearing = {},
 ): Promise<TimedWord[]> {
   const hasSound = (from: number, to: number) =>
     levelsBetween(levels, from, to).some((level) => level > SILENT_DBFS);
@@ -49,8 +71,10 @@ export async function hearTrack(
   const words: TimedWord[] = [];
   try {
     for (const [start, end] of chunks) {
-      words.push(...shiftWords(await ear.hear(samples.subarray(start, end)), start / SAMPLE_RATE));
-      onHeard(end / samples.length);
+      const before = known.find((piece) => piece.start === start && piece.end === end);
+      const piece = before ?? { start, end, words: await ear.hear(samples.subarray(start, end)) };
+      words.push(...shiftWords(piece.words, start / SAMPLE_RATE));
+      if (!before) onHeard?.(end / samples.length, piece);
     }
   } finally {
     ear.close();
