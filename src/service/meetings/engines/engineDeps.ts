@@ -67,6 +67,9 @@ export interface Transcription {
   model: string;
 }
 
-/** A quarter of the processors stays free for whatever the user does meanwhile. */
-export const engineThreads = (): number => clamp(Math.floor(getAvailableParallelism() * 0.75), 1, 8);
+/**
+ * About a quarter of the processors stays free for whatever the user does meanwhile. Of two none does: a pass steps back for
+ * everybody anyway, and its note is locked for as long as it takes.
+ */
+export const engineThreads = (): number => clamp(Math.ceil(getAvailableParallelism() * 0.75), 1, 8);
 export const sherpaThreads = (): number => Math.min(4, engineThreads());
