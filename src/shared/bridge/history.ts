@@ -70,6 +70,12 @@ export interface RetentionSettings {
   dataRetentionEnabled: boolean;
 }
 
+/** What a shorter time would delete at once. */
+export interface ExpiredHistory {
+  dictations: number;
+  recordings: { fileCount: number; totalBytes: number };
+}
+
 /** What was heard in a recording, and by whom. */
 export interface HeardText {
   text: string;
@@ -104,6 +110,7 @@ export const historyMembers = {
   onTranscriptionUpdated: push<TranscriptionItem>(),
   onTranscriptionDeleted: push<{ id: number }>(),
   onTranscriptionsCleared: push<{ cleared: number }>(),
+  countExpiredHistory: request<(days: number) => ExpiredHistory>(),
   syncRetentionSettings: send<[settings: RetentionSettings]>({ channel: 'retention-settings-changed' }),
 };
 

@@ -158,11 +158,15 @@ export class AudioStorageManager implements SetAside {
     });
   }
 
-  getStorageUsage(): { fileCount: number; totalBytes: number } {
+  /** Of the recordings that are older than so many days. */
+  getStorageUsage(days = 0): { fileCount: number; totalBytes: number } {
     return this.#attempt('Failed to get storage usage', { fileCount: 0, totalBytes: 0 }, () => {
-      const files = readdirSync(this.folder).filter(isRecording);
-      const sizes = files.map((name) => statSync(join(this.folder, name)).size);
-      return { fileCount: files.length, totalBytes: sizes.reduce((sum, size) => sum + size, 0) };
+      const cutoff = days > 0 ? Date.now() - days * DAY : Number.POSITIVE_INFINITY;
+      const files = readdirSync(this.folder)
+        .filter(isRecording)
+        .map((name) => statSync(join(this.folder, name)))
+        .filter(({ mtimeMs }) => mtimeMs < cutoff);
+      return { fileCount: files.length, totalBytes: files.reduce((sum, { size }) => sum + size, 0) };
     });
   }
 

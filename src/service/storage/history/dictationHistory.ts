@@ -117,6 +117,11 @@ export class DictationHistory {
     });
   }
 
+  countExpiredBefore(days: number): number {
+    const expired = "SELECT COUNT(*) FROM transcriptions WHERE created_at < datetime('now', ?)";
+    return this.#store.sql<number>(expired).pluck().get(`-${days} days`) ?? 0;
+  }
+
   /** Counters can outlive their dictations, so they are purged by their own age. */
   deleteTranscriptionsExpiredBefore(days: number): {
     ids: number[];

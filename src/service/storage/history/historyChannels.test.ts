@@ -1,5 +1,5 @@
 import { existsSync, mkdirSync, readdirSync, utimesSync, writeFileSync } from 'node:fs';
-import { join } from 'node:path';
+import { basename, join } from 'node:path';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import type { TranscriptionItem } from '../../../shared/bridge/history.ts';
@@ -270,6 +270,8 @@ describe('the time that things are kept', () => {
       UPDATE transcriptions SET created_at = datetime('now', '-8 days') WHERE id = ${old};
       INSERT INTO analytics_events (event_id, occurred_at, local_date, word_count, mode, created_at) VALUES
         ('a', 'b', 'c', 1, 'local', datetime('now', '-8 days')), ('d', 'e', 'f', 1, 'local', datetime('now'));`);
+    const recordings = { fileCount: 0, totalBytes: 0 };
+    expect(hub.call('countExpiredHistory', 7)).toEqual({ dictations: 1, recordings });
     await days(7, 0);
     expect(hub.pushed).toEqual([['onTranscriptionDeleted', { id: old }], ['onAnalyticsChanged']]);
     expect(list()).toMatchObject([{ text: 'new' }]);
@@ -278,12 +280,13 @@ describe('the time that things are kept', () => {
   });
 
   it('deletes old recordings, and what a crash left of one', async () => {
-    await saveWithAudio('old');
+    const old = await saveWithAudio('old');
     await saveWithAudio('new');
-    const [first] = files();
-    aged(first as string, 31);
+    aged(basename(hub.call('getAudioPath', old) as string), 31);
     writeFileSync(join(folder(), 'Orvane-7.webm.tmp'), '');
     aged('Orvane-7.webm.tmp', 31);
+    const recordings = { fileCount: 1, totalBytes: SOUND.length };
+    expect(hub.call('countExpiredHistory', 30)).toEqual({ dictations: 0, recordings });
     await days(0, 30);
     expect(
       list(50)

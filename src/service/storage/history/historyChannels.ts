@@ -31,6 +31,10 @@ export function registerHistoryChannels(hub: Hub, needs: HistoryChannelNeeds): v
         return toIpcFailure(error);
       }
     },
+    countExpiredHistory: (_window, days) => ({
+      dictations: history.countExpiredBefore(days),
+      recordings: audio.getStorageUsage(days),
+    }),
     syncRetentionSettings: async (window, settings) => {
       if (window !== pill()) return;
       await retention.accept(settings);

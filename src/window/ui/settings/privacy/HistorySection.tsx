@@ -1,5 +1,6 @@
 import type { TFunction } from 'i18next';
 import { useTranslation } from 'react-i18next';
+import type { ExpiredHistory } from '../../../../shared/bridge/history.ts';
 import { bridge } from '../../../bridge/index.ts';
 import { forMachine } from '../../../machine.ts';
 import { useSettingsStore } from '../../../settings/index.ts';
@@ -61,8 +62,54 @@ function AudioStorageRow() {
   );
 }
 
+/** Takes a time at once only where that deletes nothing. */
+function useRetentionChange() {
+  const { t } = useTranslation();
+  const { confirm } = useSettingsNavigation();
+  const { setTranscriptRetentionDays, setAudioRetentionDays } = useSettingsStore();
+
+  const change = async (days: number, choose: (days: number) => void, ask: AskAboutOlder) => {
+    const question = days > 0 ? ask(await bridge.countExpiredHistory(days)) : null;
+    if (question) confirm({ ...question, variant: 'destructive', onConfirm: () => choose(days) });
+    else choose(days);
+  };
+
+  return {
+    changeTranscriptDays: (chosen: number) =>
+      change(
+        chosen,
+        setTranscriptRetentionDays,
+        ({ dictations: count }) =>
+          count > 0 && {
+            title: t('settingsView.privacy.olderHistoryTitle'),
+            description: t('settingsView.privacy.olderHistoryDescription', { count }),
+            confirmText: t('settingsView.privacy.olderHistoryConfirm'),
+          },
+      ),
+    changeAudioDays: (chosen: number) =>
+      change(
+        chosen,
+        setAudioRetentionDays,
+        ({ recordings: { fileCount: count, totalBytes } }) =>
+          count > 0 && {
+            title: t('settingsView.privacy.olderAudioTitle'),
+            description: t('settingsView.privacy.deleteAudioDescription', {
+              count,
+              size: formatBytes(totalBytes),
+            }),
+            confirmText: t('settingsView.privacy.deleteAudioConfirm'),
+          },
+      ),
+  };
+}
+
+type AskAboutOlder = (
+  older: ExpiredHistory,
+) => { title: string; description: string; confirmText: string } | false;
+
 export function HistorySection() {
   const { t } = useTranslation();
+  const { changeTranscriptDays, changeAudioDays } = useRetentionChange();
   const state = useSettingsStore();
   const { dataRetentionEnabled: isKept, transcriptRetentionDays, audioRetentionDays } = state;
   const canKeepCancelled = isKept && audioRetentionDays > 0;
@@ -85,7 +132,7 @@ export function HistorySection() {
         }
         options={retentionOptions(t('settingsView.privacy.never'), transcriptRetentionDays, t)}
         value={transcriptRetentionDays}
-        onValueChange={state.setTranscriptRetentionDays}
+        onValueChange={changeTranscriptDays}
       />
       <SettingsSelectRow
         id="audio-retention"
@@ -93,7 +140,7 @@ export function HistorySection() {
         description={t('settingsView.privacy.keepAudioDescription')}
         options={retentionOptions(t('settingsView.privacy.audioOff'), audioRetentionDays, t)}
         value={audioRetentionDays}
-        onValueChange={state.setAudioRetentionDays}
+        onValueChange={changeAudioDays}
       />
       <SettingsToggleRow
         id="save-discarded"
