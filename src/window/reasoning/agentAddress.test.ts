@@ -4,8 +4,12 @@ import { detectAgentName, stripAgentAddress } from './agentAddress.ts';
 it.each([
   ['Hey Velmor, send  the\nemail', 'auto', 'send the email'],
   ['Done. Velmor summarize this', 'en', 'Done. summarize this'],
-  ['Velmar summarize this', 'en', 'summarize this'],
-  ['Vel mor summarize this', 'en', 'summarize this'],
+  ['Velmar, summarize this', 'en', 'summarize this'],
+  ['Vel mor, can you summarize this?', 'en', 'can you summarize this?'],
+  ['That is all, Velmor, make it shorter.', 'en', 'That is all, make it shorter.'],
+  ['Hello Velmor, what does this mean?', 'en', 'what does this mean?'],
+  ['Velmor, przetłumacz to.', 'en', 'przetłumacz to.'],
+  ['Hey Velmor, gör det kortare.', 'sv', 'gör det kortare.'],
   ['Also, hallo Velmor schreib', 'de-AT', 'Also, schreib'],
   ['ねぇ、Velmor、メールを送って', 'ja', 'メールを送って'],
   ['你好velmor写信', 'zh-TW', '写信'],
@@ -16,10 +20,33 @@ it.each([
   expect(stripAgentAddress(transcript, 'Velmor', language)).toBe(command);
 });
 
+// As the speech model writes them
+it.each([
+  ['Or vain, write a short poem about the sea.', true],
+  ['Hey Orvin, fix the grammar in this paragraph.', true],
+  ['That is all for today, or vain, make this shorter.', true],
+  ['Orvane is the program that I use for dictation.', false],
+  ['Orvane wrote the minutes of the last meeting.', false],
+  ['Orvane can also translate what you say.', false],
+  ['Orvane, the company from Ashford, has sent an offer.', false],
+  ['Orvane, who wrote the minutes, was there.', false],
+  ['Hello Orvane team, thank you for the quick answer.', false],
+  ['Hello Orvane, my name is Ada, and my invoice is missing.', false],
+  ['Please ask Orvane about the price of the new license.', false],
+  ['Der Bauch ist weich. Organe unauffällig. Kontrolle in zwei Wochen.', false],
+  ['Organe, Gefäße und Haut sind unauffällig.', false],
+  ['We met on Monday. Or van drivers can park behind the house.', false],
+  ['Okay, or vain hopes will be all we have.', false],
+  ['Irvine, California is warm in winter.', false],
+  ['Hey Irwin, can you send me the file?', false],
+])('in "%s" somebody speaks to the assistant: %s', (transcript, isCommand) => {
+  expect(detectAgentName(transcript, 'Orvane', 'en')).toBe(isCommand);
+});
+
 it.each([
   ['I showed Velmor to a friend', 'Velmor'],
-  ['Vilmar summarize', 'Velmor'],
-  ['Nava summarize', 'Nova'],
+  ['Velmar summarize this', 'Velmor'],
+  ['Nava, summarize', 'Nova'],
   ['A thing', 'A'],
   ['Also, hallo Velmor schreib', 'Velmor'],
   ['ねぇ、Velmor、メールを送って', 'Velmor'],

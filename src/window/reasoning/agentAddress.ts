@@ -1,18 +1,39 @@
-// A dictation is a command only where it speaks to the assistant: "I showed Velmor to a friend" is just text.
+// A dictation is a command only where it speaks to the assistant: "I showed Velmor to a friend" is just text, and so is
+// "Velmor, the new colleague, was there". Where that is not sure, the words are written: a command that was written
+// costs a word, a dictation that was answered costs the text.
 import type { Snippet } from '../../shared/bridge/dictionary.ts';
 import { findSnippetTriggerRanges, getBaseLanguageCode } from '../text/index.ts';
+import { beginsAsOrder } from './orderWords.ts';
 
-const ENGLISH_CUES = ['hey', 'hi', 'hello', 'ok', 'okay', 'yo', 'please'];
-const CUES = new Map([
-  ['ar', ['يا']],
+/** These call somebody who is in the room. */
+const CALLS = [
+  'hey',
+  'ok',
+  'okay',
+  'yo',
+  'oye',
+  'oiga',
+  'hé',
+  'ehi',
+  'ei',
+  'эй',
+  'ねぇ',
+  'ねえ',
+  'ヘイ',
+  '嘿',
+  '喂',
+  'يا',
+];
+/** Many a letter begins with these. */
+const ENGLISH_GREETINGS = ['hi', 'hello', 'please'];
+const GREETINGS = new Map([
   ['de', ['hallo', 'servus']],
-  ['es', ['oye', 'hola', 'oiga']],
-  ['fr', ['hé', 'salut']],
-  ['it', ['ehi', 'ei', 'ciao', 'scusa']],
-  ['ja', ['ねぇ', 'ねえ', 'ヘイ']],
-  ['pt', ['ei', 'olá']],
-  ['ru', ['привет', 'эй', 'слушай']],
-  ['zh', ['嘿', '你好', '喂']],
+  ['es', ['hola']],
+  ['fr', ['salut']],
+  ['it', ['ciao', 'scusa']],
+  ['pt', ['olá']],
+  ['ru', ['привет', 'слушай']],
+  ['zh', ['你好']],
 ]);
 
 const FULL_WIDTH_MARKS: Readonly<Record<string, string>> = {
@@ -34,7 +55,11 @@ const FULL_WIDTH_MARK = new RegExp(`[${Object.keys(FULL_WIDTH_MARKS).join('')}]`
 const CJK = String.raw`[\u3040-\u30ff\u3400-\u4dbf\u4e00-\u9fff]`;
 const BEFORE_OTHER_SCRIPT = new RegExp(`${CJK}(?=[A-Za-z0-9])|[A-Za-z0-9](?=${CJK})`, 'g');
 const PUNCTUATION = /[.,!?;:'"()،؛؟]/g;
+const MARKED = /[,،!?:]["')\]]*$/;
 const SENTENCE_END = /[.!?…]["')\]]*$/;
+
+/** Fewer consonants are those of many words. */
+const SURE_SOUND = 3;
 
 /** A text, and for each of its characters the place in the transcript that it came from. */
 interface TracedText {
@@ -110,12 +135,33 @@ function editDistance(one: string, other: string): number {
   return above[other.length] ?? 0;
 }
 
-/** Speech recognition gets a letter or two of a longer name wrong, and parts it into words. */
-function soundsLike(words: Word[], name: string): boolean {
+/** A word without its later vowels, which are what speech recognition gets wrong in a name that it does not know. */
+const soundOf = (word: string): string =>
+  word
+    .normalize('NFD')
+    .replace(/\p{M}/gu, '')
+    .replace(/^h/, '')
+    .replace(/^[aou]/, 'o')
+    .replace(/^[eiy]/, 'e')
+    .replace(/ph|v/g, 'f')
+    .replace(/c[kh]?|q/g, 'k')
+    .replace(/z/g, 's')
+    .replace(/(?<=.)[aeiouy]/g, '')
+    .replace(/(.)\1+/g, '$1');
+
+type Likeness = 'same' | 'alike' | null;
+
+/** Speech recognition writes a name as it sounds, and parts it into words: "Or vain" for "Orvane". */
+function compareNames(words: Word[], name: string): Likeness {
   const wanted = name.toLowerCase().replace(/\s/g, '');
   const heard = words.map(({ plain }) => plain).join('');
-  const tolerance = wanted.length <= 4 ? 0 : wanted.length <= 6 ? 1 : 2;
-  return Math.abs(heard.length - wanted.length) <= tolerance && editDistance(heard, wanted) <= tolerance;
+  if (heard === wanted) return words.length <= name.split(/\s+/).length ? 'same' : 'alike';
+  if (wanted.length <= 4) return null;
+  const tolerance = wanted.length <= 6 ? 1 : 2;
+  const isNear =
+    Math.abs(heard.length - wanted.length) <= tolerance && editDistance(heard, wanted) <= tolerance;
+  const sound = soundOf(wanted);
+  return isNear || (sound.length >= SURE_SOUND && soundOf(heard) === sound) ? 'alike' : null;
 }
 
 /** What was said, as words, beside the text and the name that they are compared with. */
@@ -127,6 +173,28 @@ function hearWords(transcript: string, agentName: string, language: string) {
   return { text, name, words: wordsOf(hasSpaces ? source : spaceOut(source, name)) };
 }
 
+interface Address {
+  name: Likeness;
+  /** A word that calls somebody stands before the name. */
+  isCalled: boolean;
+  isGreeted: boolean;
+  beginsSentence: boolean;
+  /** The name stands between two commas. */
+  isInserted: boolean;
+  hasComma: boolean;
+  /** What follows the name. */
+  rest: string;
+}
+
+function isAddressed(address: Address): boolean {
+  const { name, isCalled, isGreeted, beginsSentence, isInserted, hasComma, rest } = address;
+  if (isCalled && (rest === '' || (name === 'same' && hasComma))) return true;
+  if (!beginsAsOrder(rest)) return false;
+  return (
+    isCalled || isGreeted || (beginsSentence && (name === 'same' || hasComma)) || (isInserted && hasComma)
+  );
+}
+
 const locateAgentAddress: Listen<AgentAddress | null> = (
   transcript,
   agentName,
@@ -136,20 +204,36 @@ const locateAgentAddress: Listen<AgentAddress | null> = (
   if (agentName.trim().length < 2) return null;
   const base = getBaseLanguageCode(language.trim().toLowerCase()) ?? '';
   const { text, name, words } = hearWords(transcript, agentName.trim(), base);
-  const cues = [...ENGLISH_CUES, ...(CUES.get(base) ?? [])];
+  const greetings = [...ENGLISH_GREETINGS, ...(GREETINGS.get(base) ?? [])];
   const triggers = findSnippetTriggerRanges(text, snippets);
   const widest = Math.max(2, name.split(/\s+/).length);
 
   for (const [first, word] of words.entries()) {
     const before = words[first - 1];
-    const isGreeted = before !== undefined && cues.includes(before.plain);
-    if (before && !isGreeted && !SENTENCE_END.test(before.raw)) continue;
+    const isCalled = before !== undefined && CALLS.includes(before.plain);
+    const isGreeted = before !== undefined && greetings.includes(before.plain);
+    const beginsSentence = !before || SENTENCE_END.test(before.raw);
     for (const [offset, last] of words.slice(first, first + widest).entries()) {
       const after = first + offset + 1;
-      if (!soundsLike(words.slice(first, after), name)) continue;
-      if (!isGreeted && triggers.some(({ start, end }) => start <= word.start && last.end <= end)) continue;
-      const hasComma = /^[,،]$/.test(words[after]?.raw ?? '');
-      return { start: isGreeted ? first - 1 : first, end: hasComma ? after + 1 : after, words };
+      const likeness = compareNames(words.slice(first, after), name);
+      if (!likeness) continue;
+      const isTrigger = triggers.some(({ start, end }) => start <= word.start && last.end <= end);
+      if (isTrigger && !isCalled && !isGreeted) continue;
+      const comma = /^[,،]$/.test(words[after]?.raw ?? '') ? 1 : 0;
+      const address = {
+        name: likeness,
+        isCalled,
+        isGreeted,
+        beginsSentence,
+        isInserted: before?.raw.endsWith(',') === true,
+        hasComma: comma === 1 || MARKED.test(last.raw),
+        rest: words
+          .slice(after + comma)
+          .map(({ raw }) => raw)
+          .join(' '),
+      };
+      if (!isAddressed(address)) continue;
+      return { start: isCalled || isGreeted ? first - 1 : first, end: after + comma, words };
     }
   }
   return null;

@@ -1,0 +1,57 @@
+// How an order or a question to an assistant begins. Who speaks of somebody goes on with another word. The languages
+// stand together, as a dictation need not be in the one that the settings name.
+
+/** They may stand before any of the others. */
+const PLEASE = `please|just|now|bitte|mal|s’il te plaît|s’il vous plaît|por favor|per favore|пожалуйста|alsjeblieft|proszę`;
+
+/** "Right" is what is often heard of "write". */
+const ORDERS = [
+  `write|rewrite|right|ride|make|translate|summari[sz]e|shorten|lengthen|expand|extend|condense|simplify|explain`,
+  `describe|define|compare|draft|compose|create|generate|turn|change|convert|format|fix|correct|improve|polish`,
+  `proofread|review|rephrase|reword|paraphrase|edit|answer|reply|respond|find|search|look|check|verify|show|tell`,
+  `give|get|list|count|calculate|compute|add|remove|delete|replace|insert|append|put|take|move|send|open|read|save`,
+  `note|remember|remind|schedule|set|plan|suggest|recommend|propose|help|continue|finish|complete|outline`,
+  `analy[sz]e|evaluate|estimate|solve|extract|highlight|mark|organi[sz]e|sort|group|merge|combine|split|cut|trim`,
+  `clean|tidy|soften|adapt|adjust|apply|prepare|design|build|code|debug|test|run|use|keep|leave|let|start|stop`,
+  `repeat|undo|say|spell|quote|call|email|text|message|invite|share|print|copy|ask|think|imagine|brainstorm|choose`,
+  `pick|rank|rate|recap|number|pretend|act|teach|provide|return|forget|ignore`,
+  `(?:can|could|would|will) you`,
+  `schreib(?:e|en|t)?|übersetz(?:e|en|t)?|formulier(?:e|en)?|fass(?:e|en)?|kürz(?:e|en)?|mach(?:e|en|t)?|erstell(?:e|en)?`,
+  `erklär(?:e|en)?|korrigier(?:e|en)?|verbesser(?:e|n)?|(?:be)?antwort(?:e|en)?|such(?:e|en)?|find(?:e|en)?|zeig(?:e|en)?`,
+  `sag(?:e|en)?|gib|geben sie|nenn(?:e|en)?|lösch(?:e|en)?|ersetz(?:e|en)?|füg(?:e|en)?|erinner(?:e|n)?|hilf|lies`,
+  `kannst du|könntest du|können sie`,
+  `écri[stv]\\p{L}*|rédige\\p{L}*|tradui[st]\\p{L}*|résume\\p{L}*|fai[st]\\p{L}*|explique\\p{L}*|corrige\\p{L}*|répond\\p{L}*`,
+  `trouve\\p{L}*|cherche\\p{L}*|montre\\p{L}*|donne\\p{L}*|raccourci\\p{L}*|peux-tu|pouvez-vous`,
+  `escrib\\p{L}*|redact\\p{L}*|traduc\\p{L}*|resum\\p{L}*|haz|hazme|haga|explic\\p{L}*|corrig\\p{L}*|respond\\p{L}*|busca\\p{L}*`,
+  `encuentra|muéstra\\p{L}*|dame|dime|acorta|puedes|podrías`,
+  `escrev\\p{L}*|redij\\p{L}*|traduz\\p{L}*|faz|faça|procur\\p{L}*|mostr\\p{L}*|dá-me|diz\\p{L}*|encurt\\p{L}*|pode|podes`,
+  `scriv\\p{L}*|riassum\\p{L}*|fai|fammi|spieg\\p{L}*|corregg\\p{L}*|rispond\\p{L}*|cerca|trova|dammi|dimmi|accorcia|puoi|potresti`,
+  `напиш\\p{L}*|перевед\\p{L}*|сдела\\p{L}*|сократ\\p{L}*|объясн\\p{L}*|исправ\\p{L}*|ответ\\p{L}*|найд\\p{L}*|покаж\\p{L}*`,
+  `скаж\\p{L}*|дай\\p{L}*|состав\\p{L}*|перепиш\\p{L}*|помог\\p{L}*|можешь|можете`,
+  `schrijf|vertaal|maak|vat|geef|zoek|kun je|napisz|przetłumacz|zrób|streść|popraw|odpowiedz|znajdź|pokaż|powiedz|czy możesz`,
+  `اكتب\\p{L}*|ترجم\\p{L}*|لخص\\p{L}*|اشرح\\p{L}*|صحح\\p{L}*|أجب|ابحث|أعطني|هل يمكنك`,
+];
+/** These begin a question, or tell more of somebody: "who was there, …". */
+const QUESTIONS = [
+  `what|what’s|how|when|where|who|whose|why|which|is|are|was|were|do|does|did|has|have`,
+  `was|wie|wann|wo|wer|warum|welche[rsn]?|ist|sind|hat|haben`,
+  `que|quel\\p{L}*|qu’est-ce|est-ce|comment|quand|où|qui|pourquoi|combien`,
+  `¿\\p{L}+|qué|cuál\\p{L}*|cómo|cuándo|dónde|quién|cuánt\\p{L}*|o que|qual\\p{L}*|como|quando|onde|quem|quant\\p{L}*`,
+  `che|cosa|come|dove|chi|perché|что|как\\p{L}*|когда|где|кто|почему|сколько|wat|hoe|wanneer|waar|co|jak|kiedy|gdzie`,
+  `ما|ماذا|كيف|متى|أين|من|لماذا|كم`,
+];
+
+const beginsWith = (words: readonly string[], rest = '') =>
+  new RegExp(`^(?:(?:${PLEASE})[\\s,]+)*(?:${words.join('|')})(?=$|[\\s\\p{P}])${rest}`, 'iu');
+const ORDER = beginsWith(ORDERS);
+const QUESTION = beginsWith(QUESTIONS, '[^.!]*[?؟]');
+/** Chinese has its verb before, Japanese behind what it is about. */
+const CHINESE =
+  /^(?:请|請|帮|幫|给我|給我|写|寫|翻|总结|總結|改|解释|解釋|告诉|告訴|什么|什麼|怎么|怎麼|谁|誰)/u;
+const JAPANESE = /(?:て|で|ください|下さい|か)[。？?！!]?$/u;
+
+/** Whether somebody is asked or told here to do something. */
+export function beginsAsOrder(text: string): boolean {
+  const plain = text.trim().replaceAll("'", '’');
+  return [ORDER, QUESTION, CHINESE, JAPANESE].some((beginning) => beginning.test(plain));
+}
