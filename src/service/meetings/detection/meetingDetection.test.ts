@@ -155,7 +155,7 @@ describe('the microphone', () => {
     expect(shown).toHaveBeenCalledTimes(prompts);
   });
 
-  test('is asked about again five minutes after a no, and after the application has let go of it', async () => {
+  test('is asked about once the application has let go of it, and after a no only at the next call', async () => {
     const { engine, use, prompt } = openDesktop();
     engine.setOwnUse('warm-hold', true);
     await use([7], 10);
@@ -163,7 +163,10 @@ describe('the microphone', () => {
     engine.setOwnUse('warm-hold', false);
     await pass(2);
     await engine.handleNotificationResponse(CALL, 'dismiss');
-    expect([await pass(299).then(prompt), await pass(3).then(prompt)]).toEqual([undefined, CALL]);
+    expect(await pass(3600).then(prompt)).toBeUndefined();
+    await use([], 61);
+    await use([7], 2);
+    expect(prompt()).toBe(CALL);
   });
 
   test('counts without a process only while a meeting application runs, which a failed listing does not end', async () => {
@@ -173,7 +176,9 @@ describe('the microphone', () => {
     expect([prompt(), await pass(3).then(prompt)]).toEqual([undefined, CALL]);
     await engine.handleNotificationResponse(CALL, 'dismiss');
     facts.names = [];
-    expect(await pass(302).then(prompt)).toBe(CALL);
+    await use([], 61, { isComplete: false });
+    await use([], 2, { isComplete: false, unnamed: 'device' });
+    expect(prompt()).toBe(CALL);
   });
 
   test('is sampled once its listener is lost', async () => {
@@ -238,13 +243,41 @@ describe('a prompt', () => {
     ]);
   });
 
-  test('that waited for a recording does not come after its event has ended', async () => {
+  test('that waited for a dictation does not come after its event has ended', async () => {
     const { engine, prompt } = openDesktop();
-    engine.setUserRecording(true);
+    engine.setOwnUse('dictation', true);
     engine.handleCalendarReminder(storeEvent());
     await pass(3600);
-    engine.setUserRecording(false);
+    engine.setOwnUse('dictation', false);
     expect(await pass(3).then(prompt)).toBeUndefined();
+  });
+
+  test('for the next event comes while a meeting is recorded, but none for that meeting itself', async () => {
+    const { engine, prompt } = openDesktop();
+    const event = storeEvent();
+    engine.handleCalendarReminder(event);
+    await engine.handleNotificationResponse('calendar:e', 'start');
+    engine.handleCalendarReminder(event);
+    expect(prompt()).toBeUndefined();
+    const owner = new FakeWindow(9, { path: '/' });
+    engine.beginRecordingSession({ sessionId: 's', autoEndEligible: true, owner, noteId: 1 });
+    engine.setUserRecording(true);
+    engine.handleCalendarReminder(event);
+    expect(prompt()).toBeUndefined();
+    engine.setOwnUse('dictation', true);
+    engine.handleCalendarReminder({ ...event, id: 'next' });
+    expect(prompt()).toBeUndefined();
+    engine.setOwnUse('dictation', false);
+    expect(await pass(3).then(prompt)).toBe('calendar:next');
+  });
+
+  test('that is declined before its call is joined is not followed by another for that call', async () => {
+    const { engine, use, prompt } = openDesktop();
+    engine.handleCalendarReminder(storeEvent());
+    await engine.handleNotificationResponse('calendar:e', 'dismiss');
+    await pass(60);
+    await use([7], 1800);
+    expect(prompt()).toBeUndefined();
   });
 
   test('that the first run refused does not keep the next call from asking', async () => {

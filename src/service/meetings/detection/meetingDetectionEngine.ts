@@ -35,7 +35,7 @@ type TrackedRecordingSession = Parameters<RecordingWatcher['beginRecordingSessio
 
 export interface MeetingDetectionNeeds
   extends MeetingNotesNeeds,
-    Omit<MeetingPromptsNeeds, 'notes' | 'isMeetingMode'> {
+    Omit<MeetingPromptsNeeds, 'notes' | 'isSettled'> {
   processes: MeetingProcessDetector;
   audio: AudioActivityDetector;
   showNote(noteId: number): Promise<void>;
@@ -71,7 +71,7 @@ export class MeetingDetectionEngine implements RecordingWatcher {
     this.#prompts = new MeetingPrompts({
       ...needs,
       notes: this.#notes,
-      isMeetingMode: () => this.#meetingModeSince !== null,
+      isSettled: ({ event }) => (event ? this.#isRecorded(event) : this.#meetingModeSince !== null),
     });
     // That alone is no meeting, but it gives a meaning to a microphone that nobody was named for.
     processes.on('meeting-process-detected', () => audio.activity.weighAgain());
@@ -180,7 +180,8 @@ export class MeetingDetectionEngine implements RecordingWatcher {
     if (isInUse) this.#ownUses.add(use);
     else this.#ownUses.delete(use);
     this.#needs.audio.activity.holdBack(this.#ownUses.size > 0);
-    this.#prompts.setRecording(this.#ownUses.has('dictation') || this.#ownUses.has('meeting'));
+    const recording = (['dictation', 'meeting'] as const).find((own) => this.#ownUses.has(own));
+    this.#prompts.setRecording(recording ?? null);
   }
 
   setUserRecording(isRecording: boolean): void {
@@ -237,6 +238,13 @@ export class MeetingDetectionEngine implements RecordingWatcher {
     this.setMeetingModeActive(false);
     // What is said while an end is being made sure of is a goodbye
     return tracked?.endsByItself ? null : (tracked?.call.endedAt ?? null);
+  }
+
+  #isRecorded(event: CalendarEvent): boolean {
+    const noteId =
+      this.#tracked?.noteId ?? (this.#meetingModeSince === null ? null : this.#notes.latestNoteId);
+    const note = this.#needs.database.calendars.getNoteByCalendarEventId(event.id);
+    return note !== null && note.id === noteId;
   }
 
   #wants(kind: PromptKind): boolean {

@@ -26,6 +26,7 @@ export interface MeetingNotesNeeds {
 export class MeetingNotes {
   readonly #needs: MeetingNotesNeeds;
   #trigger: { noteId: number; source: string; at: number } | null = null;
+  #latestNoteId: number | null = null;
 
   constructor(needs: MeetingNotesNeeds) {
     this.#needs = needs;
@@ -56,7 +57,13 @@ export class MeetingNotes {
       logger.info('Reusing existing note for calendar meeting', { noteId: known.id, trigger }, 'meeting');
     const note = known ?? this.#create(event);
     this.#trigger = { noteId: note.id, source, at: Date.now() };
+    this.#latestNoteId = note.id;
     await showMeetingNote({ noteId: note.id, folderId: note.folder_id, event, trigger });
+  }
+
+  /** The last that was opened to record a meeting. */
+  get latestNoteId(): number | null {
+    return this.#latestNoteId;
   }
 
   consumeRecordingTrigger(noteId: number | null): string | null {

@@ -18,19 +18,25 @@ export interface MeetingPromptsNeeds {
   window: Pick<MeetingPromptWindow, 'showMeetingNotification' | 'dismissMeetingNotification' | 'on'>;
   notes: Pick<MeetingNotes, 'placeholderEvent'>;
   findMeetingAtHand(): CalendarEvent | null;
-  /** A note was just opened for a meeting: there is nothing more to ask. */
-  isMeetingMode(): boolean;
+  /** It is recorded already, or is about to be: there is nothing more to ask. */
+  isSettled(detection: Detection): boolean;
   logger: Logger;
 }
 
 const idOf = ({ source, key }: Detection): string => `${source}:${key}`;
 
-/** Shows one prompt at a time, and holds those back that come while the user records. */
+/** What the user records. */
+export type OwnRecording = 'dictation' | 'meeting' | null;
+
+/**
+ * Shows one prompt at a time. Those that come while the user records wait, but for a reminder of the next meeting: whoever
+ * has one after the other would never see any.
+ */
 export class MeetingPrompts {
   readonly #needs: MeetingPromptsNeeds;
   #shown: Prompt | null = null;
   #held: Detection[] = [];
-  #isRecording = false;
+  #recording: OwnRecording = null;
   #cooldown: NodeJS.Timeout | undefined;
 
   constructor(needs: MeetingPromptsNeeds) {
@@ -53,9 +59,9 @@ export class MeetingPrompts {
     const isHeld = this.#held.some((held) => idOf(held) === detectionId);
     if (isHeld || this.#shown?.detectionId === detectionId) {
       log('Detection already active, skipping');
-    } else if (this.#needs.isMeetingMode()) {
-      log('Suppressing detection — meeting mode already active');
-    } else if (this.#isRecording || this.#cooldown) {
+    } else if (this.#needs.isSettled(detection)) {
+      log('Suppressing detection — its meeting is being recorded');
+    } else if (!this.#mayShow(detection) || this.#cooldown) {
       log('Detection queued — user is recording');
       this.#held.push(detection);
     } else {
@@ -74,11 +80,11 @@ export class MeetingPrompts {
     return prompt;
   }
 
-  setRecording(isRecording: boolean): void {
-    if (isRecording === this.#isRecording) return;
-    this.#isRecording = isRecording;
+  setRecording(recording: OwnRecording): void {
+    if (recording === this.#recording) return;
+    this.#recording = recording;
     this.#endCooldown();
-    if (isRecording) return;
+    if (recording === 'dictation') return;
     this.#cooldown = setTimeout(() => {
       this.#endCooldown();
       this.#flush();
@@ -96,16 +102,18 @@ export class MeetingPrompts {
   }
 
   #flush(): void {
-    if (this.#isRecording || this.#held.length === 0) return;
-    const { isMeetingMode, logger } = this.#needs;
-    const message = isMeetingMode()
-      ? 'Dropping queued notifications — meeting mode active'
-      : 'Flushing notification queue';
-    logger.info(message, { count: this.#held.length }, 'meeting');
-    const oldest = this.#held
-      .splice(0)
-      .find(({ event }) => !event || Date.parse(event.end_time) > Date.now());
-    if (oldest && !isMeetingMode()) this.#show(oldest);
+    const due = this.#held.filter((detection) => this.#mayShow(detection));
+    if (due.length === 0) return;
+    this.#held = this.#held.filter((detection) => !due.includes(detection));
+    const { isSettled, logger } = this.#needs;
+    logger.info('Flushing notification queue', { count: due.length }, 'meeting');
+    const isOver = ({ event }: Detection) => event !== undefined && Date.parse(event.end_time) <= Date.now();
+    const oldest = due.find((detection) => !isOver(detection) && !isSettled(detection));
+    if (oldest) this.#show(oldest);
+  }
+
+  #mayShow({ source }: Detection): boolean {
+    return this.#recording === null || (this.#recording === 'meeting' && source === 'calendar');
   }
 
   #show(detection: Detection): void {

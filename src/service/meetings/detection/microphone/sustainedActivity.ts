@@ -2,7 +2,8 @@ import type { Logger } from '../../../../shared/logger.ts';
 
 const SUSTAINED_EVENT_DRIVEN_MS = 1200;
 const SUSTAINED_THRESHOLD_CHECKS = 2;
-const COOLDOWN_MS = 300_000;
+/** Whoever says no to a reminder joins soon, or not at all. */
+const JOINS_AFTER_NO_MS = 300_000;
 const INACTIVE_RESET_MS = 60_000;
 
 /** What other programs do with the microphone. */
@@ -40,7 +41,7 @@ export class SustainedActivity {
   #isPassedOver = false;
   #prompted: { pids: readonly number[]; wasIdleSince: boolean } | null = null;
   #streak: { since: number; samples: number; timer?: NodeJS.Timeout } | null = null;
-  #cooldown: NodeJS.Timeout | undefined;
+  #saidNoUntil = 0;
   #rearming: NodeJS.Timeout | undefined;
 
   constructor(needs: SustainedActivityNeeds) {
@@ -49,7 +50,7 @@ export class SustainedActivity {
 
   /** While it is, nothing needs to be sampled. */
   get isSilenced(): boolean {
-    return this.#isHeldBack || this.#cooldown !== undefined;
+    return this.#isHeldBack;
   }
 
   observe(use: MicrophoneUse): void {
@@ -66,14 +67,11 @@ export class SustainedActivity {
     this.weighAgain();
   }
 
+  /** The call is not asked about again for as long as it lasts, also when it has yet to begin. */
   dismiss(): void {
-    this.resetPrompt();
-    clearTimeout(this.#cooldown);
-    this.#cooldown = setTimeout(() => {
-      this.#cooldown = undefined;
-      this.weighAgain();
-    }, COOLDOWN_MS).unref();
-    this.#log('Audio detection dismissed, cooldown started', { cooldownMs: COOLDOWN_MS });
+    this.#log('The user declined to record', { isCallUnderWay: this.#use.isActive });
+    if (this.#use.isActive) this.#remember();
+    else this.#saidNoUntil = Date.now() + JOINS_AFTER_NO_MS;
   }
 
   /** Whoever stops recording a call that goes on is not asked at once whether to record it. The next use may prompt. */
@@ -117,11 +115,17 @@ export class SustainedActivity {
     const activeSince = this.#streak?.since ?? Date.now();
     this.#endStreak();
     if (!this.#mayBeCall()) return;
-    const { pids, attributed } = this.#use;
-    this.#prompted = { pids, wasIdleSince: false };
+    const { attributed } = this.#use;
+    this.#remember();
     const detectedAt = Date.now();
+    if (detectedAt < this.#saidNoUntil) return;
     this.#log('Sustained audio activity detected', { durationMs: detectedAt - activeSince, attributed });
     this.#needs.onSustained({ detectedAt, activeSince });
+  }
+
+  #remember(): void {
+    this.#endStreak();
+    this.#prompted ??= { pids: this.#use.pids, wasIdleSince: false };
   }
 
   /** A call is over after a minute of rest, or when others record after any rest. One that only changes its process goes on. */
