@@ -86,6 +86,7 @@ export function createSync(needs: SyncNeeds) {
     syncConfirmRecoverySaved: (_window, lastGroup) =>
       act((sync) => sync.confirmRecoverySaved(text(lastGroup))),
     syncUnlockWithRecovery: (_window, key) => act((sync) => sync.unlockWithRecovery(text(key))),
+    syncAdoptNotes: () => act((sync) => sync.adoptNotes()),
     syncRequestApproval: () => act((sync) => sync.requestApproval()),
     syncCancelApproval: () => act((sync) => sync.cancelApproval()),
     syncListPendingDevices: () => act((sync) => sync.listPendingDevices()),

@@ -39,6 +39,17 @@ export function syncActions(engine: SyncEngine, account: SyncAccount, logger: Lo
     return current;
   }
 
+  /** Another person's notes go into nobody's account unasked. */
+  async function withOwnNotes<Result extends SyncResult>(
+    act: (account: SignedIn) => Promise<Result>,
+  ): Promise<Result | SyncResult> {
+    const current = await signedIn();
+    const notes = engine.notesOfOthers(current);
+    if (notes > 0) return { success: false, error: 'notes_of_another_account', notes };
+    engine.adoptNotes(current);
+    return act(current);
+  }
+
   const unlocked =
     <Result extends SyncResult>(act: (session: Session) => Result | Promise<Result>) =>
     async (): Promise<Result | SyncResult> => {
@@ -53,12 +64,18 @@ export function syncActions(engine: SyncEngine, account: SyncAccount, logger: Lo
   }
 
   return {
-    enable: (): ReturnType<typeof setup.enable> => inTurn(async () => setup.enable(await signedIn())),
+    enable: (): ReturnType<typeof setup.enable> =>
+      inTurn(() => withOwnNotes((current) => setup.enable(current))),
     confirmRecoverySaved: (lastGroup: string) => inTurn(() => setup.confirmRecoverySaved(lastGroup)),
     unlockWithRecovery: (typed: string) =>
-      inTurn(async () => setup.unlockWithRecovery(await signedIn(), typed)),
+      inTurn(() => withOwnNotes((current) => setup.unlockWithRecovery(current, typed))),
+    adoptNotes: () =>
+      inTurn(async () => {
+        engine.adoptNotes(await signedIn());
+        return { success: true };
+      }),
     requestApproval: (): ReturnType<typeof setup.requestApproval> =>
-      inTurn(async () => setup.requestApproval(await signedIn())),
+      inTurn(() => withOwnNotes((current) => setup.requestApproval(current))),
     cancelApproval: () => inTurn(() => setup.cancelApproval()),
     listPendingDevices: () => answering(unlocked(() => setup.listPendingDevices())),
     approveDevice: (id: string, code: string) =>

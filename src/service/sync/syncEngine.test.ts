@@ -2,9 +2,11 @@ import { readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, it, onTestFinished, vi } from 'vitest';
 import { refusal } from '../../../tests/servers/cloud/standInCloud.ts';
+import { OFF_STATUS } from '../../shared/account/offStatus.ts';
 import { generateKeyPair, toText, wrapForPublicKey } from './crypto/sealing.ts';
 import { decodeRecoveryKey, unwrapWithRecovery } from './crypto/typedKeys.ts';
 import { backOffMs, SyncSchedule } from './syncSchedule.ts';
+import { syncTroubleOf } from './syncTrouble.ts';
 import { ADA, BEN, syncEach, syncTestBed } from './testing/syncTestBed.ts';
 
 vi.setConfig({ testTimeout: 30_000 });
@@ -133,10 +135,11 @@ it('rests when signed out, registers again after a sign-in, and starts afresh fo
     state: 'off',
     reason: 'signed_out',
     error: { code: 'unauthorized' },
+    trouble: 'signed_out',
   });
   await a.signIn(ADA);
   expect([await a.sync(), await a.bridge.syncListPendingDevices()]).toMatchObject([
-    { state: 'idle', reason: null },
+    { state: 'idle', reason: null, trouble: null },
     { selfApproved: true },
   ]);
   await a.bridge.accountSignOut();
@@ -144,6 +147,41 @@ it('rests when signed out, registers again after a sign-in, and starts afresh fo
   await expect
     .poll(() => a.bridge.syncGetStatus())
     .toMatchObject({ step: 'choose', keysOnDevice: false, accountHasKeys: false });
+});
+
+it('puts nobody else’s notes into an account unasked', async () => {
+  const { cloud, syncing } = syncTestBed();
+  const a = await syncing();
+  a.write('Diary');
+  await a.sync();
+  await a.bridge.accountSignOut();
+  await a.signIn(BEN);
+  const refusal = { error: 'notes_of_another_account', notes: 1 };
+  expect([await a.bridge.syncEnable(), await a.bridge.syncUnlockWithRecovery('')]).toMatchObject([
+    refusal,
+    refusal,
+  ]);
+  expect(cloud.user(BEN).wrappedByRecovery).toBeUndefined();
+  await a.bridge.syncAdoptNotes();
+  await a.turnSyncOn();
+  expect(await a.sync()).toMatchObject({ state: 'idle', pending: 0 });
+  expect(
+    cloud
+      .user(BEN)
+      .log.since(0)
+      .map(({ kind }) => kind),
+  ).toContain('note');
+});
+
+it.each([
+  ['is told of a full storage at once', { error: { code: 'storage_full', message: '' } }, 1, 'storage_full'],
+  ['waits for the network', { error: { code: 'network', message: '' } }, 9, null],
+  ['is told after days without a pass', { lastSyncedAt: 0 }, 3, 'failing'],
+  ['waits after a holiday', { lastSyncedAt: 0 }, 1, null],
+] as const)('whoever syncs %s', (_, status, failures, trouble) => {
+  const now = 10 * 86_400_000;
+  const failed = { ...OFF_STATUS, state: 'error', lastSyncedAt: now, ...status } as const;
+  expect(syncTroubleOf(failed, failures, now)).toBe(trouble);
 });
 
 it('syncs on a device that may not approve itself, until another takes its code', async () => {

@@ -29,6 +29,7 @@ import {
   PASS_INTERVAL_MS,
   SyncSchedule,
 } from './syncSchedule.ts';
+import { syncTroubleOf } from './syncTrouble.ts';
 import { SharedSpaces } from './team/sharedSpaces.ts';
 
 const FOCUS_THROTTLE_MS = 30_000;
@@ -147,6 +148,7 @@ export class SyncEngine {
 
   setStatus(patch: Partial<SyncStatus>): void {
     this.#status = { ...this.#status, ...patch, keysOnDevice: this.ring.keys !== null };
+    this.#status.trouble = syncTroubleOf(this.#status, this.#failures, Date.now());
     if (isDeepStrictEqual(this.#status, this.#told)) return;
     this.#told = this.#status;
     attempt(() => this.#needs.onStatus(this.getStatus()), undefined);
@@ -215,6 +217,15 @@ export class SyncEngine {
     return this.#session?.sync.shared.isCreatorOf(space) ?? false;
   }
 
+  /** How many notes were kept under another account than this one. */
+  notesOfOthers({ userId }: SignedIn): number {
+    return this.#store.records.getMeta('owner') === userId ? 0 : this.#store.rows.countNotes();
+  }
+
+  adoptNotes({ userId }: SignedIn): void {
+    this.#store.records.setMeta('owner', userId);
+  }
+
   overruledTold(): void {
     this.#store.records.setMeta('overruled', '[]');
     this.setStatus({ overruled: [] });
@@ -248,6 +259,8 @@ export class SyncEngine {
   #greet(userId: string): void {
     if (userId !== this.#lastUserId) this.#status = { ...this.#status, accountHasKeys: null, error: null };
     this.#lastUserId = userId;
+    const { records } = this.#store;
+    if (records.getMeta('owner') === null) records.setMeta('owner', this.ring.keys?.userId ?? userId);
     if (!this.ring.keys || this.ring.keys.userId === userId) return;
     this.ring.forget().catch((error) => this.#warn("Couldn't remove the sync keys", error));
     this.#status = { ...this.#status, lastSyncedAt: null, pending: 0 };

@@ -30,6 +30,8 @@ export const syncMembers = {
   syncSaveRecoveryKey: request<() => SyncResult>(),
   syncConfirmRecoverySaved: request<(lastGroup: string) => SyncResult>(),
   syncUnlockWithRecovery: request<(recoveryKey: string) => SyncResult>(),
+  /** The notes on this computer, which were kept under another account, may go into the one that is signed in. */
+  syncAdoptNotes: request<() => SyncResult>(),
   syncRequestApproval: request<() => SyncResult & { pairingCode?: string }>(),
   syncCancelApproval: request<() => SyncResult>(),
   syncListPendingDevices:

@@ -67,6 +67,8 @@ export interface SyncSharedStatus {
   keyChanges?: Array<{ userId: string; name: string | null; safetyNumber: string }>;
 }
 
+export type SyncTrouble = 'signed_out' | 'storage_full' | 'deleted' | 'failing';
+
 export interface SyncStatus {
   state: 'off' | 'needs_setup' | 'locked' | 'syncing' | 'idle' | 'error';
   reason: 'signed_out' | null;
@@ -80,6 +82,8 @@ export interface SyncStatus {
   /** What this device shows while it waits for approval. The cloud never sees it. */
   pairingCode: string | null;
   keysOnDevice: boolean;
+  /** Why this device syncs no more, where waiting does not help. */
+  trouble?: SyncTrouble | null;
   /** Notes whose text gave way to another device's, and where it is kept, since a window last said so. */
   overruled?: Array<{ title: string; keptId: number }>;
   shared?: SyncSharedStatus | null;
@@ -89,6 +93,8 @@ export interface SyncResult {
   success: boolean;
   error?: string;
   message?: string;
+  /** With `notes_of_another_account`: how many would go into this one. */
+  notes?: number;
 }
 
 export interface SyncTeamKey {

@@ -2,6 +2,7 @@ import { useEffect, useState, useSyncExternalStore } from 'react';
 import type { AccountActionResult, AccountState } from '../../shared/bridge/accountRecords.ts';
 import { bridge } from '../bridge/index.ts';
 import { ServiceMirror } from '../bridge/serviceMirror.ts';
+import { noteKnownTrouble } from './knownTrouble.ts';
 
 export const ACCOUNT_PAGE_PATH = '/account';
 
@@ -49,5 +50,8 @@ async function adoptAnswer(asked: Promise<AccountActionResult>): Promise<Account
 export const signIn = () => adoptAnswer(bridge.accountSignIn());
 export const cancelSignIn = () => adoptAnswer(bridge.accountCancelSignIn());
 export const reopenSignIn = () => adoptAnswer(bridge.accountReopenSignIn());
-export const signOut = () => adoptAnswer(bridge.accountSignOut());
+export function signOut(): Promise<AccountActionResult> {
+  noteKnownTrouble('signed_out');
+  return adoptAnswer(bridge.accountSignOut());
+}
 export const openWeb = (page: '/account' | '/team') => adoptAnswer(bridge.accountOpenWeb(page));

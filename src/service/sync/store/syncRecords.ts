@@ -57,6 +57,7 @@ type RecordFields = Partial<Omit<SyncRecord, keyof RecordKey>>;
  */
 type SpaceFact = 'made' | 'accepted' | 'readers' | 'rotation';
 type MetaKey =
+  | 'owner'
   | 'lastSyncedAt'
   | 'teamName'
   | 'accountDigest'
@@ -212,7 +213,7 @@ export class SyncRecords {
       this.#store
         .sql(`
           DELETE FROM sync_meta
-          WHERE key <> 'accountDigest' AND key NOT LIKE 'made:%' AND key NOT LIKE 'accepted:%'`)
+          WHERE key NOT IN ('accountDigest', 'owner') AND key NOT LIKE 'made:%' AND key NOT LIKE 'accepted:%'`)
         .run();
     });
     this.unanswered.clear();

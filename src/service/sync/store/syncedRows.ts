@@ -89,6 +89,11 @@ export class SyncedRows {
     return this.#store.sql<NoteRow>('SELECT * FROM notes WHERE client_note_id = ?').get(stableId) ?? null;
   }
 
+  /** Without those in Recently deleted. */
+  countNotes(): number {
+    return this.#store.sql<number>('SELECT COUNT(*) FROM notes WHERE deleted_at IS NULL').pluck().get() ?? 0;
+  }
+
   spaceOfNote(note: NoteRow): string {
     return spaceOf(this.folder(note.folder_id));
   }

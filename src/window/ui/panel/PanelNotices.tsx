@@ -8,6 +8,7 @@ import { i18n } from '../../settings/index.ts';
 import { restartToInstallUpdate, useUpdateState } from '../../updates/index.ts';
 import { ToastActionButton, useToast } from '../kit/toasts/index.ts';
 import { useSharedFolderToasts } from './useSharedFolderToasts.tsx';
+import { useSyncToasts } from './useSyncToasts.tsx';
 
 function useUpdateReadyToast(): void {
   const { t } = useTranslation();
@@ -144,5 +145,6 @@ export function PanelNotices() {
   useStorageTroubleToast();
   useSetAsideToast();
   useSharedFolderToasts();
+  useSyncToasts();
   return null;
 }

@@ -26,7 +26,7 @@ export function relativeSyncTime(timestamp: number, now: number, locale: string)
   return unit ? formatter.format(-Math.floor(elapsed / length), unit) : formatter.format(0, 'second');
 }
 
-/** `unapprovedCode` is null for a device that may approve others. */
+/** Without a code the device may approve others, or has none to show yet. */
 function StatusRow({ isBusy, unapprovedCode }: { isBusy: boolean; unapprovedCode: string | null }) {
   const { t, i18n } = useTranslation();
   const { state, lastSyncedAt, pending } = useSyncStatus();
@@ -43,9 +43,7 @@ function StatusRow({ isBusy, unapprovedCode }: { isBusy: boolean; unapprovedCode
       {t('common.sentenceGap')}
       {pending > 0 && t('settingsPage.sync.status.pending', { count: pending })}
       {isUpToDate && t('settingsPage.sync.status.upToDate')}
-      {unapprovedCode !== null && (
-        <p>{t('settingsPage.sync.status.notApproved', { code: unapprovedCode })}</p>
-      )}
+      {unapprovedCode && <p>{t('settingsPage.sync.status.notApproved', { code: unapprovedCode })}</p>}
     </>
   );
   return (
@@ -120,7 +118,7 @@ export function ActiveSync(actions: SyncActions) {
     <>
       <StatusRow
         isBusy={actions.isBusy}
-        unapprovedCode={selfApproved === false ? (selfPairingCode ?? '') : null}
+        unapprovedCode={(selfApproved === false && selfPairingCode) || null}
       />
       <SyncBlock>
         <SyncErrorLine error={status.error} />
