@@ -1,4 +1,4 @@
-import { describe, expect, it } from 'vitest';
+import { describe, expect, it, onTestFinished, vi } from 'vitest';
 import { OWN_SERVER, startReasoning } from '../../../../tests/reasoningTestBed.ts';
 import { type ModelQuestion, refusal } from '../../../../tests/servers/providers/routes.ts';
 import type { SelectionCapture } from '../../../shared/bridge/textInsertion.ts';
@@ -89,6 +89,33 @@ it('cleans up the very next dictation after a key was entered', async () => {
   const { say } = dictation('dictation', CLEANUP, { getSecretKeyStatus: () => held as never });
   expect(await say()).toEqual({ text: 'spoken' });
   held.groq = true;
+  expect(await say()).toEqual({ text: 'Spoken.' });
+});
+
+it.each([
+  ['after some minutes', async () => void (await vi.advanceTimersByTimeAsync(5 * 60_000))],
+  [
+    'of another model',
+    async ({ settings }: ReturnType<typeof dictation>) =>
+      settings.keep({ cleanupModel: 'openai/gpt-oss-120b' }),
+  ],
+])('waits once for a clean-up that never answers, and asks again %s', async (_when, change) => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  const spoken = dictation('dictation', CLEANUP);
+  const { say, scripts, requests } = spoken;
+  scripts.push(
+    (_request, signal) =>
+      new Promise((_resolve, reject) => {
+        signal?.addEventListener('abort', () => reject(signal.reason));
+      }),
+  );
+  const first = say();
+  await vi.advanceTimersByTimeAsync(30_000);
+  const unanswered = { text: 'spoken', cleanupFailure: { messageKey: 'reasoning.errors.timedOut' } };
+  expect(await first).toMatchObject(unanswered);
+  expect([await say(), requests.length]).toMatchObject([unanswered, 1]);
+  await change(spoken);
   expect(await say()).toEqual({ text: 'Spoken.' });
 });
 

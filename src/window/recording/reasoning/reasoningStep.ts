@@ -6,7 +6,7 @@ import { hasTextContent } from '../../../shared/reasoning/translationChain.ts';
 import type { ReasoningService } from '../../reasoning/reasoningService.ts';
 import { resolveDictationAgentInference } from '../../reasoning/scopes/dictationAgentInference.ts';
 import { resolveDictationTranslationInference } from '../../reasoning/scopes/dictationTranslationInference.ts';
-import type { SettingsFields } from '../../settings/index.ts';
+import { type SettingsFields, selectResolvedLLMConfig } from '../../settings/index.ts';
 import type { Dictation } from '../engine/dictation.ts';
 import type { EngineCore, ReasoningPart } from '../engine/parts.ts';
 import type { TranslationFallbackNotice } from '../types.ts';
@@ -20,6 +20,7 @@ import {
   resolveReasoningRoute,
 } from './reasoningRoute.ts';
 import { runTranslationChain } from './runTranslationChain.ts';
+import { UnansweredCleanup } from './unansweredCleanup.ts';
 
 const REASONING_CACHE_TTL = 30_000;
 
@@ -33,6 +34,7 @@ interface ReasoningStepNeeds extends Pick<EngineCore, 'state'> {
 /** Has a language model clean up, translate or obey a transcript. Where that fails, the spoken words stand. */
 export class ReasoningStep implements ReasoningPart {
   readonly #needs: ReasoningStepNeeds;
+  readonly #unanswered = new UnansweredCleanup();
   #availableUntil = 0;
 
   constructor(needs: ReasoningStepNeeds) {
@@ -121,8 +123,10 @@ export class ReasoningStep implements ReasoningPart {
     // After a cancelled clean-up the translation must not be sent.
     const ask = async (input: string, { model, config }: ModelCall) =>
       dictation.isCancelled ? input : models.processText(input, model, getAgentName(), config);
+    const settings = getSettings();
+    const cleanupModel = JSON.stringify(selectResolvedLLMConfig(settings, 'dictationCleanup'));
     const cleanUp = async (input: string, call: ModelCall) =>
-      checkedCleanup(input, await ask(input, call), getSettings());
+      checkedCleanup(input, await this.#unanswered.ask(cleanupModel, () => ask(input, call)), settings);
     if (route.kind === 'skip') return text;
     if (route.kind === 'cleanup') return cleanUp(text, route);
     if (route.kind === 'agent') {

@@ -1,0 +1,23 @@
+import { LLM_REQUEST_TIMEOUT_CODE } from '../../../shared/async/apiRetryStrategy.ts';
+import { fieldsOf } from '../../../shared/looseJson.ts';
+
+/** Long enough to dictate on in peace, short enough for a server that comes back. */
+const PAUSE_MS = 5 * 60_000;
+
+/** A model that takes a request and never answers costs one dictation its wait, not each of those behind it. */
+export class UnansweredCleanup {
+  #last: { model: string; failure: unknown; until: number } | null = null;
+
+  /** `model` tells one that the user has chosen meanwhile, which is asked at once. */
+  async ask(model: string, cleanUp: () => Promise<string>): Promise<string> {
+    if (this.#last?.model === model && Date.now() < this.#last.until) throw this.#last.failure;
+    this.#last = null;
+    try {
+      return await cleanUp();
+    } catch (failure) {
+      if (fieldsOf(failure).code === LLM_REQUEST_TIMEOUT_CODE)
+        this.#last = { model, failure, until: Date.now() + PAUSE_MS };
+      throw failure;
+    }
+  }
+}
