@@ -27,6 +27,25 @@ test.each([
   expect(expandSnippets(text, saved)).toBe(expanded);
 });
 
+test.each([
+  ['Write to my mail.', 'Write to ada@example.com'],
+  ['Write to my mail. Thanks.', 'Write to ada@example.com. Thanks.'],
+  ['I work for my firm.', 'I work for Northlight Ltd.'],
+  ['I work for my firm. You too.', 'I work for Northlight Ltd. You too.'],
+  ['Thank you. My name.', 'Thank you. Ada Fenn'],
+  ['Ask my name.', 'Ask Ada Fenn.'],
+  ['Thank you, my signature.', 'Thank you, Best regards,\nAda Fenn'],
+  ['Is it my name?', 'Is it Ada Fenn?'],
+])('the full stop that was heard in "%s" spoils no text', (text, expanded) => {
+  const snippets = snippetsOf({
+    'my mail': 'ada@example.com',
+    'my firm': 'Northlight Ltd.',
+    'my name': 'Ada Fenn',
+    'my signature': 'Best regards,\nAda Fenn',
+  });
+  expect(expandSnippets(text, snippets)).toBe(expanded);
+});
+
 describe('the Turkish I', () => {
   test.each([
     ['İmza', ['imza', 'İmza', 'IMZA', 'İMZA', 'I\u0307mza'], ['ımza']],

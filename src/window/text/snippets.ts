@@ -55,13 +55,28 @@ function getMatcher(snippets: readonly Snippet[]): SnippetMatcher | null {
 const resolveReplacement = ({ replacements }: SnippetMatcher, match: string): string | undefined =>
   replacements.get(keyOf(match)) ?? replacements.get(dotlessKeyOf(match));
 
+/**
+ * Whether the full stop that was heard behind a trigger would spoil its text: one that ends with a mark of its own, a
+ * block of lines, an address at the very end, and whatever stands there alone.
+ */
+function needsNoStop(replacement: string, before: string, after: string): boolean {
+  const isAddress = /^\S*[@/]\S*$/.test(replacement) && after.trim() === '';
+  const isAlone = /(?:^|[.!?…]|\n)\s*$/.test(before);
+  return isAddress || isAlone || /\n|[.!?…:,;]$/.test(replacement.trim());
+}
+
 /** Puts the saved text in place of every spoken trigger. */
 export function expandSnippets(text: string, snippets: readonly Snippet[]): string {
   const matcher = getMatcher(snippets);
   if (!text || !matcher) return text;
-  return text
-    .normalize('NFC')
-    .replace(matcher.pattern, (match) => resolveReplacement(matcher, match) ?? match);
+  const spoken = text.normalize('NFC');
+  const pattern = new RegExp(String.raw`(${matcher.pattern.source})(\.(?=\s|$))?`, matcher.pattern.flags);
+  return spoken.replace(pattern, (match: string, trigger: string, stop: string | undefined, at: number) => {
+    const replacement = resolveReplacement(matcher, trigger);
+    if (replacement === undefined) return match;
+    const isSpoilt = needsNoStop(replacement, spoken.slice(0, at), spoken.slice(at + match.length));
+    return stop && !isSpoilt ? replacement + stop : replacement;
+  });
 }
 
 /** The places where `expandSnippets` would change the text. */
