@@ -3,7 +3,7 @@ import type { AudioPlatform } from '../audio/audioPlatform.ts';
 import { livePreviewOptions } from '../capture/localEngineAudio.ts';
 import { SafeCopy } from '../capture/safeCopy.ts';
 import type { Dictation } from '../engine/dictation.ts';
-import type { Recorder, RunningRecording, TranscriptionPart } from '../engine/parts.ts';
+import type { EngineCore, Recorder, RunningRecording, TranscriptionPart } from '../engine/parts.ts';
 import type { MicrophoneAccess } from '../microphone/microphoneAccess.ts';
 import { discardPreRoll } from '../microphone/preparedMicCapture.ts';
 import type { RecordingBridge } from '../recordingBridge.ts';
@@ -17,6 +17,7 @@ import type { RecordingHandover } from './recordingHandover.ts';
 const PRE_ROLL_MAX_AGE_MS = 2000;
 
 interface BatchRecorderNeeds {
+  core: Pick<EngineCore, 'languageOf'>;
   platform: AudioPlatform;
   bridge: Pick<RecordingBridge, 'keepRecording' | 'releaseRecording'>;
   getSettings: () => RecordingSettings;
@@ -36,11 +37,12 @@ export class BatchRecorder implements Recorder {
   }
 
   async open(dictation: Dictation): Promise<RunningRecording> {
-    const { microphone, handover, getSettings, transcription } = this.#needs;
+    const { core, microphone, handover, getSettings, transcription } = this.#needs;
     const capture = await microphone.take(dictation.signal);
     const recording = this.#record(capture, dictation);
     capture.pcmTap?.transcribe(transcription.listenAlong(dictation));
-    capture.livePreview?.begin(livePreviewOptions(getSettings(), dictation.voiceAgentRequested));
+    const spoken = core.languageOf(dictation).getEffectiveSttLanguage();
+    capture.livePreview?.begin(livePreviewOptions(getSettings(), spoken, dictation.voiceAgentRequested));
     return {
       stream: capture.stream,
       getLevel: () => recording.meter.getLevel(),

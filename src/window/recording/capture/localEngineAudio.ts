@@ -72,8 +72,10 @@ export class LocalEngineAudio {
   }
 }
 
+/** `spoken` is what the dictation is spoken in, which one to translate has a setting of its own for. */
 export function livePreviewOptions(
   settings: RecordingSettings,
+  spoken: string,
   voiceAgentRequested: boolean,
 ): DictationPreviewOptions {
   const provider = settings.localTranscriptionProvider;
@@ -82,7 +84,7 @@ export function livePreviewOptions(
     nvidia: settings.parakeetModel,
     cohere: settings.cohereModel,
   };
-  const language = getBaseLanguageCode(settings.preferredLanguage);
+  const language = getBaseLanguageCode(spoken);
   return {
     provider,
     model: models[provider],
