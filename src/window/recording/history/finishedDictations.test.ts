@@ -133,10 +133,10 @@ it('stores what a full disk has refused as soon as there is room', async () => {
   const release = vi.fn();
   await history.saveFailedTranscription({ ...recordingOf('failed'), release }, { message: 'no' });
   expect(await history.saveTranscription(dictation)).toBe(false);
-  await vi.advanceTimersByTimeAsync(5000);
+  await vi.advanceTimersByTimeAsync(3000);
   expect(bridge.deleteTranscription.mock.calls).toEqual([[1]]);
   expect([keptAudio().at(-1), release.mock.calls]).toEqual([[2, 'hello'], []]);
-  await vi.advanceTimersByTimeAsync(10_000);
+  await vi.advanceTimersByTimeAsync(3000);
   expect([keptAudio().at(-1), release.mock.calls]).toEqual([[3, 'failed'], [[]]]);
 });
 

@@ -30,8 +30,8 @@ interface FinishedDictationsNeeds {
   logger: Logger;
 }
 
-const FIRST_PAUSE_MS = 5000;
-const LONGEST_PAUSE_MS = 60_000;
+/** A full disk has room again at some time, and the user may quit soon after that. */
+const PAUSE_MS = 3000;
 
 const factsOf = (error: unknown) => ({ error: messageOf(error) });
 
@@ -131,14 +131,14 @@ export class FinishedDictations implements HistoryPart {
     });
   }
 
-  /** Answers whether it is stored now. If not, it will be: a full disk has room again at some time. */
-  async #store(save: () => Promise<unknown>, failure: string, pauseMs = FIRST_PAUSE_MS): Promise<boolean> {
+  /** Answers whether it is stored now. If not, it will be. */
+  async #store(save: () => Promise<unknown>, failure: string): Promise<boolean> {
     try {
       await save();
       return true;
     } catch (error) {
       this.#needs.logger.error(failure, factsOf(error));
-      void delay(pauseMs).then(() => this.#store(save, failure, Math.min(2 * pauseMs, LONGEST_PAUSE_MS)));
+      void delay(PAUSE_MS).then(() => this.#store(save, failure));
       return false;
     }
   }
