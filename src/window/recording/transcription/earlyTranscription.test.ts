@@ -53,6 +53,17 @@ it.each<[string, Array<[number, number]>, number[]]>([
     [22.2],
   ],
   [
+    'at the pause of a whisper, not within its words',
+    [
+      [21, 110],
+      [0.5, 50],
+      [4, 110],
+      [1, 5],
+      [5, 110],
+    ],
+    [25.7],
+  ],
+  [
     'at no short pause',
     [
       [22, SPEECH],
