@@ -39,6 +39,8 @@ it.each([
   ['Okay, or vain hopes will be all we have.', false],
   ['Irvine, California is warm in winter.', false],
   ['Hey Irwin, can you send me the file?', false],
+  ['Irvane, please call me back tomorrow.', false],
+  ['Hello Orvan, how are you today?', false],
 ])('in "%s" somebody speaks to the assistant: %s', (transcript, isCommand) => {
   expect(detectAgentName(transcript, 'Orvane', 'en')).toBe(isCommand);
 });

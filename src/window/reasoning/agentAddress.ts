@@ -160,8 +160,10 @@ function compareNames(words: Word[], name: string): Likeness {
   const tolerance = wanted.length <= 6 ? 1 : 2;
   const isNear =
     Math.abs(heard.length - wanted.length) <= tolerance && editDistance(heard, wanted) <= tolerance;
-  const sound = soundOf(wanted);
-  return isNear || (sound.length >= SURE_SOUND && soundOf(heard) === sound) ? 'alike' : null;
+  const [sound, heardSound] = [soundOf(wanted), soundOf(heard)];
+  // "Irvin" is somebody else
+  const isAlike = isNear ? heardSound[0] === sound[0] : sound.length >= SURE_SOUND && heardSound === sound;
+  return isAlike ? 'alike' : null;
 }
 
 /** What was said, as words, beside the text and the name that they are compared with. */

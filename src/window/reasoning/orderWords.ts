@@ -41,6 +41,10 @@ const QUESTIONS = [
   `ما|ماذا|كيف|متى|أين|من|لماذا|كم`,
 ];
 
+/** Asked of people. */
+const HOW_ARE_YOU =
+  /^(?:how (?:are|have) you|how’s it going|what’s up|wie geh|comment (?:ça )?(?:va|allez)|cómo est|como (?:está|vai)|come (?:sta|va)|как (?:дела|ты|вы))/iu;
+
 const beginsWith = (words: readonly string[], rest = '') =>
   new RegExp(`^(?:(?:${PLEASE})[\\s,]+)*(?:${words.join('|')})(?=$|[\\s\\p{P}])${rest}`, 'iu');
 const ORDER = beginsWith(ORDERS);
@@ -53,5 +57,8 @@ const JAPANESE = /(?:て|で|ください|下さい|か)[。？?！!]?$/u;
 /** Whether somebody is asked or told here to do something. */
 export function beginsAsOrder(text: string): boolean {
   const plain = text.trim().replaceAll("'", '’');
-  return [ORDER, QUESTION, CHINESE, JAPANESE].some((beginning) => beginning.test(plain));
+  return (
+    !HOW_ARE_YOU.test(plain) &&
+    [ORDER, QUESTION, CHINESE, JAPANESE].some((beginning) => beginning.test(plain))
+  );
 }
