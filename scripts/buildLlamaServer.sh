@@ -6,6 +6,7 @@ source scripts/serverBuild.sh
 server=llama-server
 package=node-llama-cpp@3.21.1
 digest=13737412fd956b4c33c9dbd7605c0cf47bf2a34ecfa168edf13ffd18c738dc2bedf18915fcd53fb5852010c0b582b4cfbf6a3d3d18d08b41b759be4ffdac2232
+changes=scripts/llamaServer.patch
 quick_optimisation=-O0
 cmake_options=(
   -DLLAMA_BUILD_TESTS=OFF -DLLAMA_BUILD_EXAMPLES=OFF -DLLAMA_OPENSSL=OFF -DLLAMA_BUILD_UI=OFF -DLLAMA_USE_PREBUILT_UI=OFF
