@@ -82,6 +82,7 @@ export const noteMembers = {
   >({ prefix: 'db' }),
   deleteNote: request<(id: number) => IpcResult>({ prefix: 'db' }),
   restoreNote: request<(id: number) => RestoreNoteResult>({ prefix: 'db' }),
+  restoreNotes: request<(ids: number[]) => IpcResult & { restored: number[] }>(),
   getDeletedNotes: request<() => DeletedNoteItem[]>({ prefix: 'db' }),
   purgeDeletedNotes: request<(ids: number[]) => { success: boolean; purged: number[] }>({ prefix: 'db' }),
   emptyDeletedNotes: request<() => { success: boolean; purged: number[] }>({ prefix: 'db' }),
@@ -98,8 +99,8 @@ export const noteMembers = {
   /** In place of `onNoteAdded`, after an import and again and again while a large download lasts. */
   onManyNotesAdded: signal(),
   onNoteUpdated: push<NoteItem>(),
-  /** By a program that can't tell of it itself. */
-  onNoteTextsReplaced: push<{ title: string; keptId: number }>(),
+  /** By one that can't tell the user itself: it has replaced a text, or deleted the note. */
+  onNoteChangedByProgram: push<{ title: string; keptId: number } | { title: string; deletedId: number }>(),
   onNoteDeleted: push<{ id: number }>(),
   onDeletedNotesChanged: signal(),
   onNoteAutoTitleRequested: push<{ noteId: number; reason: 'reprocessed' | 'after-call' }>(),
@@ -126,7 +127,8 @@ export const meetingNoteMembers = {
 export const folderMembers = {
   getFolders: request<(spaceId?: number | null) => FolderItem[]>({ prefix: 'db' }),
   createFolder: request<(name: string, spaceId?: number | null) => FolderResult>({ prefix: 'db' }),
-  deleteFolder: request<(id: number) => IpcResult>({ prefix: 'db' }),
+  /** Answers which notes it took along to Recently deleted. */
+  deleteFolder: request<(id: number) => IpcResult & { noteIds?: number[] }>({ prefix: 'db' }),
   renameFolder: request<(id: number, name: string) => FolderResult>({ prefix: 'db' }),
   getFolderNoteCounts: request<() => Array<{ space_id: number; folder_id: number | null; count: number }>>({
     prefix: 'db',

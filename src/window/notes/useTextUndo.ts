@@ -1,7 +1,6 @@
 import { useCallback } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useToast } from '../ui/kit/toasts/index.ts';
-import { noteDrafts } from './openNoteDrafts.ts';
 
 /** Runs what brings replaced texts back, and tells how that went. */
 export function useTextUndo(): (takeBack: () => Promise<boolean>) => Promise<boolean> {
@@ -10,6 +9,7 @@ export function useTextUndo(): (takeBack: () => Promise<boolean>) => Promise<boo
   return useCallback(
     async (takeBack) => {
       // What is still on its way would be saved over the text that comes back
+      const { noteDrafts } = await import('./openNoteDrafts.ts');
       await noteDrafts.flush();
       const isBack = await takeBack().catch(() => false);
       if (isBack) toast({ title: t('notes.trash.takenBack'), variant: 'success' });

@@ -219,6 +219,7 @@ it('writes notes as a window does, and serves them with their labels', async () 
     'onNoteAdded',
     'onNoteAdded',
     'onNoteUpdated',
+    'onNoteChangedByProgram',
   ]);
 });
 
@@ -238,7 +239,7 @@ it('keeps what it replaces, and has the windows offer it back', async () => {
   ]);
   await expect
     .poll(() => pushed)
-    .toContainEqual(['onNoteTextsReplaced', { title: 'Diary', keptId: data.earlier_version_id }]);
+    .toContainEqual(['onNoteChangedByProgram', { title: 'Diary', keptId: data.earlier_version_id }]);
 });
 
 it('changes only the words and snippets that a request names', async () => {

@@ -28,7 +28,7 @@ export interface NoteRouteNeeds {
     'notes' | 'noteLists' | 'noteSearch' | 'containers' | 'labels' | 'labelLinks'
   >;
   noteEdits: NoteEdits;
-  effects: Pick<NoteEffects, 'tellReplaced'>;
+  effects: Pick<NoteEffects, 'tellChangedByProgram'>;
   folderEdits: FolderEdits;
   trash: Pick<RecentlyDeleted, 'deleteNoteInternal'>;
 }
@@ -182,11 +182,13 @@ export function noteRoutes(needs: NoteRouteNeeds) {
         );
       if (!note) throw new Error(error ?? 'Failed to write note');
       if (!keptId) return item(note);
-      effects.tellReplaced(note, keptId);
+      effects.tellChangedByProgram(note, { keptId });
       return item({ ...note, earlier_version_id: keptId });
     },
     'notes delete'(request): undefined {
-      trash.deleteNoteInternal(liveNote(request).id);
+      const note = liveNote(request);
+      trash.deleteNoteInternal(note.id);
+      effects.tellChangedByProgram(note, { deletedId: note.id });
     },
     'labels list': () => list(database.labels.getLabels().map(labelSummary)),
     'folders list': () => list(database.containers.getFolders()),

@@ -44,8 +44,8 @@ export class NoteEffects {
   }
 
   /** For a writer without a window, where its user could take the change back. */
-  tellReplaced({ title }: NoteItem, keptId: number): void {
-    afterAnswer(() => this.#needs.push.broadcastToWindows('onNoteTextsReplaced', { title, keptId }));
+  tellChangedByProgram({ title }: NoteItem, change: { keptId: number } | { deletedId: number }): void {
+    afterAnswer(() => this.#needs.push.broadcastToWindows('onNoteChangedByProgram', { title, ...change }));
   }
 
   /** Leaves a note alone that lies in Recently deleted by then. */

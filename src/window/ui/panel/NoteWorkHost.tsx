@@ -1,6 +1,7 @@
 import { useEffect, useEffectEvent } from 'react';
 import { useTranslation } from 'react-i18next';
 import { bridge } from '../../bridge/index.ts';
+import { useAttempt } from '../../notes/useAttempt.ts';
 import { useTextUndo } from '../../notes/useTextUndo.ts';
 import { noteActions, queueNoteAutoTitle } from '../../reasoning/noteActions/index.ts';
 import { useOrvaneCloudToast } from '../../reasoning/noteActions/useOrvaneCloudToast.tsx';
@@ -13,6 +14,7 @@ export function NoteWorkHost() {
   const toast = useOrvaneCloudToast();
   const undoToast = useUndoToast();
   const takeBack = useTextUndo();
+  const attempt = useAttempt();
   const hasReplaced = noteActions.store(({ replaced }) => replaced.length > 0);
   const hasFailures = noteActions.store(({ errorEvents }) => errorEvents.length > 0);
 
@@ -37,10 +39,12 @@ export function NoteWorkHost() {
   }, [hasReplaced, t]);
   useEffect(
     () =>
-      bridge.onNoteTextsReplaced(({ title, keptId }) =>
-        offer(t('notes.trash.replacedByProgram', { title }), keptId),
-      ),
-    [t],
+      bridge.onNoteChangedByProgram(({ title, ...change }) => {
+        if ('keptId' in change) return offer(t('notes.trash.replacedByProgram', { title }), change.keptId);
+        const restore = () => attempt(bridge.restoreNote(change.deletedId), 'notes.trash.couldNotRestore');
+        undoToast(t('notes.trash.deletedByProgram', { title }), restore);
+      }),
+    [t, undoToast, attempt],
   );
   return null;
 }
