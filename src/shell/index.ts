@@ -2,6 +2,7 @@
 // Everything else in this folder is one way to keep this interface.
 import type { EventEmitter } from 'node:events';
 import type { AccessStatus } from '../shared/bridge/systemAccess.ts';
+import type { ClipboardContent } from '../shared/clipboardForms.ts';
 import type { StandardAction } from '../shared/windows/applicationMenu.ts';
 
 export interface Point {
@@ -203,37 +204,23 @@ export interface Shortcuts {
   isRegistered(accelerator: string): boolean;
 }
 
+export type { ClipboardContent };
 export type Selection = 'clipboard' | 'primary';
-
-export interface ClipboardContent {
-  text?: string;
-  html?: string;
-  rtf?: string;
-  /** The addresses of copied files. GNOME's file manager pastes only from a form of its own. */
-  files?: string;
-  gnomeFiles?: string;
-  /** Whether KDE's file manager is to move the files. */
-  kdeCutMark?: string;
-  /** By which a password manager keeps its text out of clipboard histories. */
-  kdeSecretMark?: string;
-  image?: Uint8Array;
-  /** The media type of a picture that is no PNG. */
-  imageType?: string;
-}
 
 export interface Clipboard {
   /** Media types that the owner offers. */
   formats(from?: Selection): Promise<string[]>;
   readText(from?: Selection): Promise<string>;
+  /** In all its forms, as far as their program hands them out within a moment. */
   read(from?: Selection): Promise<ClipboardContent>;
   write(content: ClipboardContent, to?: Selection): Promise<void>;
   /** Between what was copied before and what is copied from here on. */
   moment(): Promise<number>;
   /**
    * For a text on its way into another program: clipboard histories go on seeing what stood there before. Fails where
-   * somebody has copied something since that moment, which would be lost.
+   * somebody has copied something since that moment, which would be lost. Answers whether another program had to let go.
    */
-  lend(text: string, before: ClipboardContent, since?: number): Promise<void>;
+  lend(text: string, before: ClipboardContent, since?: number): Promise<boolean>;
   clear(of?: Selection): Promise<void>;
   /** Settles when a program has learned in which forms that is offered, or after the time. */
   untilNoticed(limitMs: number): Promise<void>;

@@ -16,9 +16,11 @@ async function openAnyProgram(): Promise<void> {
 }
 
 /** Millions of bytes are compared at once this way, not one by one. */
-const asText = ({ image, ...texts }: ClipboardContent) => ({
-  ...texts,
-  image: image && Buffer.from(image).toString('base64'),
+const asText = ({ text, forms = {} }: ClipboardContent) => ({
+  text,
+  ...Object.fromEntries(
+    Object.entries(forms).map(([name, bytes]) => [name, Buffer.from(bytes).toString('base64')]),
+  ),
 });
 
 const content = (file: string) => readFileSync(file, 'utf8').trimEnd();
@@ -68,9 +70,9 @@ it('takes no program for a terminal whose name merely holds that of one', async 
   await expect.poll(() => content(file)).toBe('one two');
 });
 
-it.each(['image/jpeg', 'image/bmp'])('gives back a copied picture of the type %s', async (imageType) => {
+it.each(['image/jpeg', 'image/bmp'])('gives back a copied picture of the type %s', async (type) => {
   await open('Zenity', 'zenity --entry', join(desktop.home, 'any.txt'));
-  const picture = { image: Buffer.from([1, 2, 3]), imageType };
+  const picture = { forms: { [type]: Buffer.from([1, 2, 3]) } };
   await user.write(picture);
   await (await text.clipboard.pasteText('words')).restoreComplete;
   expect(await user.read()).toEqual(picture);
@@ -165,9 +167,9 @@ const PICTURE = Buffer.from(
   'base64',
 );
 it.each<[string, ClipboardContent]>([
-  ['formatted text', { text: 'bold', html: '<b>bold</b>', rtf: '{\\rtf1\\b bold}' }],
-  ['a picture', { image: PICTURE }],
-  ['a large picture', { image: Buffer.concat([PICTURE, Buffer.alloc(3_000_000, 7)]) }],
+  ['formatted text', { text: 'bold', forms: { 'text/html': Buffer.from('<b>bold</b>') } }],
+  ['a picture', { forms: { 'image/png': PICTURE } }],
+  ['a large picture', { forms: { 'image/png': Buffer.concat([PICTURE, Buffer.alloc(3_000_000, 7)]) } }],
 ])('gives %s on the clipboard back', async (_, copied) => {
   await openAnyProgram();
   await user.write(copied);

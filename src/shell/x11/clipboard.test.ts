@@ -21,25 +21,22 @@ afterAll(async () => {
   await desktop?.stop();
 });
 
+const inBytes = (forms: Record<string, string>) =>
+  Object.fromEntries(Object.entries(forms).map(([name, value]) => [name, Buffer.from(value)]));
 const paste = (target: string) =>
   desktop.run('xclip', ['-selection', 'clipboard', '-out', '-target', target]);
 
 it('offers each form of its content to other programs, also what is too large for one piece', async () => {
   const text = 'Grüße – 42 €\n'.repeat(50_000);
-  await clipboard.write({ text, html: '<b>Grüße</b>', rtf: '{\\rtf1}', image: Buffer.from('PNG') });
+  const forms = { 'text/html': '<b>Grüße</b>', 'text/rtf': '{\\rtf1}', 'image/png': 'PNG' };
+  await clipboard.write({ text, forms: inBytes(forms) });
   expect(await paste('UTF8_STRING')).toBe(text);
   expect([await paste('text/html'), await paste('text/rtf'), await paste('image/png')]).toEqual([
     '<b>Grüße</b>',
     '{\\rtf1}',
     'PNG',
   ]);
-  expect(await clipboard.formats()).toEqual([
-    'text/plain',
-    'text/html',
-    'text/rtf',
-    'application/rtf',
-    'image/png',
-  ]);
+  expect(await clipboard.formats()).toEqual(['text/plain', 'text/html', 'text/rtf', 'image/png']);
 });
 
 it('reads what another program holds, in both selections', async () => {
@@ -51,24 +48,29 @@ it('reads what another program holds, in both selections', async () => {
   await copy('clipboard', 'text/html', '<i>x</i>');
   await copy('primary', 'UTF8_STRING', 'marked ü');
   await vi.waitFor(async () => {
-    expect(await clipboard.read()).toEqual({ html: '<i>x</i>' });
+    expect(await clipboard.read()).toEqual({ forms: inBytes({ 'text/html': '<i>x</i>' }) });
     expect(await clipboard.read('primary')).toEqual({ text: 'marked ü' });
   });
   await clipboard.clear();
   expect([await clipboard.formats(), await clipboard.readText()]).toEqual([[], '']);
 });
 
-it('gives copied files back as the file manager offered them, and a password with its mark', async () => {
+it('gives back what was copied in each form that any program may want, and one picture', async () => {
   const files = 'file:///home/sam/offer.pdf\r\n';
-  const copied = {
-    text: '/home/sam/offer.pdf',
-    files,
-    gnomeFiles: `copy\n${files.trim()}`,
-    kdeSecretMark: 'secret',
+  const forms = {
+    'text/uri-list': files,
+    'x-special/gnome-copied-files': `copy\n${files.trim()}`,
+    'x-kde-passwordManagerHint': 'secret',
+    'application/x-cells;name="Cells (XML)"': '=A1+A2',
   };
+  const copied = { text: '/home/sam/offer.pdf', forms: inBytes({ ...forms, 'image/png': 'PNG' }) };
+  const others = inBytes({ 'image/bmp': 'BMP', 'application/vnd.portal.filetransfer': 'used up' });
+  const user = await XServer.connect();
+  await new X11Clipboard(user).write({ ...copied, forms: { ...copied.forms, ...others } });
+  expect(await clipboard.read()).toEqual(copied);
+  user.stop();
   await clipboard.write(copied);
   expect(await paste('x-special/gnome-copied-files')).toBe('copy\nfile:///home/sam/offer.pdf');
-  expect(await clipboard.read()).toEqual(copied);
 });
 
 it('lends a text to every program but those that write down what is copied', async () => {

@@ -15,6 +15,8 @@ afterEach(() => {
   vi.useRealTimers();
 });
 
+const HTML = Buffer.from('<b>mine</b>');
+
 /** Notes what the program in front finds on the clipboard when the keys are pressed. */
 function aManager(
   press?: PasteKeys['press'],
@@ -49,7 +51,7 @@ function aManager(
 
 it('gives the clipboard back before the next text may have it', async () => {
   const { manager, shell, pasted } = aManager();
-  shell.held.clipboard = { text: 'mine', html: '<b>mine</b>' };
+  shell.held.clipboard = { text: 'mine', forms: { 'text/html': HTML } };
   shell.held.primary = { text: 'marked' };
   const answers = [manager.pasteText('one'), manager.pasteText('two')];
   expect(await answers[0]).toMatchObject({ pasted: true, method: 'test' });
@@ -59,7 +61,7 @@ it('gives the clipboard back before the next text may have it', async () => {
   await manager.idle();
   expect(pasted).toEqual(['one', 'two']);
   expect(shell.held).toEqual({
-    clipboard: { text: 'mine', html: '<b>mine</b>' },
+    clipboard: { text: 'mine', forms: { 'text/html': HTML } },
     primary: { text: 'marked' },
   });
 });

@@ -1,4 +1,5 @@
 import { expect, it, vi } from 'vitest';
+import { SECRET } from '../../../shared/clipboardForms.ts';
 import type { LinuxSessionInfo } from '../../../shared/linuxSession.ts';
 import type { ClipboardContent, ShellWindow } from '../../../shell/index.ts';
 import { FakeClipboard } from '../testing/fakeClipboard.ts';
@@ -13,8 +14,12 @@ function aDesktop(wayland: Partial<LinuxSessionInfo>, native: ClipboardContent |
   const paste: Answers[string] = (args) => {
     const offered = {
       'text/plain': native?.text,
-      'image/png': native?.image && PICTURE.toString('latin1'),
-      'application/x-kde-syncselection': native?.kdeSecretMark,
+      ...Object.fromEntries(
+        Object.entries(native?.forms ?? {}).map(([name, bytes]) => [
+          name,
+          Buffer.from(bytes).toString('latin1'),
+        ]),
+      ),
     };
     const types = Object.entries(offered).filter(([, value]) => value);
     if (args.includes('--list-types')) return { stdout: types.map(([type]) => `${type}\n`).join('') };
@@ -55,16 +60,17 @@ it('never takes a lent text for the user’s own that a busy desktop still hands
   const { clipboard } = aDesktop(PLASMA_6, native);
   const mine = await clipboard.save();
   await clipboard.lendText('dictated', mine);
-  Object.assign(native, { text: 'dictated', kdeSecretMark: 'secret' });
+  Object.assign(native, { text: 'dictated', forms: SECRET });
   expect(await clipboard.save()).toEqual({ text: 'mine' });
-  Object.assign(native, { text: 'copied since', kdeSecretMark: undefined });
+  Object.assign(native, { text: 'copied since', forms: {} });
   expect(await clipboard.save()).toEqual({ text: 'copied since' });
 });
 
 it('gives a picture back that a native program copied', async () => {
-  const { programs, clipboard } = aDesktop(SWAY, { image: PICTURE });
+  const picture = { forms: { 'image/png': PICTURE } };
+  const { programs, clipboard } = aDesktop(SWAY, picture);
   const saved = await clipboard.save();
-  expect(saved).toEqual({ image: PICTURE });
+  expect(saved).toEqual(picture);
   await clipboard.restore(saved);
   expect([programs.runs.at(-1), programs.inputs]).toEqual(['wl-copy --type image/png', [PICTURE]]);
 });

@@ -1,30 +1,36 @@
 import { answerWithin } from '../../../shared/async/answerWithin.ts';
+import { delay } from '../../../shared/async/delay.ts';
+import { isSameContent } from '../../../shared/clipboardForms.ts';
 import type { Platform } from '../../../shared/platform.ts';
 import type { Clipboard, ClipboardContent } from '../../../shell/index.ts';
 import type { OutsidePrograms } from '../outsidePrograms.ts';
 import type { PasteTarget } from '../target/pasteTarget.ts';
+import { ClipboardHelper } from './clipboardHelper.ts';
 import type { DesktopClipboard } from './desktopClipboard.ts';
-import { keepAfterEnd } from './keepAfterEnd.ts';
 
 export interface ClipboardNeeds {
   platform: Platform;
   clipboard: Clipboard;
-  programs: Pick<OutsidePrograms, 'run' | 'commandExists'>;
+  programs: Pick<OutsidePrograms, 'run' | 'commandExists' | 'helper'>;
 }
 
 const MARKED_ANSWER_MS = 200;
+/** A program that had the clipboard pastes its own content until it has dealt with the loss. */
+export const LETTING_GO_MS = 100;
 
 /** Where the shell reaches the one clipboard that there is. */
 export class ShellClipboard implements DesktopClipboard {
   protected readonly shell: Clipboard;
-  readonly #needs: ClipboardNeeds;
+  protected readonly helper: ClipboardHelper;
+  readonly #platform: Platform;
   /** What this process last put there, and serves while it lives. */
   #served: ClipboardContent | null = null;
   #savedAt: number | undefined;
 
-  constructor(needs: ClipboardNeeds) {
-    this.#needs = needs;
-    this.shell = needs.clipboard;
+  constructor({ platform, clipboard, programs }: ClipboardNeeds) {
+    this.#platform = platform;
+    this.shell = clipboard;
+    this.helper = new ClipboardHelper(programs);
   }
 
   readText(): Promise<string> {
@@ -36,8 +42,9 @@ export class ShellClipboard implements DesktopClipboard {
   }
 
   async lendText(text: string, before: ClipboardContent): Promise<void> {
-    await this.shell.lend(text, before, this.#savedAt);
+    const hadAnother = await this.shell.lend(text, before, this.#savedAt);
     this.#served = { text };
+    if (hadAnother) await delay(LETTING_GO_MS);
   }
 
   untilFetched(limitMs: number): Promise<boolean> {
@@ -46,8 +53,8 @@ export class ShellClipboard implements DesktopClipboard {
 
   async save(): Promise<ClipboardContent> {
     this.#savedAt = await this.shell.moment();
-    const content = await this.readAll();
-    return Object.fromEntries(Object.entries(content).filter(([, value]) => value.length > 0));
+    const { text, forms } = await this.readAll();
+    return { ...(text && { text }), ...(forms && { forms }) };
   }
 
   restore(content: ClipboardContent): Promise<void> {
@@ -68,14 +75,11 @@ export class ShellClipboard implements DesktopClipboard {
     await writing.catch(() => undefined);
   }
 
-  /** On Linux a clipboard ends with the program that serves it, so another one takes the user's text or picture over. */
+  /** On Linux a clipboard ends with the program that serves it, so another one takes it over. */
   async handOver(): Promise<void> {
-    const { platform, programs } = this.#needs;
-    if (platform !== 'linux' || !this.#served) return;
-    const content = await this.readAll();
-    const { text, image } = this.#served;
-    const isOurs = content.text === text && content.image?.length === image?.length;
-    if (isOurs) await keepAfterEnd(programs, content);
+    if (this.#platform !== 'linux' || !this.#served) return;
+    if (isSameContent(this.#served, await this.readAll()))
+      await this.helper.keep(this.#served, { onX11: true });
   }
 
   protected readAll(): Promise<ClipboardContent> {

@@ -1,17 +1,29 @@
+import { delay } from '../../../shared/async/delay.ts';
+import { isSameContent, SECRET } from '../../../shared/clipboardForms.ts';
 import type { ClipboardContent, ShellWindow } from '../../../shell/index.ts';
+import { LETTING_GO_MS } from './shellClipboard.ts';
 import { WaylandReadingClipboard } from './waylandReadingClipboard.ts';
 
-/** Writes as a native program would, too. Without `wl-copy` there is only what X11 programs see. */
+/** Writes as a native program would, too. Where none can there is only what X11 programs see. */
 export class WaylandClipboard extends WaylandReadingClipboard {
+  #last: ClipboardContent = {};
+
   override async writeText(text: string, sendingWindow?: ShellWindow): Promise<void> {
+    if (await this.#keep({ text })) return;
     if (this.tools.installed) return this.tools.copy(text, 'text/plain');
     if (sendingWindow && !sendingWindow.destroyed)
       sendingWindow.evaluate(`navigator.clipboard.writeText(${JSON.stringify(text)})`).catch(() => undefined);
     await super.writeText(text);
   }
 
-  override lendText(text: string, _before: ClipboardContent, sendingWindow?: ShellWindow): Promise<void> {
-    return this.writeText(text, sendingWindow);
+  override async lendText(
+    text: string,
+    before: ClipboardContent,
+    sendingWindow?: ShellWindow,
+  ): Promise<void> {
+    const hadAnother = Object.keys(before).length > 0 && !isSameContent(before, this.#last);
+    if (!(await this.#keep({ text, forms: SECRET }))) await this.writeText(text, sendingWindow);
+    if (hadAnother) await delay(LETTING_GO_MS);
   }
 
   /** The desktop fetches for its programs, and tells nobody when they have pasted. */
@@ -19,12 +31,15 @@ export class WaylandClipboard extends WaylandReadingClipboard {
     return true;
   }
 
-  /** `wl-copy` holds one form, so the one goes back that says most. */
+  /** A clipboard's history has that already. */
   override async restore(content: ClipboardContent, sendingWindow?: ShellWindow): Promise<void> {
-    const { text = '', files, image, imageType = 'image/png' } = content;
+    const { text = '', forms = {} } = content;
+    if (await this.#keep({ ...content, forms: { ...forms, ...SECRET } })) return;
     if (!this.tools.installed) return super.restore(content);
-    if (files) await this.tools.copy(files, 'text/uri-list');
-    else if (image && !text) await this.tools.copy(image, imageType);
+    // `wl-copy` holds one form, so the one goes back that says most
+    const image = Object.keys(forms).find((name) => name.startsWith('image/'));
+    const name = [...FILES, ...(image && !text ? [image] : [])].find((one) => one in forms);
+    if (name) await this.tools.copy(forms[name] as Uint8Array, name);
     else await this.writeText(text, sendingWindow);
   }
 
@@ -33,8 +48,17 @@ export class WaylandClipboard extends WaylandReadingClipboard {
     else await super.writePrimarySelection(text);
   }
 
-  /** `wl-copy` stays by itself. */
+  /** What the helper or `wl-copy` serves stays by itself. */
   override async handOver(): Promise<void> {
     if (!this.tools.installed) await super.handOver();
   }
+
+  async #keep(content: ClipboardContent): Promise<boolean> {
+    const isKept = await this.helper.keep(content);
+    if (isKept) this.#last = content;
+    return isKept;
+  }
 }
+
+/** As file managers offer them, by which they tell a cut from a copy. */
+const FILES = ['x-special/gnome-copied-files', 'text/uri-list'];

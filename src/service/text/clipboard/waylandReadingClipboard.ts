@@ -1,9 +1,10 @@
+import { isSecret } from '../../../shared/clipboardForms.ts';
 import type { ClipboardContent, ShellWindow } from '../../../shell/index.ts';
 import { MirroredClipboard } from './mirroredClipboard.ts';
 import type { ClipboardNeeds } from './shellClipboard.ts';
 import { WaylandTools } from './waylandTools.ts';
 
-/** Reads as a native program would, wherever `wl-paste` is installed: the shell may see only what X11 programs copied. */
+/** Reads as a native program would, wherever one can: the shell may see only what X11 programs copied. */
 export class WaylandReadingClipboard extends MirroredClipboard {
   protected readonly tools: WaylandTools;
   #lent: { text: string; before: ClipboardContent } | null = null;
@@ -29,7 +30,7 @@ export class WaylandReadingClipboard extends MirroredClipboard {
   /** A busy desktop may go on handing out the text of the paste before, which is not the user's. */
   override async save(): Promise<ClipboardContent> {
     const content = await super.save();
-    const isLent = content.kdeSecretMark !== undefined && content.text === this.#lent?.text;
+    const isLent = isSecret(content) && content.text === this.#lent?.text;
     return isLent && this.#lent ? this.#lent.before : content;
   }
 
@@ -42,7 +43,9 @@ export class WaylandReadingClipboard extends MirroredClipboard {
     return this.tools.installed ? this.tools.readMarked() : super.readPrimarySelection();
   }
 
-  protected override readAll(): Promise<ClipboardContent> {
+  protected override async readAll(): Promise<ClipboardContent> {
+    const read = await this.helper.read();
+    if (read) return read;
     return this.tools.installed ? this.tools.read() : super.readAll();
   }
 }

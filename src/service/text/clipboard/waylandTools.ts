@@ -1,21 +1,8 @@
-import type { ClipboardContent } from '../../../shell/index.ts';
+import { type ClipboardContent, formsWorthKeeping } from '../../../shared/clipboardForms.ts';
 import type { OutsidePrograms } from '../outsidePrograms.ts';
 
 const TIMEOUT_MS = { marked: 500, content: 3000 } as const;
 const TEXT = 'text/plain';
-const PNG = 'image/png';
-/** Under which names native programs offer each form, the best first. */
-const TYPES = {
-  text: ['text/plain;charset=utf-8', 'UTF8_STRING', TEXT],
-  html: ['text/html'],
-  rtf: ['text/rtf', 'application/rtf'],
-  files: ['text/uri-list'],
-  gnomeFiles: ['x-special/gnome-copied-files'],
-  kdeCutMark: ['application/x-kde-cutselection'],
-  // KDE hands on only names with a slash from X11 programs
-  kdeSecretMark: ['x-kde-passwordManagerHint', 'application/x-kde-syncselection'],
-} as const satisfies { [Form in keyof ClipboardContent]: readonly string[] };
-const FORMS = Object.keys(TYPES) as Array<keyof typeof TYPES>;
 
 /** The clipboard of Wayland's own programs, through `wl-copy` and `wl-paste`. */
 export class WaylandTools {
@@ -53,19 +40,13 @@ export class WaylandTools {
   async read(): Promise<ClipboardContent> {
     const { code, stdout } = await this.#paste(['--list-types']);
     const offered = code === 0 ? stdout.trim().split('\n') : [];
-    const content: ClipboardContent = {};
-    const readForm = async (form: keyof typeof TYPES) => {
-      const type = TYPES[form].find((name) => offered.includes(name));
-      const value = type && (await this.#readValue(type));
-      if (value) content[form] = value.toString('utf8');
-    };
-    const imageType = offered.includes(PNG) ? PNG : offered.find((name) => name.startsWith('image/'));
-    const [image] = await Promise.all([imageType && this.#readValue(imageType), ...FORMS.map(readForm)]);
-    return {
-      ...content,
-      ...(image && { image }),
-      ...(image && imageType !== PNG && { imageType: imageType as string }),
-    };
+    const readForm = async (name: string) => [name, await this.#readValue(name)] as const;
+    const [text, ...read] = await Promise.all([
+      offered.some((name) => name.startsWith(TEXT)) ? this.readText() : '',
+      ...formsWorthKeeping(offered).map(readForm),
+    ]);
+    const forms = read.flatMap(([name, value]) => (value ? [[name, value] as const] : []));
+    return { ...(text && { text }), ...(forms.length > 0 && { forms: Object.fromEntries(forms) }) };
   }
 
   async #readValue(type: string): Promise<Buffer | null> {

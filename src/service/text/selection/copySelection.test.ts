@@ -45,7 +45,7 @@ it.each<[string, string | null, PasteTarget, object]>([
   ],
   ['a line is selected elsewhere', 'line\n', writer, { status: 'selected', text: 'line\n', target: writer }],
 ])('tells what is selected when %s, and gives the clipboard back', async (_, text, target, expected) => {
-  const mine = { text: 'mine', html: '<b>mine</b>' };
+  const mine = { text: 'mine', forms: { 'text/html': Buffer.from('<b>mine</b>') } };
   const { shell, clipboard, copyTo } = aDesktop(mine);
   expect(await read(clipboard, copyTo(text, target), null)).toEqual(expected);
   expect(shell.held.clipboard).toEqual(mine);

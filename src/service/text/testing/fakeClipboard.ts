@@ -13,6 +13,7 @@ export class FakeClipboard implements Clipboard {
   moment = async () => 0;
   lend = async (text: string) => {
     this.held.clipboard = { text };
+    return false;
   };
   clear = async (of: Selection = 'clipboard') => {
     this.held[of] = {};

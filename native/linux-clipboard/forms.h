@@ -1,0 +1,30 @@
+/* What stands on a clipboard: the same content in several forms, each under the name by which programs ask for it. */
+#pragma once
+#define _GNU_SOURCE
+#include <stdbool.h>
+#include <stddef.h>
+
+typedef struct {
+  char *name;
+  char *bytes;
+  size_t size;
+} Form;
+
+typedef struct {
+  Form *list;
+  int count;
+} Forms;
+
+/* For each form a line with its name, one with its size, and the content itself. */
+bool read_forms(Forms *forms);
+void print_form(const Form *form);
+/* NULL where there is none. */
+const Form *find_form(const Forms *forms, const char *name);
+
+/* Goes on in the background, so that whoever asked needs not wait. */
+void serve_in_background(void);
+/* Each of them answers the program's exit code. The first two end when somebody copies something else. */
+int keep_on_x11(const Forms *forms);
+int keep_on_wayland(const Forms *forms);
+int list_on_wayland(void);
+int print_from_wayland(char **names);

@@ -1,0 +1,73 @@
+import {
+  allForms,
+  type ClipboardContent,
+  formsWorthKeeping,
+  TEXT_FORMS,
+  textEncodingOf,
+} from '../../../shared/clipboardForms.ts';
+import type { OutsidePrograms } from '../outsidePrograms.ts';
+
+/** On a busy machine, and for a large picture. */
+const TIMEOUT_MS = 5000;
+const NAME = 'linux-clipboard';
+/** The helper's word for a desktop that shows its clipboard to no program without a window. */
+const NO_DATA_CONTROL = 3;
+
+/** Our own helper. It holds a clipboard in all its forms, also when this process has ended, and reads that of Wayland. */
+export class ClipboardHelper {
+  readonly #programs: Pick<OutsidePrograms, 'run' | 'helper'>;
+  #reachesWayland = true;
+
+  constructor(programs: Pick<OutsidePrograms, 'run' | 'helper'>) {
+    this.#programs = programs;
+  }
+
+  /** Until the user copies something else. Answers whether it works here. */
+  async keep(content: ClipboardContent, { onX11 = false } = {}): Promise<boolean> {
+    const program = this.#programs.helper(NAME);
+    if (program === null || !(onX11 || this.#reachesWayland)) return false;
+    const input = Buffer.concat(
+      allForms(content).flatMap(([name, bytes]) => [Buffer.from(`${name}\n${bytes.length}\n`), bytes]),
+    );
+    // The part that stays would hold its output open
+    const options = { input, timeoutMs: TIMEOUT_MS, readsOutput: false };
+    const { code } = await this.#programs.run(program, [onX11 ? '--keep-on-x11' : '--keep'], options);
+    this.#reachesWayland &&= code !== NO_DATA_CONTROL;
+    return code === 0;
+  }
+
+  /** Of Wayland. Null where that does not work here. */
+  async read(): Promise<ClipboardContent | null> {
+    const program = this.#programs.helper(NAME);
+    if (program === null || !this.#reachesWayland) return null;
+    const options = { timeoutMs: TIMEOUT_MS };
+    const listed = await this.#programs.run(program, ['--list'], options);
+    this.#reachesWayland = listed.code !== NO_DATA_CONTROL;
+    if (listed.code !== 0) return null;
+    const offered = listed.stdout.split('\n').filter(Boolean);
+    const text = TEXT_FORMS.find((name) => offered.includes(name));
+    const names = [...(text ? [text] : []), ...formsWorthKeeping(offered)];
+    if (names.length === 0) return {};
+    const read = await this.#programs.run(program, ['--read', ...names], { ...options, encoding: 'latin1' });
+    if (read.code !== 0) return null;
+    const { [text ?? '']: words, ...forms } = parseForms(Buffer.from(read.stdout, 'latin1'));
+    return {
+      ...(text && words && { text: words.toString(textEncodingOf(text)) }),
+      ...(Object.keys(forms).length > 0 && { forms }),
+    };
+  }
+}
+
+/** For each form a line with its name, one with its size, and the content itself. */
+function parseForms(output: Buffer): Record<string, Buffer> {
+  const forms: Record<string, Buffer> = {};
+  const lineFrom = (start: number) => output.toString('utf8', start, output.indexOf('\n', start));
+  for (let at = 0; at < output.length; ) {
+    const name = lineFrom(at);
+    const size = lineFrom(at + Buffer.byteLength(name) + 1);
+    const start = at + Buffer.byteLength(name) + size.length + 2;
+    at = start + Number(size);
+    if (at <= output.length) forms[name] = output.subarray(start, at);
+  }
+  return forms;
+}

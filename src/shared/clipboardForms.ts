@@ -1,0 +1,74 @@
+/** What stands on a clipboard. */
+export interface ClipboardContent {
+  text?: string;
+  /**
+   * All else that was copied, by the names of its forms: formatted text, a picture, files, and what only the program
+   * understands that it comes from.
+   */
+  forms?: Readonly<Record<string, Uint8Array>>;
+}
+
+/** Plain text, under all names by which programs ask for it, the best first. */
+export const TEXT_FORMS: readonly string[] = [
+  'UTF8_STRING',
+  'text/plain;charset=utf-8',
+  'text/plain',
+  'STRING',
+];
+
+/** `STRING` is the one old form that is not UTF-8. */
+export const textEncodingOf = (form: string): 'latin1' | 'utf8' => (form === 'STRING' ? 'latin1' : 'utf8');
+
+/**
+ * By which a password manager keeps its text out of clipboard histories. KDE hands only names with a slash from X11
+ * programs to native ones; its own history leaves out what bears either.
+ */
+const SECRET_FORMS = ['x-kde-passwordManagerHint', 'application/x-kde-syncselection'];
+export const SECRET: Required<ClipboardContent>['forms'] = Object.fromEntries(
+  SECRET_FORMS.map((name) => [name, new TextEncoder().encode('secret')]),
+);
+export const isSecret = ({ forms = {} }: ClipboardContent): boolean =>
+  SECRET_FORMS.some((name) => name in forms);
+
+/** Under each name by which a program may ask for it. */
+export function allForms({ text, forms = {} }: ClipboardContent): Array<[name: string, bytes: Uint8Array]> {
+  const bytesOf = (name: string, value: string) =>
+    textEncodingOf(name) === 'utf8'
+      ? new TextEncoder().encode(value)
+      : Uint8Array.from(value, (character) => character.charCodeAt(0));
+  const texts = text === undefined ? [] : TEXT_FORMS.map((name) => [name, bytesOf(name, text)] as const);
+  return [...texts.map(([name, bytes]): [string, Uint8Array] => [name, bytes]), ...Object.entries(forms)];
+}
+
+/** Whether one of them may well be a copy of the other. */
+export function isSameContent(one: ClipboardContent, other: ClipboardContent): boolean {
+  const [{ forms = {} }, { forms: others = {} }] = [one, other];
+  const shared = Object.entries(forms).filter(([name]) => name in others);
+  const isOneKnown = Boolean(one.text) || shared.length > 0;
+  const differs = shared.some(([name, bytes]) => bytes.length !== others[name]?.length);
+  return one.text === other.text && isOneKnown && !differs;
+}
+
+/** Most programs make any number of these out of one picture, and each takes its time. */
+const PIXELS =
+  /^image\/(?:x-)?(?:png|bmp|ms-bmp|jpe?g|tiff?|gif|webp|avif|jxl|ico|icon|win-bitmap|tga|xpixmap|qoi)$/;
+/** Good for one paste, which the reading would use up. The files stand there by their addresses as well. */
+const SPENT_BY_READING = /^application\/vnd\.portal\./;
+const MOST_FORMS = 40;
+
+/**
+ * Which of the offered forms have to be kept so that every program can paste what was copied, in the order of their worth.
+ * The picture is the last: a program takes that before plain text, where its own forms are missing.
+ */
+export function formsWorthKeeping(offered: readonly string[]): string[] {
+  const pictures = offered.filter((name) => PIXELS.test(name));
+  const others = offered.filter(
+    (name) =>
+      (name.includes('/') || SECRET_FORMS.includes(name)) &&
+      !name.startsWith('text/plain') &&
+      !PIXELS.test(name) &&
+      !SPENT_BY_READING.test(name),
+  );
+  const picture = pictures.find((name) => name === 'image/png') ?? pictures[0];
+  return [...others.slice(0, MOST_FORMS), ...(picture ? [picture] : [])];
+}
