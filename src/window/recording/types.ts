@@ -61,6 +61,8 @@ export interface AssistantConversationDirective {
   transcript: string;
   screenContext: ScreenContextImage | null;
   selectedContext?: AgentSelectionContext;
+  /** Nobody can tell whether the command was about a text that is selected somewhere. */
+  isSelectionHidden?: true;
   deliverySessionId?: string;
 }
 

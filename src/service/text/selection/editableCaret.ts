@@ -24,12 +24,23 @@ export async function markEditableCaret(needs: CaretNeeds, read: SelectionRead):
   return verdict === 'editable' ? { status: 'editable', target } : read;
 }
 
-async function isTerminal(programs: CaretNeeds['programs'], target: PasteTarget): Promise<boolean> {
+export async function isTerminal(programs: CaretNeeds['programs'], target: PasteTarget): Promise<boolean> {
   const signature = signatureOf(target);
   if (target.kind === 'win-hwnd' && target.isTerminal) return true;
   if (target.kind === 'atspi-pid') return isTerminalProcess(programs, target.id);
+  if (target.kind === 'unnamed') return runsHiddenTerminal(programs);
   if (target.kind === 'mac-pid' && signature === '') return isTerminalProcess(programs, String(target.pid));
   return isTerminalSignature(signature);
+}
+
+/** By the names of their processes, those that are never on the accessibility bus. */
+const HIDDEN_TERMINALS =
+  /^(alacritty|contour|foot|footclient|kitty|konsole|qterminal|rio|wezterm-gui|yakuake)$/m;
+
+/** One of them may be the program in front that nobody names. */
+async function runsHiddenTerminal(programs: CaretNeeds['programs']): Promise<boolean> {
+  const { code, stdout } = await programs.run('ps', ['x', '-o', 'comm='], { timeoutMs: ANSWER_MS });
+  return code !== 0 || HIDDEN_TERMINALS.test(stdout);
 }
 
 /** Goes by the names of the program and its bundle: other folders of the path hold parts of terminals' names. */

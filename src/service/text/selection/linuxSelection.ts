@@ -1,9 +1,10 @@
+import { ANOTHER_KEY } from '../paste/desktops/keyTools.ts';
 import { pressWithHelper } from '../paste/pressWithHelper.ts';
-import { isTerminalSignature } from '../paste/terminalSignature.ts';
 import { canAccessUinput } from '../paste/ydotool.ts';
-import { isSameTarget, type PasteTarget, signatureOf } from '../target/pasteTarget.ts';
+import { isSameTarget, type PasteTarget } from '../target/pasteTarget.ts';
 import { readAccessibleSelection } from './accessibleSelection.ts';
 import { type CopyStep, copySelection } from './copySelection.ts';
+import { isTerminal } from './editableCaret.ts';
 import type { SelectionNeeds } from './selectionNeeds.ts';
 import { type SelectionRead, unavailable } from './selectionRead.ts';
 
@@ -11,6 +12,7 @@ import { type SelectionRead, unavailable } from './selectionRead.ts';
 const HELPER_MS = 3000;
 /** So long the copy waits for the hotkey to be let go. */
 const LONGEST_HOLD_MS = 1200;
+const COPY_BY_WTYPE = ['-M', 'ctrl', '-k', 'Insert', '-m', 'ctrl', ...ANOTHER_KEY];
 
 export async function readLinuxSelection(
   needs: SelectionNeeds,
@@ -19,9 +21,13 @@ export async function readLinuxSelection(
   const target = await needs.findTarget();
   if (target === null) return unavailable('target_unavailable');
   if (expected && !isSameTarget(target, expected)) return { status: 'target_changed' };
-  if (target.kind === 'atspi-pid') return readAccessibleSelection(needs, target);
+  if (target.kind === 'atspi-pid') {
+    const read = await readAccessibleSelection(needs, target);
+    if (read.status !== 'unavailable') return read;
+  }
   // Not even a copy is sent there: with nothing selected it may end the running program
-  if (isTerminalSignature(signatureOf(target))) return { status: 'none', target };
+  if (await isTerminal(needs.programs, target))
+    return target.kind === 'unnamed' ? unavailable('target_unavailable') : { status: 'none', target };
   return copySelection(needs.clipboard, copyStep(needs, target), target);
 }
 
@@ -31,7 +37,7 @@ function copyStep({ programs, keyboard }: SelectionNeeds, target: PasteTarget): 
     (await programs.run(program, args, { timeoutMs: HELPER_MS })).code === 0;
   const press = async (): Promise<boolean> => {
     // It may be a terminal
-    if (target.kind !== 'x11-window' && signatureOf(target) === '') return false;
+    if ('windowClass' in target && target.kind !== 'x11-window' && !target.windowClass) return false;
     const permission = await keyboard.permission();
     if (permission === 'granted') {
       await keyboard.press('copy');
@@ -46,6 +52,7 @@ function copyStep({ programs, keyboard }: SelectionNeeds, target: PasteTarget): 
       const keys = ['windowactivate', '--sync', target.id, 'key', 'ctrl+Insert'];
       return programs.commandExists('xdotool') && succeeds('xdotool', ...keys);
     }
+    if (programs.commandExists('wtype') && (await succeeds('wtype', ...COPY_BY_WTYPE))) return true;
     const mayPress = permission !== 'refused' && canAccessUinput();
     return mayPress && helper !== null && succeeds(helper, '--copy', '--uinput');
   };

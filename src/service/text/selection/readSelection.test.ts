@@ -23,7 +23,7 @@ function aDesktop(
   const programs = new FakePrograms(answers);
   const { run } = programs;
   programs.run = (program, args, options) => {
-    if (args.includes('--copy') || args.includes('ctrl+Insert')) {
+    if (args.includes('--copy') || args.includes('ctrl+Insert') || program === 'wtype') {
       if (copied !== null) shell.held.clipboard = { text: copied };
     }
     return run(program, args, options);
@@ -49,6 +49,7 @@ function aDesktop(
 
 const x11 = (windowClass: string): PasteTarget => ({ kind: 'x11-window', id: '7', windowClass });
 const onBus: PasteTarget = { kind: 'atspi-pid', id: '42' };
+const unnamed: PasteTarget = { kind: 'unnamed', id: 'in front' };
 const helper = { 'linux-fast-paste': {} };
 const editable = { 'linux-text-monitor': { stdout: 'EDITABLE\n' } };
 const aTerminal = { ps: { stdout: 'gnome-terminal-\n' } };
@@ -95,6 +96,27 @@ it.each<[string, Answers, string | null, PasteTarget, object]>([
     null,
     onBus,
     { status: 'target_changed' },
+  ],
+  [
+    'a text by copying where that bus does not tell it',
+    { 'linux-fast-paste': failed, wtype: {}, ps: { stdout: 'soffice.bin\n' } },
+    'text',
+    onBus,
+    { status: 'selected', text: 'text' },
+  ],
+  [
+    'a text in a program that nobody names',
+    { wtype: {}, ps: { stdout: 'gnome-terminal-\nfirefox-esr\n' } },
+    'text',
+    unnamed,
+    { status: 'selected', text: 'text' },
+  ],
+  [
+    'no safe way where that may be a terminal',
+    { wtype: {}, ps: { stdout: 'kitty\nfirefox-esr\n' } },
+    'text',
+    unnamed,
+    { status: 'unavailable', code: 'target_unavailable' },
   ],
 ])('finds %s on Linux', async (_, answers, copied, inFront, expected) => {
   const { read } = aDesktop('linux', answers, copied, inFront);

@@ -39,6 +39,23 @@ it.each<[string, Platform, Answers, Partial<LinuxSessionInfo> | undefined, objec
     { desktop: 'hyprland' },
     { kind: 'hyprland-window', id: '0x5', windowClass: 'kitty' },
   ],
+  [
+    'by sway',
+    'linux',
+    { swaymsg: { stdout: '{"nodes":[{"id":8,"focused":true,"pid":7,"app_id":"firefox"}]}' } },
+    { desktop: 'sway' },
+    { kind: 'sway-window', id: '8', windowClass: 'firefox' },
+  ],
+  [
+    'by nobody on GNOME, though there is one',
+    'linux',
+    {
+      'linux-fast-paste': ([question]) =>
+        question === '--active-window' ? { stdout: 'WINDOW 9\n' } : failed,
+    },
+    { desktop: 'gnome' },
+    { kind: 'unnamed', id: 'in front' },
+  ],
   ['by nobody', 'linux', { hyprctl: { stdout: 'no JSON' } }, { desktop: 'hyprland' }, null],
   [
     'by the Windows helper',

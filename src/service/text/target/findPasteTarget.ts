@@ -7,7 +7,8 @@ import { findAccessibleProgram } from './accessibleProgram.ts';
 import { findActiveWindow } from './activeWindow.ts';
 import { findHyprlandWindow } from './hyprlandWindow.ts';
 import { findKwinWindow } from './kwinWindow.ts';
-import type { PasteTarget, WindowsTarget } from './pasteTarget.ts';
+import { type PasteTarget, signatureOf, type WindowsTarget } from './pasteTarget.ts';
+import { findSwayWindow } from './swayWindow.ts';
 
 export interface FindTargetNeeds {
   platform: Platform;
@@ -62,14 +63,27 @@ const findHyprlandTarget: Look = async (needs) => {
   return address === null ? null : { kind: 'hyprland-window', id: address, windowClass };
 };
 
+const findSwayTarget: Look = async ({ programs }) => {
+  const { id, node, windowClass } = await findSwayWindow(programs);
+  if (id !== null) return { kind: 'x11-window', id, windowClass };
+  return node === null ? null : { kind: 'sway-window', id: node, windowClass };
+};
+
+/** While a native program is in front, a window of the desktop's own may be named, which has no class. */
+const findGnomeTarget: Look = async (needs) => {
+  const window = await findX11Target(needs);
+  const isX11Program = window !== null && signatureOf(window) !== '';
+  return isX11Program ? window : { kind: 'unnamed', id: 'in front' };
+};
+
 // On Wayland the display server of X11 programs may name a window that lost the focus long ago
 const LOOKS: Record<TextDesktop, readonly Look[]> = {
   x11: [findX11Target, findAccessibleTarget],
-  gnome: [findAccessibleTarget, findX11Target],
+  gnome: [findAccessibleTarget, findGnomeTarget],
   // KDE's own programs name no selection on the accessibility bus
   kde: [findKdeTarget],
   hyprland: [findAccessibleTarget, findX11Target, findHyprlandTarget],
-  sway: [findAccessibleTarget, findX11Target],
+  sway: [findAccessibleTarget, findSwayTarget],
   wlroots: [findAccessibleTarget, findX11Target],
   other: [findAccessibleTarget, findX11Target],
 };

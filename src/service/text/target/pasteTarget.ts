@@ -9,7 +9,13 @@ export type PasteTarget =
       exeName: string | null;
       isTerminal: boolean;
     }
-  | { kind: 'x11-window' | 'kde-window' | 'hyprland-window'; id: string; windowClass: string | null }
+  | {
+      kind: 'x11-window' | 'kde-window' | 'hyprland-window' | 'sway-window';
+      id: string;
+      windowClass: string | null;
+    }
+  /** GNOME names no native window, and not every program is on the accessibility bus: browsers as a rule are not. */
+  | { kind: 'unnamed'; id: 'in front' }
   /** A process that the accessibility bus names. */
   | { kind: 'atspi-pid'; id: string };
 

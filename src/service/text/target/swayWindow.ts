@@ -3,6 +3,7 @@ import { type ActiveWindow, unknownWindow } from './activeWindow.ts';
 
 /** What sway says of a window or of what holds windows. */
 interface Node {
+  id?: number;
   type?: string;
   focused?: boolean;
   pid?: number;
@@ -14,17 +15,23 @@ interface Node {
   floating_nodes?: Node[];
 }
 
-const ANSWER_MS = 500;
+export interface SwayWindow extends ActiveWindow {
+  /** Of a native program too. */
+  node: string | null;
+}
 
-export async function findSwayWindow(programs: Pick<OutsidePrograms, 'run'>): Promise<ActiveWindow> {
+const ANSWER_MS = 500;
+const unknown: SwayWindow = { ...unknownWindow, node: null };
+
+export async function findSwayWindow(programs: Pick<OutsidePrograms, 'run'>): Promise<SwayWindow> {
   const { code, stdout } = await programs.run('swaymsg', ['-t', 'get_tree'], { timeoutMs: ANSWER_MS });
   const focused = code === 0 ? findFocused(JSON.parse(stdout)) : null;
-  if (!focused) return unknownWindow;
+  if (!focused) return unknown;
   // An empty one. While a menu has the keyboard, nothing is called focused
-  if (focused.type === 'workspace') return { ...unknownWindow, isNobody: true };
+  if (focused.type === 'workspace') return { ...unknown, isNobody: true };
   const { pid = null, app_id, window, window_properties } = focused;
   const windowClass = (app_id || window_properties?.class)?.toLowerCase() ?? null;
-  return { id: window ? String(window) : null, windowClass, pid };
+  return { id: window ? String(window) : null, node: String(focused.id), windowClass, pid };
 }
 
 function findFocused(node: Node): Node | null {

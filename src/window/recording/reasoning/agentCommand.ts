@@ -111,7 +111,7 @@ export async function processAgentCommand(text: string, route: AgentRoute, needs
   if (capture.status !== 'selected') {
     if (route.selectionEditReachable && getSelectionCaptureDisposition(capture) !== 'standalone')
       throw refusalOf(capture);
-    return bankPanelAgentCommand({});
+    return bankPanelAgentCommand(capture.status === 'unavailable' ? { isSelectionHidden: true } : {});
   }
   if (!route.selectionEditReachable)
     return bankPanelAgentCommand({ transcript: `${route.command}\n\n"${capture.text}"` });

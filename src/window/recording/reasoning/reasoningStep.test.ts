@@ -171,7 +171,11 @@ describe('a command', () => {
     );
 
   it.each<[Stored, SelectionCapture, object]>([
-    [ASSISTANT, { status: 'unavailable', code: 'accessibility_unavailable' }, forPanel('spoken')],
+    [
+      ASSISTANT,
+      { status: 'unavailable', code: 'accessibility_unavailable' },
+      forPanel('spoken', { isSelectionHidden: true }),
+    ],
     [ASSISTANT, { status: 'editable', sessionId: 's' }, forPanel('spoken', { deliverySessionId: 's' })],
     [{ autoPasteEnabled: false }, { status: 'editable', sessionId: 's' }, forPanel('spoken')],
     [{}, SELECTED, forPanel('spoken\n\n"Wordy"')],

@@ -204,3 +204,10 @@ it.each([
     ]);
   },
 );
+
+it('leaves the clipboard alone with an answer that was perhaps meant for a text that nobody could read', async () => {
+  localStorage.setItem('onboardingCompleted', 'true');
+  const { deliver, commands } = openDelivery();
+  await deliver({ assistantConversation: { ...directive, isSelectionHidden: true } });
+  expect(commands).toMatchObject([{ isSelectionHidden: true, delivery: null }]);
+});

@@ -204,7 +204,7 @@ export class ResultDelivery {
     const { getSettings, getOptions, notices, preview } = this.#needs;
     const { onAssistantCommand, onOnboardingAssistantCommand } = getOptions();
     const { snippets, autoPasteEnabled, keepTranscriptionInClipboard } = getSettings();
-    const { screenContext, selectedContext, deliverySessionId } = directive;
+    const { screenContext, selectedContext, deliverySessionId, isSelectionHidden } = directive;
     preview.hide(dictation);
     const command: AssistantCommand = {
       text: expandSnippets(directive.transcript, snippets),
@@ -216,11 +216,17 @@ export class ResultDelivery {
       return;
     }
     const delivery = createAssistantResponseDelivery({
-      autoPasteEnabled,
+      // An answer that was perhaps meant to replace a text is not worth what the user has copied
+      autoPasteEnabled: autoPasteEnabled && !isSelectionHidden,
       deliverySessionId,
       restoreClipboard: !keepTranscriptionInClipboard,
       allowClipboardFallback: isAccessibilitySkipped(),
     });
-    onAssistantCommand?.({ ...command, selectedContext: selectedContext ?? null, delivery });
+    onAssistantCommand?.({
+      ...command,
+      selectedContext: selectedContext ?? null,
+      delivery,
+      ...(isSelectionHidden && { isSelectionHidden }),
+    });
   }
 }

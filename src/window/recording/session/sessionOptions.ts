@@ -8,6 +8,7 @@ export interface AssistantCommand {
   text: string;
   attachment: { image: string; mediaType: ScreenContextImage['mediaType'] } | null;
   selectedContext?: AgentSelectionContext | null;
+  isSelectionHidden?: true;
   delivery?: AssistantResponseDelivery | null;
 }
 

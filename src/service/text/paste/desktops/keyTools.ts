@@ -33,7 +33,7 @@ const CHORDS = {
 } as const satisfies Record<PasteChord, object>;
 
 /** `wtype` makes a keyboard of the keys that it is told, and programs with GTK 3 overlook the last key of a keyboard. */
-const ANOTHER_KEY = ['-p', 'VoidSymbol'] as const;
+export const ANOTHER_KEY = ['-p', 'VoidSymbol'] as const;
 
 const X11_PATIENCE = {
   /** On a busy machine. Whoever gave up earlier would press the keys twice. */

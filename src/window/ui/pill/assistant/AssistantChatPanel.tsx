@@ -1,4 +1,4 @@
-import { useEffect, useEffectEvent, useRef } from 'react';
+import { useEffect, useEffectEvent, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { HorizontalDirection } from '../../../../shared/windows/pillPosition.ts';
 import { bridge } from '../../../bridge/index.ts';
@@ -74,7 +74,9 @@ export function AssistantChatPanel({ panel, voiceState, direction }: AssistantCh
   const answer = useRef<HTMLDivElement>(null);
   const selection = useSelectedContext(answer, responseReady ? shown?.id : undefined, panel);
   const { copied, copy, confirmCopied } = useCopyFeedback(shown?.content ?? '');
+  const [isSelectionHidden, setIsSelectionHidden] = useState(false);
   useSpokenCommand(panel, chat, {
+    onSelectionHidden: setIsSelectionHidden,
     onSelectionUsed: selection.clear,
     onCopied: (content) => confirmCopied(content, COPIED_BY_COMMAND_MS),
   });
@@ -109,6 +111,7 @@ export function AssistantChatPanel({ panel, voiceState, direction }: AssistantCh
       <AssistantHeader
         onNewConversation={chat.messages.length > 0 ? startNewConversation : undefined}
         hasSelection={selection.context !== null}
+        isSelectionHidden={isSelectionHidden}
         onRemoveSelection={selection.clear}
       />
       <div className="assistant-content" data-updating={isWaiting || activeToolName !== '' || undefined}>

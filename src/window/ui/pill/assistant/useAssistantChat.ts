@@ -59,6 +59,7 @@ type AssistantChat = ReturnType<typeof useAssistantChat>;
 
 interface CommandWitness {
   onSelectionUsed(): void;
+  onSelectionHidden(isHidden: boolean): void;
   onCopied(answer: string): void;
 }
 
@@ -70,28 +71,28 @@ export function useSpokenCommand(
 ) {
   const takenId = useRef<number>(null);
 
-  const send = useEffectEvent(
-    async ({ id, text, attachment, selectedContext, delivery }: PendingAssistantCommand) => {
-      takenId.current = id;
-      if (selectedContext) witness.onSelectionUsed();
-      let isPasted = false;
-      async function onComplete({ content }: ChatReply): Promise<void> {
-        if (!delivery) return;
-        const { pasted, copied } = await deliverAssistantResponse(delivery, content);
-        isPasted = pasted;
-        if (copied) witness.onCopied(content);
-      }
-      const suppressResponseContent = delivery?.mode === 'paste';
-      const hasRun = await chat.ask(text, {
-        attachment,
-        selectedContext,
-        suppressResponseContent,
-        onComplete,
-      });
-      if (hasRun) lifecycle.handleCommandSettled(id, { showPanel: !isPasted });
-      else takenId.current = null;
-    },
-  );
+  const send = useEffectEvent(async (command: PendingAssistantCommand) => {
+    const { id, text, attachment, selectedContext, delivery } = command;
+    takenId.current = id;
+    witness.onSelectionHidden(command.isSelectionHidden === true);
+    if (selectedContext) witness.onSelectionUsed();
+    let isPasted = false;
+    async function onComplete({ content }: ChatReply): Promise<void> {
+      if (!delivery) return;
+      const { pasted, copied } = await deliverAssistantResponse(delivery, content);
+      isPasted = pasted;
+      if (copied) witness.onCopied(content);
+    }
+    const suppressResponseContent = delivery?.mode === 'paste';
+    const hasRun = await chat.ask(text, {
+      attachment,
+      selectedContext,
+      suppressResponseContent,
+      onComplete,
+    });
+    if (hasRun) lifecycle.handleCommandSettled(id, { showPanel: !isPasted });
+    else takenId.current = null;
+  });
 
   const isFree = chat.isRestored && !chat.isSending;
   useEffect(() => {
