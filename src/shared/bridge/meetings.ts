@@ -62,6 +62,9 @@ export const meetingTranscriptionMembers = {
 };
 
 export const meetingDetectionMembers = {
+  /** From the first moment of a recording's start to the first of its stop. */
+  isMeetingRecorded: request<() => boolean>(),
+  onMeetingRecordedChanged: push<boolean>(),
   meetingDetectionGetPreferences:
     request<
       () => { success: true; preferences: MeetingDetectionPreferences } | { success: false; error: string }

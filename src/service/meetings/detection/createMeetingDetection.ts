@@ -34,6 +34,7 @@ function registerDetectionChannels(hub: Hub, engine: MeetingDetectionEngine): vo
     'meetingDetectionSetPreferences',
     'syncNotificationPreferences',
     'joinCalendarMeeting',
+    'isMeetingRecorded',
   ] as const;
   hub.handle(only(meetingDetectionMembers, ...members), {
     meetingDetectionGetPreferences: () => ({ success: true, preferences: engine.getPreferences() }),
@@ -47,6 +48,7 @@ function registerDetectionChannels(hub: Hub, engine: MeetingDetectionEngine): vo
       engine.setNotificationPreferences(preferences);
       return { success: true };
     },
+    isMeetingRecorded: () => engine.isMeetingRecorded,
     joinCalendarMeeting: (_window, eventId) =>
       engine.joinCalendarMeeting(eventId).then(() => ({ success: true }), toIpcFailure),
   });

@@ -184,7 +184,13 @@ export class MeetingDetectionEngine implements RecordingWatcher {
     this.#prompts.setRecording(recording ?? null);
   }
 
+  get isMeetingRecorded(): boolean {
+    return this.#ownUses.has('meeting');
+  }
+
   setUserRecording(isRecording: boolean): void {
+    if (isRecording !== this.isMeetingRecorded)
+      this.#needs.push.broadcastToWindows('onMeetingRecordedChanged', isRecording);
     this.setOwnUse('meeting', isRecording);
   }
 

@@ -17,6 +17,7 @@ import { useMainProcessNotifications } from './toasts/useMainProcessNotification
 import { useSpokenToasts } from './toasts/useSpokenToasts.ts';
 import { useAutoHide } from './useAutoHide.ts';
 import { useDictationWithPanels } from './useDictationWithPanels.ts';
+import { useMeetingRecorded } from './useMeetingRecorded.ts';
 
 export type PillWindow = ReturnType<typeof usePillWindow>;
 
@@ -96,7 +97,9 @@ export function usePillWindow() {
   useEffect(() => {
     if (isRecording) dismissWaiting();
   }, [isRecording, dismissWaiting]);
-  useAutoHide(!isDictating && toastCount === 0 && !dictationErrorPillHandoffActive && !panelOwnsWindow);
+  const isMeetingRecorded = useMeetingRecorded();
+  const isAtRest = !isDictating && toastCount === 0 && !dictationErrorPillHandoffActive && !panelOwnsWindow;
+  useAutoHide(isAtRest, isMeetingRecorded);
 
   return {
     session,
@@ -104,6 +107,7 @@ export function usePillWindow() {
     liveTranscript,
     view,
     direction,
+    isMeetingRecorded,
     panelStartPosition,
     hovered,
     setHovered,

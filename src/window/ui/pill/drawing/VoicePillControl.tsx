@@ -27,6 +27,8 @@ interface VoicePillControlProps extends ComponentPropsWithRef<'div'> {
   /** The cancel control's outline stands in for the pill's own. */
   liquidFused?: boolean;
   agentMode?: boolean;
+  /** The control panel, which shows the recording, may be closed. */
+  isMeetingRecorded?: boolean;
   showExpandChevron?: boolean;
   isDragging?: boolean;
   horizontalDirection?: HorizontalDirection;
@@ -46,6 +48,7 @@ export function VoicePillControl({
   integratedWithPanel = false,
   liquidFused = false,
   agentMode = false,
+  isMeetingRecorded = false,
   showExpandChevron = false,
   isDragging = false,
   horizontalDirection = 'right',
@@ -79,6 +82,7 @@ export function VoicePillControl({
         <VoiceIdentityIcon size={22} agentMode={agentMode} />
         <ChevronUpIcon size={20} />
       </span>
+      {isMeetingRecorded && <span className="voice-pill-meeting" />}
       <span className="voice-pill-divider" />
       <span className="voice-pill-waveform" aria-hidden="true">
         <span className="waveform" data-visible={showsIdleBars || undefined}>

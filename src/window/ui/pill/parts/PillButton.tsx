@@ -18,9 +18,9 @@ interface PillButtonProps {
 
 /** The pill with what a press on it does: drag the window, open the menu, listen or show the transcript again. */
 export function PillButton({ pill, pillWindow, drag, side, fused, onToggleListening }: PillButtonProps) {
-  const { session, assistant, liveTranscript, view, direction, panelMounted } = pillWindow;
+  const { session, assistant, liveTranscript, view, direction, panelMounted, isMeetingRecorded } = pillWindow;
   const { label, name } = usePillLabel(
-    { ...view, isPreparing: session.isPreparing },
+    { ...view, isPreparing: session.isPreparing, isMeetingRecorded },
     { assistant, liveTranscript },
   );
   const panelOpen = assistant.open || liveTranscript.open;
@@ -51,6 +51,7 @@ export function PillButton({ pill, pillWindow, drag, side, fused, onToggleListen
         integratedWithPanel={liveTranscript.open}
         liquidFused={fused}
         agentMode={view.agentMode}
+        isMeetingRecorded={isMeetingRecorded}
         showExpandChevron={view.canReopenLiveTranscript && pillWindow.hovered}
         isDragging={drag.isDragging}
         horizontalDirection={direction}

@@ -16,11 +16,12 @@ interface PillLabelFacts {
   pillState: VoicePillState;
   isPreparing: boolean;
   canReopenLiveTranscript: boolean;
+  isMeetingRecorded: boolean;
 }
 
 /** What the pill shows of itself: what it does or, at rest, which key starts it. Its name also tells what a press does. */
 export function usePillLabel(
-  { pillState, isPreparing, canReopenLiveTranscript }: PillLabelFacts,
+  { pillState, isPreparing, canReopenLiveTranscript, isMeetingRecorded }: PillLabelFacts,
   panels: Record<'assistant' | 'liveTranscript', { mounted: boolean }>,
 ): { label: string; name: string } {
   const { t } = useTranslation();
@@ -32,6 +33,10 @@ export function usePillLabel(
     (panels.liveTranscript.mounted && 'transcriptionPreview.label') ||
     activityText;
   if (shown) return { label: t(shown), name: t(shown) };
-  const label = pillHotkeyLabel(hotkey);
-  return { label, name: [t('app.commandMenu.startListening'), label].filter(Boolean).join(', ') };
+  const meeting = isMeetingRecorded && t('app.mic.meeting');
+  const keys = pillHotkeyLabel(hotkey);
+  return {
+    label: [meeting, keys].filter(Boolean).join(' · '),
+    name: [meeting, t('app.commandMenu.startListening'), keys].filter(Boolean).join(', '),
+  };
 }
