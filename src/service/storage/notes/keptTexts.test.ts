@@ -109,8 +109,19 @@ test('what was replaced comes back, and what had replaced it is kept instead', (
   const emptied = notes.updateNote(id, { content: '' }).keptId ?? 0;
   notes.takeBackTexts(emptied);
   expect([id, emptied].map((each) => notes.getNote(each)?.content)).toEqual([DIARY.content, DIARY.content]);
+  const long = 'An answer. '.repeat(30);
+  notes.takeBackTexts(notes.updateNote(id, { content: long }).keptId ?? 0);
+  expect(kept().filter(({ content }) => content === long)).toHaveLength(1);
   const { id: other } = notes.saveNote('Other', 'x').note;
   for (const unknown of [id, other, 99]) expect(notes.takeBackTexts(unknown).success).toBe(false);
+});
+
+test('a long text that goes with one key is kept, once', () => {
+  const content = 'We moved the bench first. '.repeat(10);
+  const { id } = bed.database.notes.saveNote('Diary', content).note;
+  for (const text of ['', content, 'N', 'Now', content, `${content}More`, content.slice(0, 100)])
+    bed.database.notes.updateNote(id, { content: text }, typing);
+  expect(kept()).toMatchObject([{ content }]);
 });
 
 test('a copy of a note without a name bears its first words', () => {

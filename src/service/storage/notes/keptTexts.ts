@@ -146,10 +146,11 @@ export class KeptTexts {
   /** Null where the texts need a copy of their own. */
   #keepWithAct(note: NoteItem, names: readonly NoteText[], actName?: string): number | null {
     const act = this.#acts.get(note.id);
-    if (!actName || act?.name !== actName || Date.now() - act.at > ACT_RESTS_MS) return null;
-    const kept = this.find(act.copyId);
+    const kept = act && this.find(act.copyId);
     if (!kept) return null;
     const isHeld = (name: NoteText) => kept.names.includes(name);
+    if (names.every((name) => isHeld(name) && kept.copy[name] === note[name])) return act.copyId;
+    if (!actName || act.name !== actName || Date.now() - act.at > ACT_RESTS_MS) return null;
     // Nobody misses what the act itself wrote there
     const owed = names.filter((name) => !isHeld(name) || act.written.get(name) !== printOf(note[name]));
     const hasRoom = (name: NoteText) => !isHeld(name) || stillStands(kept.copy[name] ?? '', note[name] ?? '');

@@ -64,12 +64,19 @@ function isTranscriptMissed(before: string, after: string, writer?: NoteWriter):
   );
 }
 
+const LONG_TEXT = 200;
+
+/** Hardly anybody deletes a long text with one key and means it: all of it was marked, by a slip perhaps. */
+const isSweptAway = (before: string, after: string): boolean =>
+  before.length >= LONG_TEXT && after.length < before.length / 10;
+
 /** Those texts of a note that a change takes away from its user. A name alone fills no note. */
 export function missedTexts(before: NoteItem, changes: NoteTexts, writer?: NoteWriter): NoteText[] {
-  if (writer === 'typing' || writer === 'recording') return [];
+  if (writer === 'recording') return [];
   const missed = NOTE_TEXTS.filter((text) => {
     const [old, next] = [before[text] ?? '', changes[text]];
     if (next === undefined || old.trim() === '' || old === next) return false;
+    if (writer === 'typing') return text !== 'transcript' && isSweptAway(old, next ?? '');
     if (text === 'transcript') return isTranscriptMissed(old, next ?? '', writer);
     if (text === 'title')
       return next?.trim() !== old.trim() && !isAppOwnedTitle(before, placeholderTitles(translate));

@@ -44,6 +44,7 @@ const WRITABLE = [
 /** What an update may write. It may come from a window with anything else beside it. */
 export type NoteChanges = { [Column in (typeof WRITABLE)[number]]?: NoteItem[Column] | null };
 
+const columnsIn = (changes: NoteChanges) => WRITABLE.filter((column) => changes[column] !== undefined);
 const isDuration = (seconds: unknown): boolean => Number.isFinite(seconds) && (seconds as number) > 0;
 
 /** Single notes: typed ones, recorded meetings and uploads alike. */
@@ -98,16 +99,10 @@ export class Notes {
       const changes = { ...updates };
       const error = this.#settle(changes);
       if (error) return { success: false, error };
-      const columns = WRITABLE.filter((column) => changes[column] !== undefined);
-      if (columns.length === 0) return { success: false };
+      if (columnsIn(changes).length === 0) return { success: false };
       const missed = missedTexts(before, changes, origin);
       const keptId = missed.length > 0 ? this.kept.keep(before, missed, act) : undefined;
-      const written = columns.map((column) => `${column} = @${column}`);
-      if (touch) written.push('updated_at = CURRENT_TIMESTAMP');
-      const update = this.#store.sql<NoteItem>(
-        `UPDATE notes SET ${written.join()} WHERE id = @id RETURNING *`,
-      );
-      const note = update.get({ ...changes, id });
+      const note = this.#write(id, changes, touch);
       if (act) this.kept.noteWritten(id, changes, act);
       return { success: true, note, ...(keptId && { keptId }) };
     });
@@ -119,7 +114,7 @@ export class Notes {
       const kept = this.kept.find(keptId);
       if (!kept) return { success: false, error: 'Note not found' };
       if (kept.isBack) return { success: true, note: kept.note };
-      return this.updateNote(kept.note.id, this.kept.exchange(kept), { origin: 'typing' });
+      return { success: true, note: this.#write(kept.note.id, this.kept.exchange(kept), true) };
     });
   }
 
@@ -150,6 +145,13 @@ export class Notes {
       'SELECT speaker_id, display_name FROM speaker_mappings WHERE note_id = ?',
     );
     return new Map(names.raw().all(noteId));
+  }
+
+  #write(id: number, changes: NoteChanges, touch: boolean): NoteItem | undefined {
+    const written = columnsIn(changes).map((column) => `${column} = @${column}`);
+    if (touch) written.push('updated_at = CURRENT_TIMESTAMP');
+    const update = this.#store.sql<NoteItem>(`UPDATE notes SET ${written.join()} WHERE id = @id RETURNING *`);
+    return update.get({ ...changes, id });
   }
 
   #row(id: number): NoteItem | null {

@@ -1,5 +1,6 @@
 import { useEffect, useEffectEvent } from 'react';
 import { useTranslation } from 'react-i18next';
+import type { Bridge } from '../../../shared/bridge/index.ts';
 import { bridge } from '../../bridge/index.ts';
 import { useAttempt } from '../../notes/useAttempt.ts';
 import { useTextUndo } from '../../notes/useTextUndo.ts';
@@ -8,7 +9,7 @@ import { useOrvaneCloudToast } from '../../reasoning/noteActions/useOrvaneCloudT
 import { sayFailure } from '../../sayFailure.ts';
 import { useUndoToast } from '../kit/toasts/index.ts';
 
-/** Whichever view is open: titles the recordings that the service has finished, and tells of note actions that failed or replaced a summary. */
+/** Whichever view is open: titles the recordings that the service has finished, and tells what others do to the notes. */
 export function NoteWorkHost() {
   const { t } = useTranslation();
   const toast = useOrvaneCloudToast();
@@ -30,6 +31,7 @@ export function NoteWorkHost() {
       toast({ title: t('notes.enhance.title'), description, variant: 'destructive' }, orvane);
     }
   }, [hasFailures, t, toast]);
+
   const offer = useEffectEvent((title: string, keptId: number) =>
     undoToast(title, () => takeBack(async () => (await bridge.takeBackNoteTexts(keptId)).success)),
   );
@@ -37,14 +39,12 @@ export function NoteWorkHost() {
     if (hasReplaced)
       for (const { keptId } of noteActions.takeReplaced()) offer(t('notes.enhance.replaced'), keptId);
   }, [hasReplaced, t]);
-  useEffect(
-    () =>
-      bridge.onNoteChangedByProgram(({ title, ...change }) => {
-        if ('keptId' in change) return offer(t('notes.trash.replacedByProgram', { title }), change.keptId);
-        const restore = () => attempt(bridge.restoreNote(change.deletedId), 'notes.trash.couldNotRestore');
-        undoToast(t('notes.trash.deletedByProgram', { title }), restore);
-      }),
-    [t, undoToast, attempt],
-  );
+
+  const tell = useEffectEvent<Parameters<Bridge['onNoteChangedByProgram']>[0]>(({ title, ...change }) => {
+    if ('keptId' in change) return offer(t('notes.trash.replacedByProgram', { title }), change.keptId);
+    const restore = () => attempt(bridge.restoreNote(change.deletedId), 'notes.trash.couldNotRestore');
+    undoToast(t('notes.trash.deletedByProgram', { title }), restore);
+  });
+  useEffect(() => bridge.onNoteChangedByProgram((change) => tell(change)), []);
   return null;
 }
