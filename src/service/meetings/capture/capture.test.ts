@@ -53,6 +53,27 @@ describe('a capture', () => {
     expect(readFileSync(mic?.pcmPath ?? '').indexOf(1, 3 * 4800)).toBe(2.9 * 48_000);
   });
 
+  it('makes up for sound that was lost on its way, and for none that is only late', async () => {
+    const { capture, clock } = startCapture();
+    let padded = 0;
+    const play = (seconds: number, delay: (step: number) => number = () => 0) => {
+      const from = clock.now;
+      for (let step = 1; step <= seconds * 10; step++) {
+        clock.now = from + step * 100 + delay(step);
+        padded += capture.write('mic', chunk(1)).paddedSeconds;
+      }
+      clock.now = from + seconds * 1000;
+    };
+    // A page that is busy for four seconds delivers all of them at once
+    play(20, (step) => (step > 100 && step < 140 ? (140 - step) * 100 : 0));
+    expect(padded).toBe(0);
+    clock.now += 700;
+    play(10);
+    expect(padded).toBeCloseTo(0.7, 2);
+    const { mic } = (await capture.finish()).archiveTracks;
+    expect(statSync(mic?.pcmPath ?? '').size / 48_000).toBeCloseTo(30.7, 2);
+  });
+
   it('dates a track by the sound that was held back at its start, also on record, and by none later', async () => {
     const { capture, clock, folder } = startCapture();
     const writeAt = (now: number, chunks: number) => {

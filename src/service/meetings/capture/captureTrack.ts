@@ -9,6 +9,12 @@ const MINIMUM_PAD_BYTES = 960;
 /** For so long sound that comes early tells of the track's start; later it would tell of its clock's drift. */
 const SETTLING_MS = 5000;
 
+/** Of all that comes within it, some is never late by itself. */
+const STRETCH_MS = 3000;
+const STRETCH_CHUNKS = 10;
+/** Less is heard by nobody, and moves no word to another speaker. */
+const LEAST_LOSS_MS = 80;
+
 const secondsOf = (bytes: number): number => bytes / MEETING_BYTES_PER_SECOND;
 export const roundTo = (decimals: number, value: number): number =>
   Math.round(value * 10 ** decimals) / 10 ** decimals;
@@ -49,6 +55,7 @@ export class CaptureTrack {
   #chunks = 0;
   #lastChunkAt: number | null = null;
   #isRestartPending = false;
+  #stretch: { since: number; chunks: number; leastDelay: number } | null = null;
   #startedAt: number;
   #isStartUnsaved = false;
 
@@ -61,11 +68,12 @@ export class CaptureTrack {
     this.#isRestartPending = true;
   }
 
-  /** Answers the seconds of silence put before it. Only a marked restart gets any: buffering alone makes no gap. */
+  /** Answers the seconds of silence put before it: for a marked restart, or for what was lost on the way. Buffering alone makes no gap. */
   writeReal(chunk: Uint8Array, at: number): number {
     if (at - this.#needs.firstChunkAt <= SETTLING_MS) this.#settleStart(at);
     else this.#saveStart();
-    const padded = this.#isRestartPending ? this.#padUpTo(at) : 0;
+    const padded = this.#isRestartPending ? this.#padUpTo(at) : this.#padLoss(at);
+    if (padded > 0 || this.#isRestartPending) this.#stretch = null;
     this.#isRestartPending = false;
     this.#chunks++;
     this.#lastChunkAt = at;
@@ -111,6 +119,20 @@ export class CaptureTrack {
   #saveStart(): void {
     if (this.#isStartUnsaved) void this.#writes.run(this.#needs.saveRecord).catch(this.#needs.onFailure);
     this.#isStartUnsaved = false;
+  }
+
+  /**
+   * A busy computer drops some sound now and then, and all that follows would stand too early. It is only known by the
+   * delay of a whole stretch, as single chunks are late for other reasons.
+   */
+  #padLoss(at: number): number {
+    const delay = at - this.#startedAt - secondsOf(this.#bytes) * 1000;
+    this.#stretch ??= { since: at, chunks: 0, leastDelay: delay };
+    const stretch = this.#stretch;
+    stretch.leastDelay = Math.min(stretch.leastDelay, delay);
+    if (++stretch.chunks < STRETCH_CHUNKS || at - stretch.since < STRETCH_MS) return 0;
+    this.#stretch = null;
+    return stretch.leastDelay < LEAST_LOSS_MS ? 0 : this.#padUpTo(at - (delay - stretch.leastDelay));
   }
 
   /** What is skipped in a file reads as zeros. */
