@@ -365,6 +365,33 @@ it('shows what went wrong, and tries the same again when asked to', async () => 
   expect(reports().at(-1)).toBe('recording translation');
 });
 
+it('hears the same sound again when asked to, and forgets that it failed', async () => {
+  const answers = [{ success: false, message: 'The server died' }];
+  let rows = 0;
+  const { push, toasts, called, audio, finishRecording, settle } = await openSession(
+    { audioRetentionDays: 30 },
+    {
+      transcribeLocalWhisper: () => answers.shift() ?? { success: true, text: 'hello there' },
+      saveTranscription: () => ({ success: true, id: ++rows }),
+      saveTranscriptionAudio: () => ({ success: true }),
+      deleteTranscription: () => ({ success: true }),
+    },
+  );
+  await push('onStartDictation');
+  await push('onStopDictation');
+  await finishRecording();
+  const [retry] = toasts.at(-1)?.actions ?? [];
+  expect(retry).toMatchObject({ label: 'Retry', dismissOnClick: true });
+  retry?.onClick();
+  await settle();
+  await vi.advanceTimersByTimeAsync(2000);
+  expect(called('pasteText', 'deleteTranscription')).toEqual([
+    'pasteText hello there',
+    'deleteTranscription 1',
+  ]);
+  expect([audio.recorders.length, rows]).toEqual([1, 2]);
+});
+
 it('tells of a lost microphone once, and when it is back', async () => {
   const { push, audio, toasts, shown, settle } = await openSession();
   await push('onStartDictation');
