@@ -10,6 +10,7 @@ import type { PostMeetingNeeds } from './postMeetingNeeds.ts';
 import type { ReprocessQueue } from './reprocessQueue.ts';
 
 const REQUEUE_AFTER_MS = 15_000;
+const A_DAY_MS = 86_400_000;
 /** Later, so that it lines up behind those passes. */
 const REFRESH_AFTER_MS = 30_000;
 
@@ -46,9 +47,14 @@ async function requeueUnprocessedMeetings({ archive, database, queue, engines }:
   }
 }
 
-/** Earlier versions did not write down that a meeting had no engine, and a later model is no reason to rewrite it. */
+/**
+ * Earlier versions did not write down that a meeting had no engine, and a later model is no reason to rewrite it. What they
+ * recorded right before the update was only waiting for its turn.
+ */
 const wasLeftUndone = (note: NoteItem, meta: MeetingAudioMeta): boolean =>
-  meta.pendingRequest !== undefined || meta.sessions.some(({ text }) => text) || lacksWords(note, meta);
+  meta.pendingRequest !== undefined ||
+  meta.sessions.some(({ text, archivedAt = '' }) => text || Date.parse(archivedAt) > Date.now() - A_DAY_MS) ||
+  lacksWords(note, meta);
 
 function refreshFingerprints({ speakers, queue, log }: Needs): void {
   if (!speakers.embedder()) return;
