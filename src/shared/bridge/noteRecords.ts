@@ -129,6 +129,7 @@ export interface DeletedNoteItem
   > {
   deleted_at: string;
   folder_name: string | null;
+  folder_is_default: Flag;
 }
 
 export interface NoteViewCounts {

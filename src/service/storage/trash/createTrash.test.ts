@@ -88,6 +88,24 @@ test('windows hear of a delete and a restore after the answer, with the folder f
   expect(await news()).toEqual([]);
 });
 
+test('a deleted folder comes back whole, and the windows hear of it once', async () => {
+  const { containers, notes } = bed.database;
+  const folderId = containers.createFolder('Work').folder?.id as number;
+  const ids = [noteIn(folderId), noteIn(folderId), noteIn(folderId)];
+  expect(containers.deleteFolder(folderId)).toMatchObject({ noteIds: ids });
+  await news();
+  expect(fake.call('restoreNotes', [...ids, 99, 'all'])).toEqual({ success: true, restored: ids });
+  expect(containers.getLiveFolder(folderId)).toMatchObject({ name: 'Work' });
+  expect(ids.map((id) => notes.getNote(id)?.folder_id)).toEqual([folderId, folderId, folderId]);
+  const told = (await news()).map(([name]) => name);
+  expect(told.filter((name) => name !== 'files' && name !== 'restored')).toEqual([
+    'onFoldersChanged',
+    'onManyNotesAdded',
+    'onDeletedNotesChanged',
+  ]);
+  expect(fake.call('restoreNotes', 'all')).toEqual({ success: false, restored: [] });
+});
+
 test('"Delete now" takes the chosen notes that lie there, then their recordings', async () => {
   const [first, second, live, last] = [noteIn(), noteIn(), noteIn(), noteIn()] as const;
   built.trash.deleteNotes([first, second, last]);

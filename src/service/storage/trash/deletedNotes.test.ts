@@ -121,7 +121,7 @@ test('a note stays 30 days', () => {
   expect(deletedNotes.purgeExpiredDeletedNotes()).toEqual([ids[0], ids[2]]);
 });
 
-test('the list shows the last 500 notes that were deleted, without their texts', () => {
+test('the list shows all notes that were deleted, the last one first, without their texts', () => {
   const { deletedNotes } = bed.database;
   exec(`
     WITH RECURSIVE numbers (n) AS (SELECT 1 UNION ALL SELECT n + 1 FROM numbers WHERE n < 502)
@@ -129,7 +129,10 @@ test('the list shows the last 500 notes that were deleted, without their texts',
       SELECT n, datetime('2026-01-01', (n / 2) || ' minutes'), 1, 1 FROM numbers;
     UPDATE notes SET deleted_at = 'nonsense' WHERE title = '502'`);
   const list = deletedNotes.getDeletedNotes();
-  expect(list.map(({ title }) => Number(title))).toEqual(Array.from({ length: 500 }, (_, n) => 501 - n));
+  expect(list.map(({ title }) => Number(title))).toEqual([
+    ...Array.from({ length: 501 }, (_, n) => 501 - n),
+    502,
+  ]);
   expect(list[0]).toMatchObject({ folder_name: 'Personal', deleted_at: '2026-01-01 04:10:00' });
   expect(list[0]).not.toHaveProperty('content');
   expect(deletedNotes.purgeDeletedNotes()).toHaveLength(502);

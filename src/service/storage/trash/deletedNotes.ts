@@ -20,8 +20,6 @@ const TABLES_BY_NOTE = ['speaker_mappings', 'note_speaker_embeddings', 'note_lab
 /** SQL for ids that are passed as one JSON text, however many they are. */
 const GIVEN_IDS = '(SELECT value FROM json_each(?))';
 
-const LIST_LIMIT = 500;
-
 interface Place {
   spaceId: number;
   /** Null: the root of the space. */
@@ -80,14 +78,15 @@ export class DeletedNotes {
   }
 
   /** Newest first, without the notes' texts. */
-  getDeletedNotes(limit = LIST_LIMIT): DeletedNoteItem[] {
+  getDeletedNotes(): DeletedNoteItem[] {
     return this.#store
       .sql<DeletedNoteItem>(`
         SELECT n.id, n.title, n.note_type, n.folder_id, n.space_id, n.source_file, n.audio_duration_seconds,
-          n.created_at, n.updated_at, n.deleted_at, f.name AS folder_name
+          n.created_at, n.updated_at, n.deleted_at, f.name AS folder_name,
+          COALESCE(f.is_default, 0) AS folder_is_default
         FROM notes n LEFT JOIN folders f ON f.id = n.folder_id WHERE n.deleted_at IS NOT NULL
-        ORDER BY datetime(n.deleted_at) DESC, n.id DESC LIMIT ?`)
-      .all(limit);
+        ORDER BY datetime(n.deleted_at) DESC, n.id DESC`)
+      .all();
   }
 
   /** For good: these notes as far as they lie there, or all of them. Answers which went. */

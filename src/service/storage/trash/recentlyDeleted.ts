@@ -60,6 +60,22 @@ export class RecentlyDeleted {
     return answer;
   }
 
+  /** However many they are, the windows hear of them once. Answers which are back. */
+  restoreNotes(ids: readonly number[]): number[] {
+    const { database, effects, push, noteRestored } = this.#needs;
+    const answers = ids.map((id) => database.deletedNotes.restoreNote(id));
+    const notes = answers.flatMap(({ note }) => note ?? []);
+    if (notes.length === 0) return [];
+    afterAnswer(() => {
+      if (answers.some(({ folder }) => folder)) push.broadcastToWindows('onFoldersChanged');
+      push.broadcastToWindows('onManyNotesAdded');
+      push.broadcastToWindows('onDeletedNotesChanged');
+      for (const { id } of notes) noteRestored(id);
+    });
+    for (const note of notes) effects.writeCopies(note);
+    return notes.map(({ id }) => id);
+  }
+
   /** Null: all that lie there. */
   purgeDeletedNotesInternal(ids: readonly number[] | null): { success: true; purged: number[] } {
     const { database, push } = this.#needs;

@@ -9,6 +9,7 @@ const members = only(
   noteMembers,
   'deleteNote',
   'restoreNote',
+  'restoreNotes',
   'getDeletedNotes',
   'purgeDeletedNotes',
   'emptyDeletedNotes',
@@ -18,6 +19,10 @@ export function registerTrashChannels(hub: Hub, trash: RecentlyDeleted, deletedN
   hub.handle(members, {
     deleteNote: (_window, id) => trash.deleteNoteInternal(id),
     restoreNote: (_window, id) => trash.restoreNoteInternal(id),
+    restoreNotes: (_window, ids) => {
+      const restored = trash.restoreNotes(sanitizeNoteIds(ids));
+      return { success: restored.length > 0, restored };
+    },
     getDeletedNotes: () => deletedNotes.getDeletedNotes(),
     purgeDeletedNotes: (_window, ids) => {
       const noteIds = sanitizeNoteIds(ids);

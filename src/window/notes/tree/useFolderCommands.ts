@@ -4,12 +4,13 @@ import { NOTE_TRASH_DAYS } from '../../../shared/storage/noteTrash.ts';
 import { useSyncStatus } from '../../account/syncStatus.ts';
 import { bridge } from '../../bridge/index.ts';
 import type { ShowConfirmDialog } from '../../ui/kit/dialogs/index.ts';
-import { useToast } from '../../ui/kit/toasts/index.ts';
+import { useToast, useUndoToast } from '../../ui/kit/toasts/index.ts';
 import { mutationErrorKey, sharingErrorKey } from '../mutationErrors.ts';
 import { noteDrafts } from '../openNoteDrafts.ts';
 import { stopRecordingBeforeDelete } from '../startNoteRecording.ts';
 import { createFolderInSpace, deleteFolderById, renameFolderById, setActiveContext } from '../store/index.ts';
 import { useAttempt } from '../useAttempt.ts';
+import { useTrashCommands } from '../useTrashCommands.ts';
 import { folderSharingInfo } from './folderSharing.ts';
 
 /** What the user can do with a folder. Each tells of its own failure. */
@@ -17,6 +18,8 @@ export function useFolderCommands(confirm: ShowConfirmDialog) {
   const { t } = useTranslation();
   const { toast } = useToast();
   const attempt = useAttempt();
+  const offerUndo = useUndoToast();
+  const { bringBack } = useTrashCommands();
   const syncStatus = useSyncStatus();
   const sharingOf = (folder: FolderItem) => folderSharingInfo(folder, syncStatus);
 
@@ -55,7 +58,15 @@ export function useFolderCommands(confirm: ShowConfirmDialog) {
         async onConfirm() {
           await noteDrafts.flush();
           await stopRecordingBeforeDelete(({ folder_id }) => folder_id === folder.id);
-          await attempt(deleteFolderById(folder.id), 'notes.folders.couldNotDelete', mutationErrorKey);
+          const deleted = await attempt(
+            deleteFolderById(folder.id),
+            'notes.folders.couldNotDelete',
+            mutationErrorKey,
+          );
+          const noteIds = deleted?.noteIds ?? [];
+          // The first of them brings the folder back
+          if (noteIds.length > 0)
+            offerUndo(t('notes.trash.moved', { title: folder.name }), () => bringBack(noteIds));
         },
       });
     },
