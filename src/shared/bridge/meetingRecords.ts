@@ -50,6 +50,12 @@ export interface MeetingNotificationData {
   activeSince: number | null;
 }
 
+export interface LostRecording {
+  noteId: number;
+  /** The recording may end by itself with its meeting. */
+  autoEndEligible: boolean;
+}
+
 export type MeetingAutoEndReason = 'mic-released' | 'silence' | 'process-exit' | 'sleep';
 
 /** The meeting seems to be over. A window ignores it for another session than its own. */

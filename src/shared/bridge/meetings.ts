@@ -1,5 +1,6 @@
 import type { IpcResult } from '../ipcResult.ts';
 import type {
+  LostRecording,
   MeetingAutoEndRequest,
   MeetingCaptureEvent,
   MeetingDetectionPreferences,
@@ -57,8 +58,8 @@ export const meetingTranscriptionMembers = {
   onMeetingAutoEndRequested: push<MeetingAutoEndRequest>(),
   /** The computer has slept. What is said from now on needs a new recording of the same note. */
   onMeetingBreakOver: push<{ sessionId: string }>(),
-  /** The note into which an earlier page of this window was recording when it was lost. Answered once. */
-  meetingTranscriptionTakeLost: request<() => number | null>(),
+  /** What an earlier page of this window was recording when it was lost. Answered once. */
+  meetingTranscriptionTakeLost: request<() => LostRecording | null>(),
 };
 
 export const meetingDetectionMembers = {

@@ -34,9 +34,10 @@ export const startRecordingForNote = (note: NoteItem): Promise<boolean> =>
 
 /** After a reload or a crash of the page the meeting still goes on. */
 export async function resumeLostRecording(): Promise<void> {
-  const noteId = await bridge.meetingTranscriptionTakeLost();
-  const note = noteId === null ? null : await bridge.getNote(noteId);
-  if (note && !note.deleted_at) await startRecordingForNote(note);
+  const lost = await bridge.meetingTranscriptionTakeLost();
+  const note = lost && (await bridge.getNote(lost.noteId));
+  if (note && !note.deleted_at)
+    await startRecording({ ...recordingArgsOf(note), autoEndEligible: lost.autoEndEligible });
 }
 
 /** For the note that the service has made for a meeting. Until it hears that nothing came of it, it asks about no other call. */

@@ -283,21 +283,18 @@ describe('starting and stopping', () => {
 
   it.each([
     ['closed', null],
-    ['page-gone', 7],
-    ['document-start', 7],
-  ] as const)(
-    'stops when its window says "%s", and its next page hears of note %j',
-    async (event, noteId) => {
-      const bed = liveMeetingTestBed();
-      await bed.start();
-      await bed.play(300, { mic: user });
-      (bed.window as NodeJS.EventEmitter).emit(event);
-      await vi.waitFor(() => expect(bed.stopped[0]?.archiveTracks.mic).toBeTruthy());
-      await vi.waitFor(() => expect(bed.window.eventNames()).toEqual([]));
-      const answers = [0, 1].map(() => bed.call('meetingTranscriptionTakeLost'));
-      expect(await Promise.all(answers)).toEqual([noteId, null]);
-    },
-  );
+    ['page-gone', { noteId: 7, autoEndEligible: false }],
+    ['document-start', { noteId: 7, autoEndEligible: false }],
+  ] as const)('stops when its window says "%s", and its next page hears of %j', async (event, lost) => {
+    const bed = liveMeetingTestBed();
+    await bed.start();
+    await bed.play(300, { mic: user });
+    (bed.window as NodeJS.EventEmitter).emit(event);
+    await vi.waitFor(() => expect(bed.stopped[0]?.archiveTracks.mic).toBeTruthy());
+    await vi.waitFor(() => expect(bed.window.eventNames()).toEqual([]));
+    const answers = [0, 1].map(() => bed.call('meetingTranscriptionTakeLost'));
+    expect(await Promise.all(answers)).toEqual([lost, null]);
+  });
 
   it('leaves nothing of a start that fails', async () => {
     const bed = liveMeetingTestBed();

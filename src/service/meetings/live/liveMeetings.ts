@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { answerWithin } from '../../../shared/async/answerWithin.ts';
 import type {
+  LostRecording,
   MeetingStartOptions,
   MeetingStartResult,
   MeetingStopResult,
@@ -42,13 +43,13 @@ export class LiveMeetings {
   #warm: MeetingStreams | null = null;
   #preparing: Promise<IpcResult> | null = null;
   /** The recording that went with its page. */
-  #lost: { noteId: number; at: number } | null = null;
+  #lost: { recording: LostRecording; at: number } | null = null;
 
   readonly #lifecycle = createMeetingTranscriptionLifecycle<MeetingStartOptions>({
     start: (sessionId, owner, options) => this.#startMeetingTranscription(owner, { ...options, sessionId }),
     stop: (sessionId) => this.#needs.wrapUps.track(this.#stopMeetingTranscription(sessionId)),
-    onPageLost: ({ noteId = null }) => {
-      this.#lost = noteId === null ? null : { noteId, at: Date.now() };
+    onPageLost: ({ noteId = null, autoEndEligible = false }) => {
+      this.#lost = noteId === null ? null : { recording: { noteId, autoEndEligible }, at: Date.now() };
       this.#meeting?.losePage();
     },
     onError: (error, sessionId) =>
@@ -106,11 +107,11 @@ export class LiveMeetings {
     return this.#lifecycle.startSession(sessionId, window, options);
   }
 
-  /** The note of a recording that an earlier page took with it, unless that was long ago. Answered once. */
-  takeLost(): number | null {
+  /** The recording that an earlier page took with it, unless that was long ago. Answered once. */
+  takeLost(): LostRecording | null {
     const lost = this.#lost;
     this.#lost = null;
-    return lost && Date.now() - lost.at < PAGE_BACK_MS ? lost.noteId : null;
+    return lost && Date.now() - lost.at < PAGE_BACK_MS ? lost.recording : null;
   }
 
   stop(sessionId?: string): Promise<MeetingStopResult> {
