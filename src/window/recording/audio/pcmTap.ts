@@ -4,7 +4,7 @@ import { PCM_SAMPLE_RATE } from './pcmWorklet.ts';
 import { buildWav } from './wavBuilder.ts';
 
 /** Bounds the WAV, which crosses to the service as one message. */
-const MAX_SECONDS = 240;
+export const MAX_WAV_SECONDS = 240;
 const COVERAGE_TOLERANCE_MS = 100;
 
 /** Transcribes a recording while it lasts. */
@@ -34,7 +34,7 @@ export class PcmTap {
   #samples = 0;
   #attachedAt: number | null = null;
 
-  constructor({ platform, workletUrl, maxSamples = MAX_SECONDS * PCM_SAMPLE_RATE }: PcmTapNeeds) {
+  constructor({ platform, workletUrl, maxSamples = MAX_WAV_SECONDS * PCM_SAMPLE_RATE }: PcmTapNeeds) {
     this.#maxSamples = maxSamples;
     this.#capture = new PcmCapture({ platform, workletUrl, onFrame: (frame) => this.#keep(frame) });
   }
