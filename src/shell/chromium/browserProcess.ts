@@ -12,8 +12,10 @@ import { findBrowser } from './findBrowser.ts';
 const SWITCHES = [
   '--remote-debugging-pipe',
   '--no-startup-window',
-  // The browser reaches no network: the service makes all requests.
-  '--host-resolver-rules=MAP * ~NOTFOUND , EXCLUDE 127.0.0.1',
+  // The browser reaches no network: the service makes all requests. A proxy would look the names up for it, and an
+  // administrator's settings outweigh the second switch, but not the first.
+  '--host-resolver-rules=MAP * ~NOTFOUND',
+  '--no-proxy-server',
   // Without its package of translations it would tell its pages that the user reads English.
   `--accept-lang=${Intl.DateTimeFormat().resolvedOptions().locale}`,
   // Only X11 lets a program place, stack and shape its windows; Wayland desktops run it through XWayland.

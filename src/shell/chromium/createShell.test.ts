@@ -1,6 +1,8 @@
 import { once } from 'node:events';
 import { symlinkSync } from 'node:fs';
 import { readFile } from 'node:fs/promises';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
 import { afterAll, beforeAll, describe, expect, it, vi } from 'vitest';
 import { startVirtualDesktop, type VirtualDesktop } from '../../../tests/desktop/virtualDesktop.ts';
@@ -33,6 +35,10 @@ const PAGES: Record<string, string> = {
 let desktop: VirtualDesktop;
 let shell: Shell;
 const forwarded: PageRequest[] = [];
+/** What a proxy on this machine was asked for. */
+const proxied: unknown[] = [];
+const proxy = createServer(({ url }, response) => response.end(`${proxied.push(url)}`));
+proxy.on('connect', ({ url }, socket) => socket.end(`${proxied.push(url)}`));
 const logged: unknown[] = [];
 
 /** Longer than the path of a socket may be. */
@@ -82,11 +88,15 @@ async function pixel(x: number, y: number): Promise<number[]> {
 beforeAll(async () => {
   desktop = await startVirtualDesktop();
   desktop.enter();
+  await once(proxy.listen(0, '127.0.0.1'), 'listening');
+  const address = `http://127.0.0.1:${(proxy.address() as AddressInfo).port}`;
+  Object.assign(process.env, { http_proxy: address, https_proxy: address });
   shell = (await createShell(options(), [])) as Shell;
 }, 30_000);
 
 afterAll(async () => {
   await shell?.quit();
+  proxy.close();
   await desktop?.stop();
 });
 
@@ -348,6 +358,8 @@ describe('A page', () => {
     await window.evaluate('document.querySelector("a[href=beside]").click()');
     await vi.waitFor(() => expect(logged).toContainEqual(['Blocked navigation', `${ORIGIN}/beside`]));
     expect(await window.evaluate('location.href')).toBe(`${ORIGIN}/plain`);
+    const line = `new Promise((end) => { new WebSocket('wss://example.com/?words').onclose = () => end('closed'); })`;
+    expect([await window.evaluate(line), proxied]).toEqual(['closed', []]);
     window.destroy();
   });
 
