@@ -186,3 +186,10 @@ it('leaves a text that no program fetched on the clipboard, and says so', async 
   await manager.idle();
   expect(shell.held.clipboard).toEqual({ text: 'spoken' });
 });
+
+it('copies nothing that is no text, however long it says it is', async () => {
+  const { manager, shell } = aManager();
+  shell.held.clipboard = { text: 'mine' };
+  await expect(manager.writeClipboard({ length: 1e9 } as never)).rejects.toThrow('Only a text');
+  expect(shell.held.clipboard).toEqual({ text: 'mine' });
+});

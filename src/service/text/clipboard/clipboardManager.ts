@@ -126,6 +126,8 @@ export class ClipboardManager {
   }
 
   async writeClipboard(text: string, sendingWindow?: ShellWindow): Promise<{ success: true }> {
+    // What merely says that it is long would fill the memory
+    if (typeof text !== 'string') throw new TypeError('Only a text can be copied');
     await this.#needs.clipboard.writeText(text, sendingWindow);
     return { success: true };
   }

@@ -109,7 +109,7 @@ it('pastes at a caret only while it is one, into the window that it was in', asy
     selected('typed since'),
   ]);
   expect(await manager.pasteAtCapturedTarget(await press(), 'answer')).toEqual({ success: true });
-  expect(pasteWithinTurn).toHaveBeenCalledWith('answer', { targetWindow: '0x1' });
+  expect(pasteWithinTurn).toHaveBeenCalledWith('answer ', { targetWindow: '0x1' });
   expect(await manager.pasteAtCapturedTarget(await press(), 'answer')).toEqual({
     success: false,
     code: 'target_changed',

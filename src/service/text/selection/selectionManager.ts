@@ -8,6 +8,7 @@ import type { Logger } from '../../../shared/logger.ts';
 import { messageOf } from '../../../shared/messageOf.ts';
 import type { ClipboardManager } from '../clipboard/clipboardManager.ts';
 import type { PasteOptions } from '../paste/pasteRequest.ts';
+import { applySmartSpacing } from '../requests/smartSpacing.ts';
 import type { PasteTarget, WindowsTarget } from '../target/pasteTarget.ts';
 import type { TextEditMonitor } from '../target/textEditMonitor.ts';
 import type { ReadOptions, SelectionRead } from './selectionRead.ts';
@@ -115,7 +116,8 @@ export class SelectionManager {
       const read = await this.#needs.readSelection(target, { probeEditable: true });
       if (read.status !== 'editable') return refuse('target_changed');
       const targetWindow = target.kind === 'win-hwnd' ? target.id : null;
-      return this.#paste(text, { ...options, targetWindow }, 'Assistant response paste failed');
+      const spaced = applySmartSpacing(text);
+      return this.#paste(spaced, { ...options, targetWindow }, 'Assistant response paste failed');
     });
   }
 
