@@ -132,7 +132,7 @@ it('takes dead keys, an input method and the clipboard, by keys and by its menu'
   await hands.click(line, { button: 3 });
   await expect.poll(() => panel.locator('html > div').count()).toBe(2);
   await hands.click({ x: line.x + 30, y: line.y + 75 });
-  await expect.poll(() => stored('Letters')?.content).toBe('café 你好**pasted**');
+  await expect.poll(() => stored('Letters')?.content).toBe('café 你好\\*\\*pasted\\*\\*');
 });
 
 it('keeps what is typed while others write into the note, and a table that it does not know', async () => {

@@ -56,8 +56,14 @@ test('what is typed before the text of a new note stands goes into it, and the f
   await made;
   const take = vi.fn();
   offerText({ noteId: noteId - 1, take });
-  field.value += 'bread';
+  const clipboardData = new DataTransfer();
+  clipboardData.setData('text/html', '<b>bread</b>');
+  field.dispatchEvent(new ClipboardEvent('paste', { clipboardData }));
   offerText({ noteId, take });
-  expect([take.mock.calls, field.isConnected]).toEqual([[['Milk\nbread', true]], false]);
+  const [typed, hasFocus] = take.mock.lastCall ?? [];
+  const written = typed.map((piece: string | DataTransfer) =>
+    typeof piece === 'string' ? piece : piece.getData('text/html'),
+  );
+  expect([written, hasFocus, field.isConnected]).toEqual([['Milk\n', '<b>bread</b>', ''], true, false]);
   expect(getNoteState().activeContext?.folderId).toBe(PERSONAL);
 });

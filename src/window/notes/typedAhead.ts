@@ -3,8 +3,12 @@
 /** The text of the note that is open. Takes the focus too, unless the user has gone elsewhere meanwhile. */
 interface OpenText {
   noteId: number;
-  take(typed: string, hasFocus: boolean): void;
+  take(typed: ReadonlyArray<string | DataTransfer>, hasFocus: boolean): void;
 }
+
+/** Stands for what was pasted, so that it can be deleted like any letter. */
+const FIRST_STAND_IN = 0xe000;
+const STAND_INS = /([\ue000-\uf8ff])/;
 
 /** Has the focus as long as the text is not there. */
 let catcher: HTMLTextAreaElement | null = null;
@@ -12,14 +16,33 @@ let isComposing = false;
 /** Null until the note is made. */
 let wantedNoteId: number | null = null;
 let openText: OpenText | null = null;
+let pasted: DataTransfer[] = [];
 
 function handOver(): void {
   // An input method would lose the word that it is writing
   if (!catcher || isComposing || !openText || openText.noteId !== wantedNoteId) return;
   const field = catcher;
   catcher = null;
-  openText.take(field.value, document.activeElement === field);
+  const typed = field.value
+    .split(STAND_INS)
+    .map((piece) => pasted[piece.charCodeAt(0) - FIRST_STAND_IN] ?? piece);
+  openText.take(typed, document.activeElement === field);
   field.remove();
+  pasted = [];
+}
+
+/** A field of plain text would lose lists and tables. */
+function keepPasted(event: ClipboardEvent): void {
+  const { clipboardData, currentTarget } = event;
+  if (!clipboardData) return;
+  event.preventDefault();
+  const kept = new DataTransfer();
+  for (const type of ['text/plain', 'text/html']) kept.setData(type, clipboardData.getData(type));
+  for (const file of clipboardData.files) kept.items.add(file);
+  const standIn = String.fromCharCode(FIRST_STAND_IN + pasted.length);
+  pasted.push(kept);
+  const field = currentTarget as HTMLTextAreaElement;
+  field.setRangeText(standIn, field.selectionStart, field.selectionEnd, 'end');
 }
 
 /** Call `sendTypingTo` next, or `dropTyping`. */
@@ -28,6 +51,7 @@ export function catchTyping(label: string): void {
   field.className = 'sr-only';
   field.ariaLabel = label;
   field.value = catcher?.value ?? '';
+  field.addEventListener('paste', keepPasted);
   field.addEventListener('compositionstart', () => {
     isComposing = true;
   });
@@ -48,6 +72,7 @@ export function catchTyping(label: string): void {
 export function dropTyping(): void {
   catcher?.remove();
   catcher = null;
+  pasted = [];
 }
 
 export function sendTypingTo(noteId: number): void {

@@ -119,20 +119,3 @@ test('tasks and plain items of one list come in as lists of their own, and menti
     ],
   });
 });
-
-test.each([
-  ['', '## Plan\n- [ ] pack', '## Plan\n\n- [ ] pack'],
-  ['Hello', ' dear ', 'Hello dear'],
-])('pasted text is read as Markdown: %j and %j', (before, pasted, after) => {
-  const editor = open(before);
-  editor.commands.setTextSelection(before.length + 1);
-  editor.view.pasteText(pasted);
-  expect(saved(editor)).toBe(after);
-});
-
-test('a copy is Markdown, but a word out of a list is only the word', () => {
-  const editor = open('- one_two\n- **three**');
-  const copied = (from: number, to: number) =>
-    editor.view.serializeForClipboard(editor.state.doc.slice(from, to, true)).text;
-  expect([copied(3, 10), copied(3, 19)]).toEqual(['one_two', '- one_two\n- **three**']);
-});

@@ -10,7 +10,7 @@ import {
 } from '../../../../shared/meetings/view/index.ts';
 import { useRefusalToast } from '../../../meetings/note/useRefusalToast.ts';
 import { isTurnSelected } from '../../../meetings/note/useTurnSelection.ts';
-import { typeText } from '../../../notes/markdown/typeText.ts';
+import { writeTyped } from '../../../notes/markdown/writeTyped.ts';
 import { offerText } from '../../../notes/typedAhead.ts';
 import { NoteChat } from '../../chat/NoteChat.tsx';
 import { Button } from '../../kit/controls/index.ts';
@@ -118,7 +118,7 @@ function useTypedAhead(noteId: number, tab: NoteTab, editor: RefObject<Editor | 
         take(typed, hasFocus) {
           const view = editor.current?.view;
           if (hasFocus) (view ?? document.getElementById(noteTabId(tab)))?.focus();
-          if (view) typeText(view, typed);
+          if (view) writeTyped(view, typed);
         },
       }),
     [noteId, tab, editor],

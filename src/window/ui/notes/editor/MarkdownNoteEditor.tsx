@@ -1,12 +1,16 @@
 import { Placeholder } from '@tiptap/extensions';
+import type { Slice } from '@tiptap/pm/model';
 import { Selection } from '@tiptap/pm/state';
+import type { EditorProps } from '@tiptap/pm/view';
 import { type Editor, EditorContent, useEditor } from '@tiptap/react';
 import { type RefObject, useEffect, useLayoutEffect, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { MentionPerson } from '../../../../shared/notes/mentionMarkdown.ts';
 import { readDocument, writeBlocks } from '../../../notes/markdown/noteMarkdown.ts';
 import { noteExtensions } from '../../../notes/markdown/noteSchema.ts';
+import { losesPicture } from '../../../notes/markdown/pastedHtml.ts';
 import { classNames } from '../../kit/classNames.ts';
+import { useToast } from '../../kit/toasts/index.ts';
 import { MentionSuggestionList } from './MentionSuggestionList.tsx';
 import { createPersonMention } from './personMention.tsx';
 import '../../kit/controls/checkbox.css';
@@ -39,6 +43,7 @@ export function MarkdownNoteEditor(props: MarkdownNoteEditorProps) {
   const latest = useRef(props);
   latest.current = props;
   const known = useRef(value);
+  const { toast } = useToast();
 
   const [{ options, suggestions, adopt }] = useState(() => {
     const people = props.mentionPeople && (() => latest.current.mentionPeople ?? []);
@@ -52,9 +57,21 @@ export function MarkdownNoteEditor(props: MarkdownNoteEditorProps) {
       'aria-multiline': 'true',
       role: 'textbox',
     };
+    /** Answers whether nothing is left that could go in. */
+    function tellOfLoss(data: DataTransfer | null, { size }: Slice): boolean {
+      const isLost = losesPicture(data);
+      if (isLost)
+        toast({ title: t('notes.editor.textOnly'), description: t('notes.editor.textOnlyDetails') });
+      return isLost && size === 0;
+    }
+    const editorProps: EditorProps = {
+      attributes,
+      handlePaste: (_view, { clipboardData }, slice) => tellOfLoss(clipboardData, slice),
+      handleDrop: (_view, { dataTransfer }, slice) => tellOfLoss(dataTransfer, slice),
+    };
     const extensions = [...noteExtensions(mention.extension), placeholder];
     return {
-      options: { content, extensions, editorProps: { attributes } },
+      options: { content, extensions, editorProps },
       suggestions: mention.suggestions,
       adopt,
     };

@@ -3,6 +3,7 @@ import type { Editor } from '@tiptap/core';
 import { createRef } from 'react';
 import { expect, test, vi } from 'vitest';
 import '../../../settings/index.ts';
+import { ToastProvider } from '../../kit/toasts/index.ts';
 import { MarkdownNoteEditor, type MarkdownNoteEditorProps } from './MarkdownNoteEditor.tsx';
 
 function open(props: MarkdownNoteEditorProps) {
@@ -11,7 +12,7 @@ function open(props: MarkdownNoteEditorProps) {
   const view = (value: string) => (
     <MarkdownNoteEditor {...props} value={value} onChange={onChange} editorRef={editorRef} />
   );
-  const { rerender } = render(view(props.value));
+  const { rerender } = render(view(props.value), { wrapper: ToastProvider });
   return { editor: editorRef.current as Editor, onChange, show: (value: string) => rerender(view(value)) };
 }
 

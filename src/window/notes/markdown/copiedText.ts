@@ -1,0 +1,41 @@
+// The plain half of a copy: what stands on the screen, without Markdown's marks and backslashes.
+import type { Fragment, Node, Slice } from '@tiptap/pm/model';
+
+const setIn = (text: string, first: string, next = ' '.repeat(first.length)): string =>
+  first + text.replace(/\n(?=.)/g, `\n${next}`);
+
+function leafOf({ type, attrs }: Node): string {
+  if (type.name === 'mention') return `@${attrs.label}`;
+  return type.name === 'hardBreak' ? '\n' : '';
+}
+
+const lineOf = (line: Node): string => line.textBetween(0, line.content.size, '', leafOf);
+
+function listOf({ type, attrs, children }: Node): string {
+  return children
+    .map((item, index) => {
+      const box = type.name === 'taskList' ? `[${item.attrs.checked ? 'x' : ' '}] ` : '';
+      const marker = type.name === 'orderedList' ? `${attrs.start + index}.` : '-';
+      return setIn(blocksOf(item.content, '\n'), `${marker} ${box}`, ' '.repeat(marker.length + 1));
+    })
+    .join('\n');
+}
+
+function blockOf(block: Node): string {
+  if (block.isTextblock) return lineOf(block);
+  if (block.type.name.endsWith('List')) return listOf(block);
+  if (block.type.name === 'blockquote') return setIn(blocksOf(block.content), '> ', '> ');
+  return block.type.name === 'horizontalRule' ? '---' : blocksOf(block.content, '\n');
+}
+
+const blocksOf = ({ content }: Fragment, gap = '\n\n'): string => content.map(blockOf).join(gap);
+
+/** Words out of one line come without the list that they stand in. */
+export function writeCopiedText({ content, openStart }: Slice): string {
+  let inner = content;
+  while (openStart > 0 && inner.childCount === 1 && !inner.child(0).isTextblock && !inner.child(0).isLeaf)
+    inner = inner.child(0).content;
+  const only = inner.childCount === 1 ? inner.child(0) : null;
+  if (only?.isInline) return only.text ?? leafOf(only);
+  return only?.isTextblock ? lineOf(only) : blocksOf(content);
+}

@@ -1,0 +1,100 @@
+// What goes into a note by paste, drop or dictation, and what is copied out of it.
+import { Extension } from '@tiptap/core';
+import { DOMSerializer, Fragment, type Node, type Schema, Slice } from '@tiptap/pm/model';
+import { Plugin, type Selection, TextSelection } from '@tiptap/pm/state';
+import type { EditorView } from '@tiptap/pm/view';
+import { renderCopiedTable } from './copiedTable.ts';
+import { writeCopiedText } from './copiedText.ts';
+import { readPastedHtml } from './pastedHtml.ts';
+import { readPastedText } from './pastedText.ts';
+
+/** Words of the editor's own, which may well be half an item. */
+const isOwnCopy = (data: DataTransfer | null) =>
+  data?.getData('text/html').includes('data-pm-slice') === true;
+
+const readPasted = (text: string, schema: Schema): Slice =>
+  Slice.maxOpen(Fragment.fromJSON(schema, readPastedText(text, schema)));
+
+/** A single line joins the one at the caret, whatever it was. Code and tables never do. */
+function standsAlone(content: Fragment): boolean {
+  let lines = 0;
+  content.descendants((node) => {
+    if (node.isTextblock) lines += node.type.spec.code ? 2 : 1;
+  });
+  return lines > 1;
+}
+
+const isItem = (node: Node | null | undefined) => node?.type.name.endsWith('Item') === true;
+
+/** What joins a line loses the mark of its list, heading or quote. So it stands beneath that line. */
+function besideLine(slice: Slice, { $from, $to }: Selection): Slice {
+  const { content, openEnd } = slice;
+  const { firstChild: first, lastChild: last } = content;
+  const isEmptyLine = $from.parentOffset === 0 && $to.parentOffset === $to.parent.content.size;
+  if (!first || !last || isEmptyLine || !standsAlone(content)) return slice;
+  const empty = Fragment.from(first.type.schema.node('paragraph'));
+  const joins = (block: Node) => block.type.name === 'paragraph';
+  const tail = joins(last) || $to.parentOffset === $to.parent.content.size ? Fragment.empty : empty;
+  const end = joins(last) ? openEnd : tail.childCount;
+  if (joins(first)) return new Slice(content.append(tail), slice.openStart, end);
+  if (!isItem(first.firstChild) || !isItem($from.node(-1)))
+    return new Slice(empty.append(content).append(tail), 1, end);
+  const item = Fragment.from(first.child(0).copy(empty));
+  const list = first.copy(item.append(first.content));
+  return new Slice(content.replaceChild(0, list).append(tail), 3, end);
+}
+
+function insert(view: EditorView, slice: Slice): void {
+  const change = view.state.tr.replaceSelection(besideLine(slice, view.state.selection));
+  view.dispatch(change.scrollIntoView().setMeta('paste', true).setMeta('uiEvent', 'paste'));
+}
+
+function handlePaste(view: EditorView, { clipboardData }: ClipboardEvent, slice: Slice): boolean {
+  if (isOwnCopy(clipboardData) || besideLine(slice, view.state.selection) === slice) return false;
+  insert(view, slice);
+  return true;
+}
+
+function handleDrop(view: EditorView, event: DragEvent, slice: Slice, isMoved: boolean): boolean {
+  const place = view.posAtCoords({ left: event.clientX, top: event.clientY });
+  if (!place || isMoved || slice.size === 0 || isOwnCopy(event.dataTransfer)) return false;
+  event.preventDefault();
+  view.dispatch(view.state.tr.setSelection(TextSelection.near(view.state.doc.resolve(place.pos))));
+  insert(view, slice);
+  view.focus();
+  return true;
+}
+
+function transformPastedHTML(html: string, view: EditorView): string {
+  if (html.includes('data-pm-slice')) return html;
+  const read = readPastedHtml(html);
+  if ('html' in read) return read.html;
+  return view.serializeForClipboard(readPasted(read.text, view.state.schema)).dom.innerHTML;
+}
+
+function clipboardSerializer(schema: Schema): DOMSerializer {
+  const { nodes, marks } = DOMSerializer.fromSchema(schema);
+  const { sourceBlock } = nodes;
+  const render = (node: Node) => renderCopiedTable(node) ?? sourceBlock?.(node) ?? ['pre', 0];
+  return new DOMSerializer({ ...nodes, sourceBlock: render }, marks);
+}
+
+export const NoteClipboard = Extension.create({
+  name: 'noteClipboard',
+  // Before the editor's own ways
+  priority: 200,
+  addProseMirrorPlugins() {
+    return [
+      new Plugin({
+        props: {
+          clipboardSerializer: clipboardSerializer(this.editor.schema),
+          handlePaste,
+          handleDrop,
+          transformPastedHTML,
+          clipboardTextParser: (text, _place, _plain, view) => readPasted(text, view.state.schema),
+          clipboardTextSerializer: writeCopiedText,
+        },
+      }),
+    ];
+  },
+});

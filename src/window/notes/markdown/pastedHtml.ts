@@ -1,0 +1,103 @@
+// What other programs copy as HTML, in the form that a note can hold.
+
+const ENDS_WORD = 'br, p, div, li, h1, h2, h3, h4, h5, h6';
+/** Beyond this a table is wider than the page, and blanks would only push it apart. */
+const WIDEST_COLUMN = 40;
+
+const isEmoji = ({ alt }: HTMLImageElement): boolean => /^\p{Extended_Pictographic}[^\w\s]*$/u.test(alt);
+
+function textOf(cell: HTMLTableCellElement): string {
+  for (const element of cell.querySelectorAll(ENDS_WORD)) element.after(' ');
+  return cell.textContent.replace(/\s+/g, ' ').trim();
+}
+
+/** A cell over several places fills the first. */
+function gridOf({ rows }: HTMLTableElement): string[][] {
+  const grid: string[][] = Array.from(rows, () => []);
+  Array.from(rows).forEach((row, top) => {
+    let left = 0;
+    for (const cell of row.cells) {
+      while (grid[top]?.[left] !== undefined) left++;
+      const text = textOf(cell);
+      for (const line of grid.slice(top, top + Math.max(1, cell.rowSpan)))
+        for (let column = left; column < left + cell.colSpan; column++)
+          line[column] = line === grid[top] && column === left ? text : '';
+    }
+  });
+  const width = Math.max(0, ...grid.map((line) => line.findLastIndex(Boolean) + 1));
+  return grid.map((line) => Array.from({ length: width }, (_, column) => line[column] ?? ''));
+}
+
+function writeTable(grid: readonly string[][]): string {
+  const cells = grid.map((line) => line.map((text) => text.replaceAll('|', '\\|')));
+  const widths =
+    cells[0]?.map((_, column) => Math.max(3, ...cells.map((line) => line[column]?.length ?? 0))) ?? [];
+  const writeLine = (line: readonly string[], blank = ' ') =>
+    `| ${widths.map((width, column) => (line[column] ?? '').padEnd(width > WIDEST_COLUMN ? 3 : width, blank)).join(' | ')} |`;
+  const [head = [], ...body] = cells;
+  return [writeLine(head), writeLine([], '-'), ...body.map((line) => writeLine(line))].join('\n');
+}
+
+/** Cells beneath each other, or a page that is laid out in a table. */
+function replaceByCells(table: HTMLTableElement): void {
+  const cells = [...table.rows].flatMap((row) => [...row.cells]);
+  table.replaceWith(
+    ...cells.map((cell) => {
+      const block = cell.ownerDocument.createElement('div');
+      block.append(...cell.childNodes);
+      return block;
+    }),
+  );
+}
+
+function replaceTable(table: HTMLTableElement): void {
+  const grid = table.querySelector('table') ? [] : gridOf(table);
+  const [line = []] = grid;
+  if (line.length < 2) {
+    replaceByCells(table);
+    return;
+  }
+  const text = table.ownerDocument.createElement(grid.length > 1 ? 'pre' : 'p');
+  if (grid.length > 1) text.dataset.source = '';
+  else text.style.whiteSpace = 'pre';
+  text.textContent = grid.length > 1 ? writeTable(grid) : line.join('\t');
+  table.replaceWith(text);
+}
+
+/** Code editors paint each line, and mean the text. Null for any other page. */
+function codeOf({ body }: Document): string | null {
+  const [root, ...more] = body.children;
+  if (!(root instanceof HTMLElement) || more.length > 0) return null;
+  const { whiteSpace, fontFamily } = root.style;
+  if (whiteSpace !== 'pre' || !fontFamily.includes('monospace')) return null;
+  const lines = [...root.children];
+  const areLines = lines.length > 0 && lines.every(({ tagName }) => tagName === 'DIV' || tagName === 'BR');
+  return areLines ? lines.map(({ textContent }) => textContent).join('\n') : root.textContent;
+}
+
+const parse = (html: string) => new DOMParser().parseFromString(html, 'text/html');
+
+/** What a page shows as the end of the last line of code would be a line of its own here. */
+function dropLastLineEnd(code: HTMLPreElement): void {
+  let last: Node | null = code;
+  while (last?.lastChild) last = last.lastChild;
+  if (last) last.nodeValue = last.nodeValue?.replace(/\n$/, '') ?? null;
+}
+
+/** Tables become their Markdown, which is how a note shows them. */
+export function readPastedHtml(html: string): { html: string } | { text: string } {
+  const page = parse(html);
+  const code = codeOf(page);
+  if (code !== null) return { text: code };
+  page.querySelectorAll('pre').forEach(dropLastLineEnd);
+  for (const table of page.querySelectorAll('table')) replaceTable(table);
+  for (const image of page.querySelectorAll('img')) if (isEmoji(image)) image.replaceWith(image.alt);
+  return { html: page.body.innerHTML };
+}
+
+/** Whether something lies in it that no text can show. A spreadsheet adds a picture of what it copies as a table. */
+export function losesPicture(data: DataTransfer | null): boolean {
+  const html = data?.getData('text/html');
+  if (html) return [...parse(html).querySelectorAll('img')].some((image) => !isEmoji(image));
+  return Boolean(data?.files.length && !data.getData('text/plain'));
+}

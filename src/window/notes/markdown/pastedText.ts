@@ -1,0 +1,118 @@
+// Plain text into the editor's document: as the Markdown that it surely is, else letter for letter.
+import type { JSONContent } from '@tiptap/core';
+import { Fragment, type Node, type Schema } from '@tiptap/pm/model';
+import { writeBlocks } from './noteMarkdown.ts';
+import { readMarkdown } from './readMarkdown.ts';
+
+/** So large a part of its lines is indented in most code, and in no prose. */
+const CODE_FROM = 0.2;
+
+/** Word processors set in their lists. */
+const INDENTED = /^[ \t]+(?!\d+\.\s|[•◦▪])\S/gm;
+const EMPHASIS = new Set(['bold', 'italic', 'strike']);
+/** Both ways to write it are common. */
+const ITALIC = /(^|[\s(])_([^_]+)_(?=$|[\s.,:;!?)])/g;
+const MARKER = /^([ \t]*)(?:[-*]|(\d+\.)) +/;
+
+const textOf = (text: string): JSONContent[] => (text ? [{ type: 'text', text }] : []);
+
+/** Each two line ends beyond those that part two paragraphs stand for an empty one, as in a stored text. */
+export function plainParagraphs(text: string): JSONContent[] {
+  return text.split(/\n[ \t]*\n/).map((paragraph) => ({
+    type: 'paragraph',
+    content: paragraph
+      .split('\n')
+      .flatMap((line, index) => [
+        ...(index > 0 ? [{ type: 'hardBreak', attrs: { soft: true } }] : []),
+        ...textOf(line),
+      ]),
+  }));
+}
+
+/** In "2*3*4" the stars are no emphasis, whatever Markdown says. */
+function breaksWord(block: Node): boolean {
+  let isBroken = false;
+  block.descendants((node, _place, parent, index) => {
+    const before = index > 0 ? parent?.child(index - 1) : null;
+    const isEmphasis = [...node.marks, ...(before?.marks ?? [])].some(({ type }) => EMPHASIS.has(type.name));
+    if (
+      isEmphasis &&
+      /[\p{Ll}\p{Lu}\p{N}]$/u.test(before?.text ?? '') &&
+      /^[\p{Ll}\p{Lu}\p{N}]/u.test(node.text ?? '')
+    )
+      isBroken = true;
+  });
+  return isBroken;
+}
+
+/** What Markdown leaves to the writer: bullets and their blanks, how deep a list is set in, empty lines, stars. */
+const bare = (markdown: string): string =>
+  markdown
+    .split('\n')
+    .map((line) =>
+      line
+        .trimEnd()
+        .replace(MARKER, (_all, indent, number) => `${indent && '\t'}${number ?? '-'} `)
+        .replace(ITALIC, '$1*$2*'),
+    )
+    .filter(Boolean)
+    .join('\n');
+
+/** One line that looks like an item may as well be a date or a temperature. */
+const isLoneItem = (source: string) =>
+  MARKER.test(source) && !/^\s*[-*] +\[[ xX]\]/.test(source) && !source.includes('\n');
+
+function isSurelyMarkdown(json: JSONContent, source: string, schema: Schema): boolean {
+  const block = schema.nodeFromJSON(json);
+  return (
+    !isLoneItem(source) && !breaksWord(block) && bare(writeBlocks(Fragment.from(block))) === bare(source)
+  );
+}
+
+interface Part {
+  /** Null where the source is to be shown as it is. */
+  json: JSONContent | null;
+  start: number;
+  end: number;
+}
+
+const isApart = (text: string, before: Part, part: Part) =>
+  /\n[ \t]*\n/.test(text.slice(before.end, part.start));
+
+/** The lines around one that is no Markdown belong to it, as far as nothing parts them. */
+function joinLines(text: string, parts: readonly Part[]): Part[] {
+  const joined: Part[] = [];
+  for (const part of parts) {
+    const before = joined.at(-1);
+    const isText = ({ json }: Part) => json === null || json.type === 'paragraph';
+    const belongs =
+      before &&
+      (!before.json || !part.json) &&
+      isText(before) &&
+      isText(part) &&
+      !isApart(text, before, part);
+    if (belongs) joined.splice(-1, 1, { json: null, start: before.start, end: part.end });
+    else joined.push(part);
+  }
+  return joined;
+}
+
+function readLines(text: string, schema: Schema): JSONContent[] {
+  const parts = readMarkdown(text).map(({ json, ...block }): Part => {
+    const start = block.start === block.end ? block.start : text.lastIndexOf('\n', block.start - 1) + 1;
+    const isSure = start === block.end || isSurelyMarkdown(json, text.slice(start, block.end), schema);
+    return { json: isSure ? json : null, start, end: block.end };
+  });
+  const lines = joinLines(text, parts);
+  const indented = lines
+    .filter(({ json }) => !json)
+    .flatMap(({ start, end }) => text.slice(start, end).match(INDENTED) ?? []);
+  const isCode = indented.length > CODE_FROM * (text.match(/\S.*/g)?.length ?? 0);
+  if (isCode) return [{ type: 'codeBlock', content: textOf(text) }];
+  return lines.flatMap(({ json, start, end }) => json ?? plainParagraphs(text.slice(start, end)));
+}
+
+export function readPastedText(pasted: string, schema: Schema): JSONContent[] {
+  const text = pasted.replace(/\r\n?/g, '\n').replace(/^(?:[ \t]*\n)+|\n\s*$/g, '');
+  return text.includes('\n') ? readLines(text, schema) : plainParagraphs(text);
+}
