@@ -35,6 +35,10 @@ export function replaceSnippet(
   return place < 0 ? [...snippets, edited] : snippets.with(place, edited);
 }
 
+/** Where it stood before. A new one that took its trigger meanwhile stays. */
+export const withSnippetBack = (snippets: readonly Snippet[], removed: Snippet, place: number): Snippet[] =>
+  clashes(snippets, removed.trigger) ? [...snippets] : snippets.toSpliced(place, 0, removed);
+
 export function snippetsMatching(snippets: readonly Snippet[], typed: string): Snippet[] {
   const wanted = typed.trim().toLowerCase();
   return snippets.filter(({ trigger, replacement }) =>

@@ -10,7 +10,7 @@ import {
 import { bridge } from '../bridge/index.ts';
 import { getAgentName, getSettings, useSettingsStore } from '../settings/index.ts';
 import { getDictionaryHintWords } from '../text/snippets.ts';
-import { useToast } from '../ui/kit/toasts/index.ts';
+import { useToast, useUndoToast } from '../ui/kit/toasts/index.ts';
 import { IMPORT_REASON_KEYS, ownWords, planWordEdit } from './dictionaryWords.ts';
 
 function useDictionaryImport(dictionary: readonly string[]) {
@@ -50,6 +50,7 @@ export type DictionaryPage = ReturnType<typeof useDictionaryPage>;
 export function useDictionaryPage() {
   const { t } = useTranslation();
   const { toast } = useToast();
+  const offerUndo = useUndoToast();
   const customDictionary = useSettingsStore((settings) => settings.customDictionary);
   const snippets = useSettingsStore((settings) => settings.snippets);
   const agentName = getAgentName();
@@ -80,7 +81,15 @@ export function useDictionaryPage() {
     importing: useDictionaryImport(customDictionary),
     add: () => apply(planDictionaryImport(typed, customDictionary)) && setTyped(''),
     edit: (word: string, edited: string) => apply(planWordEdit(customDictionary, word, edited), [word]),
-    remove: (remove: readonly string[]) => getSettings().updateCustomDictionary({ remove }),
+    remove(remove: readonly string[]): void {
+      getSettings().updateCustomDictionary({ remove });
+      const [word] = remove;
+      // Before all of them go, the user is asked
+      if (remove.length === 1)
+        offerUndo(t('common.removed', { name: word }), () =>
+          getSettings().updateCustomDictionary({ add: remove }),
+        );
+    },
     async exportWords(): Promise<void> {
       const { error } = await bridge
         .exportDictionary(words)

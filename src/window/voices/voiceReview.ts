@@ -63,11 +63,14 @@ const DOUBLE_PRESS_MS = 500;
 /** An undo may be pressed when its visit is over and another has begun. */
 let shownReview: VoiceReview | null = null;
 let withdrawUndo: (() => void) | undefined;
+/** Names that were typed and not confirmed, for the next visit. */
+let typedNames: VoicesState['drafts'] = {};
 
 /** One visit of the Voices page. It patches its cards with what each write answers. */
 export class VoiceReview {
   readonly store = createStore<VoiceReviewState>(() => ({
     ...initialVoicesState,
+    drafts: typedNames,
     status: 'loading',
     progress: null,
     busyId: null,
@@ -90,6 +93,7 @@ export class VoiceReview {
     this.#loadProfiles();
     return () => {
       shownReview = null;
+      typedNames = this.store.getState().drafts;
       stopFollowing();
       this.playback.dispose();
     };

@@ -1,7 +1,9 @@
 import { useState } from 'react';
 import type { ActionItem } from '../../../shared/bridge/noteRecords.ts';
 import { messageOf } from '../../../shared/messageOf.ts';
+import { BUILTIN_ACTIONS } from '../../../shared/storage/builtinActions.ts';
 import { bridge } from '../../bridge/index.ts';
+import { useDraft } from '../../drafts.ts';
 import { logger } from '../../logger.ts';
 
 export type ActionForm = ReturnType<typeof useActionForm>;
@@ -9,9 +11,19 @@ export type ActionForm = ReturnType<typeof useActionForm>;
 const BLANK = { name: '', description: '', prompt: '' };
 const FIELDS = ['name', 'description', 'prompt'] as const;
 
+export const actionPlace = (actionId?: number): string => `action.${actionId ?? 'new'}`;
+
+/** Null for an action of the user's own. */
+function builtInTexts(stored?: ActionItem): typeof BLANK | null {
+  const builtIn = BUILTIN_ACTIONS.find(({ translationKey }) => translationKey === stored?.translation_key);
+  if (!stored?.is_builtin || !builtIn) return null;
+  const { name, description, prompt } = builtIn;
+  return { name, description, prompt };
+}
+
 /** The texts of a stored action while they are edited, or without one those of a new action. */
 export function useActionForm(stored?: ActionItem) {
-  const [edits, setEdits] = useState<Partial<typeof BLANK>>({});
+  const [edits, setEdits] = useDraft(actionPlace(stored?.id));
   const [isSaving, setIsSaving] = useState(false);
   const texts = { ...(stored ?? BLANK), ...edits };
   const trimmed = {
@@ -19,9 +31,15 @@ export function useActionForm(stored?: ActionItem) {
     description: texts.description.trim(),
     prompt: texts.prompt.trim(),
   };
-  const isChanged = FIELDS.some((field) => texts[field] !== stored?.[field]);
+  const isChanged = FIELDS.some((field) => texts[field] !== (stored ?? BLANK)[field]);
+  const original = builtInTexts(stored);
   return {
     isSaving,
+    isChanged,
+    discard: () => setEdits({}),
+    /** Puts the text that came with the application into the fields, for the user to save. Null where they hold it. */
+    reset:
+      original && FIELDS.some((field) => texts[field] !== original[field]) ? () => setEdits(original) : null,
     canSave: !isSaving && isChanged && trimmed.name !== '' && trimmed.prompt !== '',
     /** The properties of one text's field. */
     field: (name: (typeof FIELDS)[number]) => ({

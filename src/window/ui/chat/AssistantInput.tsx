@@ -1,5 +1,6 @@
 import { useEffect, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
+import { useDraft } from '../../drafts.ts';
 import type { AgentState } from '../../reasoning/chat/chatTurns.ts';
 import { useVoiceDraftRecorder } from '../../recording/voiceDraft/useVoiceDraftRecorder.ts';
 import { AudioLevelBars } from '../kit/AudioLevelBars.tsx';
@@ -15,6 +16,8 @@ import './composer.css';
 
 interface AssistantInputProps {
   agentState: AgentState;
+  /** Names the conversation, whose question must not turn up in another one. */
+  place: string;
   onTextSubmit(text: string): void;
   /** Stops the answer that is being written. */
   onCancel?: (() => void) | undefined;
@@ -96,9 +99,10 @@ export function AssistantInput(props: AssistantInputProps) {
   const { agentState, onTextSubmit, onCancel, autoFocus = false, voiceDraft = false } = props;
   const { t } = useTranslation();
   const { toast } = useToast();
-  const [draft, setDraft] = useState('');
+  const [{ question = '' }, keepDraft, latestDraft] = useDraft(`chat.${props.place}`);
+  const type = (typed: string) => keepDraft(typed ? { question: typed } : {});
   const voice = useVoiceDraftRecorder({
-    onTranscript: (text) => setDraft((typed) => `${typed.trim()} ${text}`.trim()),
+    onTranscript: (text) => type(`${latestDraft().question?.trim() ?? ''} ${text}`.trim()),
     onError: (message) =>
       toast({
         title: t('notes.upload.transcriptionFailed'),
@@ -108,12 +112,12 @@ export function AssistantInput(props: AssistantInputProps) {
   });
   const isIdle = agentState === 'idle';
   const field = useFieldFocus(isIdle && voice.status === 'idle', autoFocus);
-  const text = draft.trim();
+  const text = question.trim();
 
   function send(): void {
     if (!text) return;
     onTextSubmit(text);
-    setDraft('');
+    type('');
     field.current?.focus();
   }
   function button() {
@@ -130,10 +134,10 @@ export function AssistantInput(props: AssistantInputProps) {
         <>
           <MessageField
             ref={field}
-            value={draft}
+            value={question}
             disabled={!isIdle}
             placeholder={props.placeholder ?? t('agentMode.input.typeMessage')}
-            onChange={({ target }) => setDraft(target.value)}
+            onChange={({ target }) => type(target.value)}
             onSend={send}
           />
           {button()}

@@ -118,6 +118,7 @@ export function ChatView() {
               key={newChats}
               autoFocus
               voiceDraft
+              place={String(chat.conversationId ?? 'new')}
               agentState={chat.agentState}
               onTextSubmit={chat.ask}
               onCancel={chat.cancelStream}

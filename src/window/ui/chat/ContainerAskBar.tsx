@@ -17,6 +17,8 @@ export function ContainerAskBar(container: ChatContainer) {
   const { t } = useTranslation();
   const chat = useContainerChat(container);
   const isEmpty = chat.messages.length === 0;
+  const { space, folder } = container;
+  const place = folder ? `folder-${folder.id}` : `space-${space.id}`;
   return (
     <section aria-label={t('embeddedChat.title')} className="flex flex-col gap-2.5">
       {(!isEmpty || chat.conversations.length > 0) && (
@@ -26,6 +28,7 @@ export function ContainerAskBar(container: ChatContainer) {
       )}
       <ChatMessageList chat={chat} className="max-h-[min(26rem,50vh)]" columnClassName="px-3 pb-4" />
       <AssistantInput
+        place={`${place}.${chat.conversationId ?? 'new'}`}
         agentState={chat.agentState}
         placeholder={t('notes.overview.ask.placeholder')}
         onTextSubmit={chat.ask}

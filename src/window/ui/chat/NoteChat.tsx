@@ -34,6 +34,7 @@ export function NoteChat(props: NoteChatProps) {
   const askAbout = isMeeting ? 'notes.composer.askMeeting' : 'notes.composer.askNote';
   const panel = {
     chat,
+    place: `note-${note.id}`,
     emptyText: t(isMeeting ? 'embeddedChat.emptyStateMeeting' : 'embeddedChat.emptyState'),
     onModeChange: setMode,
   };

@@ -13,12 +13,14 @@ export type ChatPanelMode = 'hidden' | 'floating' | 'sidebar';
 interface NoteChatPanelProps {
   ref?: Ref<HTMLElement>;
   chat: AttachedChat;
+  /** Names what the chat is about. */
+  place: string;
   isFloating: boolean;
   emptyText: string;
   onModeChange(mode: ChatPanelMode): void;
 }
 
-export function NoteChatPanel({ ref, chat, isFloating, emptyText, onModeChange }: NoteChatPanelProps) {
+export function NoteChatPanel({ ref, chat, place, isFloating, emptyText, onModeChange }: NoteChatPanelProps) {
   const { t } = useTranslation();
 
   useEffect(() => {
@@ -67,6 +69,7 @@ export function NoteChatPanel({ ref, chat, isFloating, emptyText, onModeChange }
         autoFocus
         voiceDraft
         className="m-3 mt-1"
+        place={`${place}.${chat.conversationId ?? 'new'}`}
         agentState={chat.agentState}
         onTextSubmit={chat.ask}
         onCancel={chat.cancelStream}

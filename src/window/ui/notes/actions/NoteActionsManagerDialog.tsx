@@ -2,14 +2,16 @@ import { useEffect, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { ActionItem } from '../../../../shared/bridge/noteRecords.ts';
 import { bridge } from '../../../bridge/index.ts';
+import { hasDraft } from '../../../drafts.ts';
 import { inBackground } from '../../../inBackground.ts';
 import { actionTexts } from '../../../notes/actions/actionTexts.ts';
 import { useNoteActions } from '../../../notes/actions/noteActionsStore.ts';
-import { useActionForm } from '../../../notes/actions/useActionForm.ts';
+import { actionPlace, useActionForm } from '../../../notes/actions/useActionForm.ts';
 import { Button, IconButton } from '../../kit/controls/index.ts';
 import { Dialog, DialogContent, DialogTitle } from '../../kit/dialogs/index.ts';
 import { PlusIcon, SparklesIcon, TrashIcon } from '../../kit/icons/index.ts';
 import { EmptyStateCard } from '../../kit/page/index.ts';
+import { useUndoToast } from '../../kit/toasts/index.ts';
 import { ActionFields, BuiltInTag, SaveActionButton } from './ActionFields.tsx';
 
 /** Without an action it makes a new one. `onDone` gets the one to show next. */
@@ -21,6 +23,10 @@ function ActionEditor({ action, onDone }: { action?: ActionItem; onDone(actionId
   useEffect(() => {
     if (isNew) name.current?.focus();
   }, [isNew]);
+  const cancel = () => {
+    form.discard();
+    onDone(action?.id ?? null);
+  };
   const save = () => form.save().then((saved) => saved && onDone(saved.id));
   return (
     <div className="flex min-w-0 flex-1 flex-col gap-2 p-5">
@@ -29,8 +35,13 @@ function ActionEditor({ action, onDone }: { action?: ActionItem; onDone(actionId
       </h3>
       <ActionFields form={form} nameRef={name} />
       <div className="mt-2 flex justify-end gap-2">
-        {isNew && (
-          <Button variant="ghost" size="sm" onClick={() => onDone(null)}>
+        {form.reset && (
+          <Button variant="ghost" size="sm" className="me-auto" onClick={form.reset}>
+            {t('common.reset')}
+          </Button>
+        )}
+        {(isNew || form.isChanged) && (
+          <Button variant="ghost" size="sm" onClick={cancel}>
             {t('notes.actions.cancel')}
           </Button>
         )}
@@ -52,7 +63,16 @@ function ActionRow({
   onSelect(): void;
 }) {
   const { t } = useTranslation();
-  const remove = () => inBackground(bridge.deleteAction(action.id), 'Failed to delete an action', 'notes');
+  const offerUndo = useUndoToast();
+  const bringBack = async () => {
+    const { name, description, prompt, icon, sort_order } = action;
+    const made = await bridge.createAction(name, description, prompt, icon);
+    if (made.action) await bridge.updateAction(made.action.id, { sort_order });
+  };
+  const remove = async () => {
+    const { success } = await bridge.deleteAction(action.id);
+    if (success) offerUndo(t('common.removed', { name: action.name }), bringBack);
+  };
   return (
     <li className="flex items-center rounded-lg pe-1.5 hover:bg-(--kit-hover) has-aria-[current=true]:bg-surface-3">
       <button
@@ -70,7 +90,7 @@ function ActionRow({
         <IconButton
           label={t('notes.context.delete')}
           className="size-6 hover:text-destructive"
-          onClick={remove}
+          onClick={() => inBackground(remove(), 'Failed to delete an action', 'notes')}
         >
           <TrashIcon size={13} />
         </IconButton>
@@ -82,8 +102,13 @@ function ActionRow({
 function ActionsManager() {
   const { t } = useTranslation();
   const actions = useNoteActions();
-  const [choice, setChoice] = useState<number | 'new' | null>(null);
-  const selected = choice === 'new' ? undefined : (actions.find(({ id }) => id === choice) ?? actions[0]);
+  // Whoever left in the middle of a text finds it again
+  const [choice, setChoice] = useState<number | 'new' | null>(hasDraft(actionPlace()) ? 'new' : null);
+  const selected =
+    choice === 'new'
+      ? undefined
+      : (actions.find(({ id }) => (choice === null ? hasDraft(actionPlace(id)) : id === choice)) ??
+        actions[0]);
   const startNew = () => setChoice('new');
   return (
     <>
@@ -126,7 +151,6 @@ function ActionsManager() {
   );
 }
 
-/** Each opening begins afresh. */
 export const NoteActionsManagerDialog = (state: { open: boolean; onOpenChange(open: boolean): void }) => (
   <Dialog {...state}>
     <DialogContent

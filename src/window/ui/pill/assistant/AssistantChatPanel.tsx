@@ -141,6 +141,7 @@ export function AssistantChatPanel({ panel, voiceState, direction }: AssistantCh
         </p>
         <AssistantInput
           className="m-2.5 mt-0"
+          place="assistant"
           agentState={isRestored && !chat.isSending ? 'idle' : 'thinking'}
           autoFocus={open && isEmpty}
           onTextSubmit={sendTyped}

@@ -1,7 +1,8 @@
-import { useRef, useState } from 'react';
+import { useRef } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { Snippet } from '../../../../shared/bridge/dictionary.ts';
 import { canSaveSnippet, clashes, LONGEST_TRIGGER, trimSnippet } from '../../../dictionary/snippetRules.ts';
+import { useDraft } from '../../../drafts.ts';
 import { Button, Input, Label, Textarea } from '../../kit/controls/index.ts';
 import {
   Dialog,
@@ -25,7 +26,13 @@ interface SnippetEditDialogProps {
 
 export function SnippetEditDialog({ snippet, snippets, onSave, onClose }: SnippetEditDialogProps) {
   const { t } = useTranslation();
-  const [draft, setDraft] = useState(snippet);
+  const [changes, keepChanges] = useDraft(`snippet.${snippet.trigger}`);
+  const draft = { ...snippet, ...changes };
+  const type = (typed: Partial<Snippet>) => keepChanges({ ...changes, ...typed });
+  const finish = () => {
+    keepChanges({});
+    onClose();
+  };
   const replacementField = useRef<HTMLTextAreaElement>(null);
   const isTaken = clashes(snippets, draft.trigger, snippet.trigger);
   return (
@@ -45,7 +52,7 @@ export function SnippetEditDialog({ snippet, snippets, onSave, onClose }: Snippe
           onSubmit={(event) => {
             event.preventDefault();
             onSave(trimSnippet(draft));
-            onClose();
+            finish();
           }}
         >
           <Label htmlFor={TRIGGER_ID}>{t('dictionary.snippets.triggerLabel')}</Label>
@@ -56,7 +63,7 @@ export function SnippetEditDialog({ snippet, snippets, onSave, onClose }: Snippe
             aria-invalid={isTaken}
             placeholder={t('dictionary.snippets.triggerPlaceholder')}
             value={draft.trigger}
-            onChange={({ target }) => setDraft({ ...draft, trigger: target.value })}
+            onChange={({ target }) => type({ trigger: target.value })}
           />
           {isTaken && <ErrorText>{t('dictionary.snippets.duplicate')}</ErrorText>}
           <Label htmlFor={REPLACEMENT_ID} className="mt-2">
@@ -69,10 +76,10 @@ export function SnippetEditDialog({ snippet, snippets, onSave, onClose }: Snippe
             rows={6}
             placeholder={t('dictionary.snippets.replacementPlaceholder')}
             value={draft.replacement}
-            onChange={({ target }) => setDraft({ ...draft, replacement: target.value })}
+            onChange={({ target }) => type({ replacement: target.value })}
           />
           <DialogFooter className="mt-3">
-            <Button type="button" variant="outline" onClick={onClose}>
+            <Button type="button" variant="outline" onClick={finish}>
               {t('common.cancel')}
             </Button>
             <Button type="submit" disabled={!canSaveSnippet(snippets, draft, snippet.trigger)}>

@@ -8,7 +8,9 @@ import {
   replaceSnippet,
   snippetsMatching,
   trimSnippet,
+  withSnippetBack,
 } from '../../../dictionary/snippetRules.ts';
+import { useDraft } from '../../../drafts.ts';
 import { commandKeyCap } from '../../../hotkeys/keyNames.ts';
 import { getSettings, useSettingsStore } from '../../../settings/index.ts';
 import { Card } from '../../kit/cards/index.ts';
@@ -18,6 +20,7 @@ import { isEnter } from '../../kit/keys/isEnter.ts';
 import { KbdChip } from '../../kit/page/index.ts';
 import { VirtualRows } from '../../kit/scrolling/VirtualRows.tsx';
 import { ErrorText } from '../../kit/texts/index.ts';
+import { useUndoToast } from '../../kit/toasts/index.ts';
 import {
   EntryButtons,
   EntryField,
@@ -30,15 +33,17 @@ import { SnippetEditDialog } from './SnippetEditDialog.tsx';
 import { SnippetLine, SnippetsIntroduction } from './SnippetsIntroduction.tsx';
 
 interface ComposerProps {
-  canCreate(replacement: string): boolean;
-  onCreate(replacement: string): void;
+  replacement: string;
+  canCreate: boolean;
+  onType(replacement: string): void;
+  onCreate(): void;
+  /** What was typed is still there when it opens again. */
+  onLeave(): void;
   onCancel(): void;
 }
 
-function Composer({ canCreate, onCreate, onCancel }: ComposerProps) {
+function Composer({ replacement, canCreate, onType, onCreate, onLeave, onCancel }: ComposerProps) {
   const { t } = useTranslation();
-  const [replacement, setReplacement] = useState('');
-  const isAllowed = canCreate(replacement);
   return (
     <Card className="flex flex-col gap-2.5 p-3">
       <Textarea
@@ -48,10 +53,10 @@ function Composer({ canCreate, onCreate, onCancel }: ComposerProps) {
         aria-label={t('dictionary.snippets.replacementLabel')}
         placeholder={t('dictionary.snippets.replacementPlaceholder')}
         value={replacement}
-        onChange={({ target }) => setReplacement(target.value)}
+        onChange={({ target }) => onType(target.value)}
         onKeyDown={(event) => {
-          if (event.key === 'Escape') onCancel();
-          if (isEnter(event) && (event.metaKey || event.ctrlKey) && isAllowed) onCreate(replacement);
+          if (event.key === 'Escape') onLeave();
+          if (isEnter(event) && (event.metaKey || event.ctrlKey) && canCreate) onCreate();
         }}
       />
       <div className="flex items-center gap-2">
@@ -62,7 +67,7 @@ function Composer({ canCreate, onCreate, onCancel }: ComposerProps) {
         <Button size="sm" variant="ghost" className="ms-auto" onClick={onCancel}>
           {t('common.cancel')}
         </Button>
-        <Button size="sm" disabled={!isAllowed} onClick={() => onCreate(replacement)}>
+        <Button size="sm" disabled={!canCreate} onClick={onCreate}>
           {t('dictionary.snippets.create')}
         </Button>
       </div>
@@ -116,26 +121,38 @@ export function SnippetsPanel() {
   const { t } = useTranslation();
   const snippets = useSettingsStore((settings) => settings.snippets);
   const { setSnippets } = getSettings();
-  const [trigger, setTrigger] = useState('');
-  const [isComposing, setComposing] = useState(false);
+  const [draft, keepDraft] = useDraft('snippet');
+  const { replacement = '' } = draft;
+  const [trigger, setTrigger] = useState(draft.trigger ?? '');
+  const [isComposing, setComposing] = useState(replacement !== '');
+  const offerUndo = useUndoToast();
   const [edited, setEdited] = useState<Snippet | null>(null);
   const field = useRef<HTMLInputElement>(null);
   const isTaken = clashes(snippets, trigger);
   const canBegin = trigger.trim() !== '' && !isTaken;
 
   const focusField = () => field.current?.focus({ preventScroll: true });
+  // Alone, the trigger only narrows the list
+  const type = (typed: Snippet) => {
+    setTrigger(typed.trigger);
+    keepDraft(typed.replacement ? { ...typed } : {});
+  };
   const closeComposer = () => {
     setComposing(false);
     focusField();
   };
-  const create = (replacement: string) => {
+  const create = () => {
     setSnippets([...snippets, trimSnippet({ trigger, replacement })]);
-    setTrigger('');
+    type({ trigger: '', replacement: '' });
     closeComposer();
   };
   const remove = (removed: Snippet) => {
     setSnippets(snippets.filter((snippet) => snippet.trigger !== removed.trigger));
     focusField();
+    const place = snippets.indexOf(removed);
+    offerUndo(t('common.removed', { name: removed.trigger }), () =>
+      setSnippets(withSnippetBack(getSettings().snippets, removed, place)),
+    );
   };
 
   return (
@@ -146,7 +163,7 @@ export function SnippetsPanel() {
         placeholder={t('dictionary.snippets.addPlaceholder')}
         aria-invalid={isTaken}
         value={trigger}
-        onType={setTrigger}
+        onType={(typed) => type({ trigger: typed, replacement })}
         onEnter={() => canBegin && setComposing(true)}
       >
         <Button
@@ -161,9 +178,15 @@ export function SnippetsPanel() {
       {isTaken && <ErrorText className="px-1">{t('dictionary.snippets.duplicate')}</ErrorText>}
       {isComposing && (
         <Composer
-          canCreate={(replacement) => canSaveSnippet(snippets, { trigger, replacement })}
+          replacement={replacement}
+          canCreate={canSaveSnippet(snippets, { trigger, replacement })}
+          onType={(typed) => type({ trigger, replacement: typed })}
           onCreate={create}
-          onCancel={closeComposer}
+          onLeave={closeComposer}
+          onCancel={() => {
+            type({ trigger, replacement: '' });
+            closeComposer();
+          }}
         />
       )}
       {snippets.length === 0 ? (
