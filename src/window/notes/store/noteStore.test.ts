@@ -120,6 +120,14 @@ test('a large download shows in the lists, and the open note stays open', async 
   expect(shown().noteId).toBe(5);
 });
 
+test('notes that are restored together come back into their lists', async () => {
+  await store.loadNoteTree();
+  service.push('onNoteDeleted', { id: 4 });
+  expect(idsIn('f:1')).not.toContain(4);
+  service.push('onManyNotesAdded');
+  await vi.waitUntil(() => idsIn('f:1').includes(4), 10_000);
+});
+
 test('a paged list asks once for each page, and follows what happens to its notes', async () => {
   const { usePagedNotes } = await import('../usePagedNotes.ts');
   const { result, rerender } = renderHook(() => usePagedNotes({ kind: 'note' }));

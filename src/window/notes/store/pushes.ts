@@ -131,7 +131,12 @@ export function ensureNoteSubscriptions(): void {
   if (isSubscribed) return;
   isSubscribed = true;
   bridge.onNoteAdded(added);
-  bridge.onManyNotesAdded(gathered(reloadLists, DOWNLOAD_RELOAD_MS));
+  const reloadSoon = gathered(reloadLists, DOWNLOAD_RELOAD_MS);
+  bridge.onManyNotesAdded(() => {
+    // Restored ones may be among them
+    deletedNoteIds.clear();
+    reloadSoon();
+  });
   bridge.onNoteUpdated((note) => (note.deleted_at ? deleted(note) : updated(note)));
   bridge.onNoteDeleted(deleted);
   bridge.onFolderDeleted(folderDeleted);
