@@ -20,6 +20,7 @@ const DATA = '.config/Orvane';
 const ERASED = [
   `${DATA}/transcriptions.db`,
   `${DATA}/unwritten-notes.json`,
+  `${DATA}/unstored-messages.json`,
   `${DATA}/.env`,
   `${DATA}/audio`,
   `${DATA}/meeting-audio/1/microphone.webm`,

@@ -8,6 +8,7 @@ import { messageOf } from '../../shared/messageOf.ts';
 import { ARCHIVE_FOLDER_NAME } from '../meetings/archive/openMeetingAudio.ts';
 import { CAPTURE_FOLDER_NAME } from '../meetings/capture/captureFolder.ts';
 import { getModelsDirForService } from '../speech/models/modelDirectories.ts';
+import { UNSTORED_MESSAGES_FILE } from '../storage/chats/unstoredMessages.ts';
 import { UNWRITTEN_TEXTS_FILE } from '../storage/notes/unwrittenTexts.ts';
 import type { Store } from '../storage/store.ts';
 
@@ -69,7 +70,6 @@ function stepsOf({ userData, database, environment, ...needs }: EraseNeeds): Ste
     ['Embedding worker stop', () => needs.onnx.stop()],
     ['DB close', () => database.close()],
     ['Audio delete', () => remove(userData, RECORDINGS)],
-    // New notes get the numbers of the old ones, whose recordings would then be found with them.
     ['Meeting audio', () => remove(userData, [ARCHIVE_FOLDER_NAME, CAPTURE_FOLDER_NAME])],
     ['Whisper models', () => remove(getModelsDirForService('whisper'), [''])],
     ['Parakeet models', () => remove(getModelsDirForService('parakeet'), [''])],
@@ -78,7 +78,7 @@ function stepsOf({ userData, database, environment, ...needs }: EraseNeeds): Ste
     ['LLM models', () => needs.llm.models.deleteAllModels()],
     ...removeEach('cache', join(homedir(), '.cache', PRODUCT_SLUG), CACHES),
     ['DB file', () => database.deleteFiles()],
-    ['Unwritten texts', () => remove(userData, [UNWRITTEN_TEXTS_FILE])],
+    ['Unwritten texts', () => remove(userData, [UNWRITTEN_TEXTS_FILE, UNSTORED_MESSAGES_FILE])],
     ['Environment settings', () => environment.clearAllPersistedData()],
     ['Device setting files', () => remove(userData, DEVICE_SETTINGS)],
     ...removeEach('runtime', userData, RUNTIMES),

@@ -51,7 +51,7 @@ export async function startApp(needs: GroundNeeds): Promise<void> {
   void llm.start();
   dictation.start();
   await introduced;
-  void storage.notes.unwritten.reserve();
+  void storage.reserveRoom();
   void autoStart.syncAutoStartEntry();
 
   const launchedHidden = autoStart.wasLaunchedAtLoginHidden();

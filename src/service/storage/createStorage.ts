@@ -6,6 +6,7 @@ import { registerActionChannels } from './actions/actionChannels.ts';
 import { registerConversationChannels } from './chats/conversationChannels.ts';
 import type { ConversationIndex } from './chats/conversationIndex.ts';
 import { ConversationSearch } from './chats/conversationSearch.ts';
+import { UnstoredMessages } from './chats/unstoredMessages.ts';
 import type { DatabaseManager } from './databaseManager.ts';
 import { registerDictionaryChannels } from './dictionary/dictionaryChannels.ts';
 import { registerSetAsideChannels } from './files/setAsideChannels.ts';
@@ -95,7 +96,9 @@ export function createStorage({
   registerActionChannels(hub, database.actions);
   const { conversations } = database;
   const search = new ConversationSearch({ conversations, index: vectors, logger });
-  registerConversationChannels(hub, conversations, search);
+  const unstored = new UnstoredMessages({ userData, conversations, logger });
+  unstored.restore();
+  registerConversationChannels(hub, conversations, search, unstored);
   registerSearchChannels(hub, { database, vectors, logger });
   return {
     audio,
@@ -103,6 +106,8 @@ export function createStorage({
     rebuildCounters,
     notes,
     trash,
+    /** For what the database may not take one day. */
+    reserveRoom: () => Promise.all([notes.unwritten.reserve(), unstored.reserve()]),
     stop() {
       trash.stop();
       mirror.stop();

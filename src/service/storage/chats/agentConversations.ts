@@ -124,6 +124,17 @@ export class AgentConversations {
     );
   }
 
+  /** No other database gives it to another chat. */
+  identityOf(id: number): string | null {
+    const identity = 'SELECT client_conversation_id FROM agent_conversations WHERE id = ?';
+    return this.#store.sql<string>(identity).pluck().get(id) ?? null;
+  }
+
+  findByIdentity(identity: string): number | null {
+    const id = 'SELECT id FROM agent_conversations WHERE client_conversation_id = ?';
+    return this.#store.sql<number>(id).pluck().get(identity) ?? null;
+  }
+
   /** Null when the chat is gone. */
   addAgentMessage(
     conversationId: number,

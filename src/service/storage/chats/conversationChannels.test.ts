@@ -5,6 +5,7 @@ import { storageTestBed } from '../testing/storageTestBed.ts';
 import { registerConversationChannels } from './conversationChannels.ts';
 import type { ConversationIndex } from './conversationIndex.ts';
 import { ConversationSearch } from './conversationSearch.ts';
+import { UnstoredMessages } from './unstoredMessages.ts';
 
 const bed = storageTestBed();
 let call: ReturnType<typeof fakeHub>['call'];
@@ -27,6 +28,7 @@ beforeEach(() => {
     hub,
     conversations,
     new ConversationSearch({ conversations, index, logger: bed.logger }),
+    new UnstoredMessages({ ...bed, conversations }),
   );
 });
 

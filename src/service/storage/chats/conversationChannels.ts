@@ -2,11 +2,13 @@ import { conversationMembers } from '../../../shared/bridge/conversations.ts';
 import type { Hub } from '../../core/hub/hub.ts';
 import type { AgentConversations } from './agentConversations.ts';
 import type { ConversationSearch } from './conversationSearch.ts';
+import type { UnstoredMessages } from './unstoredMessages.ts';
 
 export function registerConversationChannels(
   hub: Hub,
   chats: AgentConversations,
   search: ConversationSearch,
+  unstored: UnstoredMessages,
 ): void {
   hub.handle(conversationMembers, {
     createAgentConversation: (_window, ...chat) => chats.createAgentConversation(...chat),
@@ -19,7 +21,7 @@ export function registerConversationChannels(
     },
     updateAgentConversationTitle: (_window, id, title) => chats.updateAgentConversationTitle(id, title),
     addAgentMessage: (_window, ...message) => {
-      const added = chats.addAgentMessage(...message);
+      const added = unstored.add(...message);
       if (added) search.messageAdded(added);
       return added;
     },

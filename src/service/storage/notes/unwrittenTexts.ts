@@ -1,17 +1,13 @@
-import { closeSync, constants, ftruncateSync, openSync, readFileSync, writeSync } from 'node:fs';
-import { stat } from 'node:fs/promises';
-import { dirname, join } from 'node:path';
+import { join } from 'node:path';
 import { attempt } from '../../../shared/attempt.ts';
 import type { Logger } from '../../../shared/logger.ts';
-import { isRecord, listOf, parseJson } from '../../../shared/looseJson.ts';
-import { messageOf } from '../../../shared/messageOf.ts';
+import { isRecord, listOf } from '../../../shared/looseJson.ts';
 import type { FileOwners } from '../files/noteFileOwners.ts';
+import { ReservedFile } from '../files/reservedFile.ts';
 import type { SetAside } from '../files/setAsideChannels.ts';
 import type { NoteChanges } from './notes.ts';
 
 export const UNWRITTEN_TEXTS_FILE = 'unwritten-notes.json';
-/** Taken from the disk in good time: a full one has nothing left to give. */
-const RESERVED_BYTES = 1 << 20;
 const TYPED = ['title', 'content', 'enhanced_content'] as const;
 
 type Texts = Pick<NoteChanges, (typeof TYPED)[number]>;
@@ -36,15 +32,15 @@ const typedIn = (changes: NoteChanges, isWanted: (field: (typeof TYPED)[number])
  * note of another database waits for that one: the user may have to put a backup in the place of a damaged file.
  */
 export class UnwrittenTexts implements SetAside {
-  readonly #path: string;
+  readonly folder: string;
+  readonly #file: ReservedFile;
   readonly #owners: FileOwners;
-  readonly #logger: Logger;
   readonly #texts = new Map<string, Texts>();
 
   constructor({ userData, owners, logger }: UnwrittenTextsNeeds) {
-    this.#path = join(userData, UNWRITTEN_TEXTS_FILE);
+    this.folder = userData;
+    this.#file = new ReservedFile(join(userData, UNWRITTEN_TEXTS_FILE), logger);
     this.#owners = owners;
-    this.#logger = logger;
   }
 
   /** Runs the `update` of a note with its `changes`, and keeps their texts where it fails. */
@@ -67,8 +63,7 @@ export class UnwrittenTexts implements SetAside {
 
   /** To be called before any window could show, and save, the older texts. */
   restore(update: (noteId: number, texts: Texts) => unknown): void {
-    const left = parseJson(attempt(() => readFileSync(this.#path, 'utf8'), '').trimEnd());
-    for (const entry of listOf(left)) {
+    for (const entry of this.#file.read()) {
       const [owner, texts] = listOf(entry);
       // Earlier versions wrote the note's number
       if ((typeof owner === 'string' || typeof owner === 'number') && isRecord(texts))
@@ -83,17 +78,12 @@ export class UnwrittenTexts implements SetAside {
     }
   }
 
-  get folder(): string {
-    return dirname(this.#path);
-  }
-
   countOthers(): number {
     return [...this.#texts.keys()].filter((owner) => this.#owners.ownerOf(owner) === undefined).length;
   }
 
   async reserve(): Promise<void> {
-    const { size } = await stat(this.#path).catch(() => ({ size: 0 }));
-    if (size < RESERVED_BYTES) this.#write();
+    if (!(await this.#file.isReserved())) this.#write();
   }
 
   #keep(owner: string, texts: Texts): void {
@@ -102,19 +92,7 @@ export class UnwrittenTexts implements SetAside {
     this.#write();
   }
 
-  /** In place, as a new file would need new room. */
   #write(): void {
-    const text = Buffer.from(this.#texts.size > 0 ? JSON.stringify([...this.#texts]) : '');
-    const blanks = Buffer.alloc(Math.max(RESERVED_BYTES - text.length, 0), ' ');
-    try {
-      const file = openSync(this.#path, constants.O_WRONLY | constants.O_CREAT, 0o600);
-      try {
-        ftruncateSync(file, writeSync(file, Buffer.concat([text, blanks])));
-      } finally {
-        closeSync(file);
-      }
-    } catch (error) {
-      this.#logger.warn('Typed texts could not be kept', { error: messageOf(error) }, 'notes');
-    }
+    this.#file.write([...this.#texts]);
   }
 }

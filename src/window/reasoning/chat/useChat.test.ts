@@ -2,6 +2,7 @@ import { act, renderHook, waitFor } from '@testing-library/react';
 import { expect, it, onTestFinished, vi } from 'vitest';
 import { deferred } from '../../../shared/async/deferred.ts';
 import type { ConversationMessage, NewConversation } from '../../../shared/bridge/conversations.ts';
+import { codedError } from '../../../shared/codedError.ts';
 import { fakeService } from '../../bridge/testing/fakeService.ts';
 import { setResolvedLLMConfig } from '../../settings/index.ts';
 import { deliverAssistantResponse } from './assistantResponseDelivery.ts';
@@ -14,7 +15,7 @@ function openChat() {
   let refusals = 0;
   const service = fakeService({
     addAgentMessage: () => {
-      if (refusals-- > 0) throw new Error('database or disk is full');
+      if (refusals-- > 0) throw codedError('database or disk is full', { code: 'SQLITE_FULL' });
       return null;
     },
     createAgentConversation: (title) => (title === 'Refused' ? null : ({ id: 1 } as NewConversation)),

@@ -4,12 +4,12 @@ import { withRetry } from '../../../shared/async/withRetry.ts';
 import type { ContainerScope, ConversationMessage } from '../../../shared/bridge/conversations.ts';
 import { fieldsOf, parseJson } from '../../../shared/looseJson.ts';
 import { messageOf } from '../../../shared/messageOf.ts';
+import { PAGE_ENDING } from '../../../shared/windows/pageEnding.ts';
 import { bridge } from '../../bridge/index.ts';
 import { logger } from '../../logger.ts';
+import { WHILE_STORAGE_REFUSES } from '../../settings/untilStored.ts';
 import { type Message, newMessage } from './chatRecords.ts';
 import type { ChatReply } from './chatTurns.ts';
-
-const LONGEST_PAUSE_MS = 3_600_000;
 
 export interface ChatPersistenceOptions {
   /** Read once, when the hook is made. */
@@ -27,16 +27,26 @@ function toMessage({ role, content, metadata }: ConversationMessage): Message {
   };
 }
 
-/** A full disk has room again at some time, and a locked database is free. */
-const storeMessage = (...message: Parameters<typeof bridge.addAgentMessage>): Promise<unknown> =>
-  withRetry(
-    () =>
-      bridge.addAgentMessage(...message).catch((error) => {
-        void logger.warn('Failed to save chat message', { error: messageOf(error) }, 'reasoning');
-        throw error;
-      }),
-    { maxRetries: 11, maxDelay: LONGEST_PAUSE_MS },
-  ).catch(() => undefined);
+type StoredMessage = Parameters<typeof bridge.addAgentMessage>;
+
+/** The service keeps what the database refuses, but knows nothing of those that still wait behind that. */
+const unsent = new Set<StoredMessage>();
+
+const sendAll = () => {
+  for (const message of unsent) void bridge.addAgentMessage(...message).catch(() => undefined);
+  unsent.clear();
+};
+for (const moment of [PAGE_ENDING, 'beforeunload']) addEventListener(moment, sendAll);
+
+async function storeMessage(message: StoredMessage): Promise<void> {
+  if (!unsent.delete(message)) return;
+  const send = () =>
+    bridge.addAgentMessage(...message).catch((error) => {
+      void logger.warn('Failed to save chat message', { error: messageOf(error) }, 'reasoning');
+      throw error;
+    });
+  await withRetry(send, WHILE_STORAGE_REFUSES).catch(() => undefined);
+}
 
 /** The messages in sight and the stored conversation that they belong to. Its functions keep their identity. */
 export function useChatPersistence(options: ChatPersistenceOptions = {}) {
@@ -57,7 +67,10 @@ export function useChatPersistence(options: ChatPersistenceOptions = {}) {
       content: string,
       metadata?: Record<string, unknown>,
     ): void {
-      if (id !== null) void saves.run(() => storeMessage(id, role, content, metadata));
+      if (id === null) return;
+      const message: StoredMessage = [id, role, content, metadata];
+      unsent.add(message);
+      void saves.run(() => storeMessage(message));
     }
     function makeCurrent(id: number | null): void {
       currentId = id;

@@ -49,7 +49,12 @@ export function useListedChat<Row>(list: () => Promise<Row[]>, options: ChatOpti
     listed,
     reloadList,
     tellFailure,
-    ask: (text: string): void => void chat.send(text).catch(tellFailure),
+    /** Answers whether the question was taken. */
+    ask: (text: string): Promise<boolean> =>
+      chat.send(text).catch((error) => {
+        tellFailure(error);
+        return false;
+      }),
     openConversation: (id: number): void => void open(id).catch(tellFailure),
   };
 }

@@ -18,7 +18,8 @@ interface AssistantInputProps {
   agentState: AgentState;
   /** Names the conversation, whose question must not turn up in another one. */
   place: string;
-  onTextSubmit(text: string): void;
+  /** Gets the text back into the field with false. */
+  onTextSubmit(text: string): unknown;
   /** Stops the answer that is being written. */
   onCancel?: (() => void) | undefined;
   autoFocus?: boolean;
@@ -116,8 +117,11 @@ export function AssistantInput(props: AssistantInputProps) {
 
   function send(): void {
     if (!text) return;
-    onTextSubmit(text);
+    const sending = onTextSubmit(text);
     type('');
+    void Promise.resolve(sending).then((isTaken) => {
+      if (isTaken === false && !latestDraft().question) type(text);
+    });
     field.current?.focus();
   }
   function button() {
