@@ -1,6 +1,7 @@
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { turnsToText } from '../../../../shared/meetings/view/index.ts';
+import { isAppOwnedTitle, placeholderTitles } from '../../../../shared/notes/autoNoteTitle.ts';
 import { noteLabelKey } from '../../../../shared/notes/noteKind.ts';
 import type { Translate } from '../../../../shared/translate.ts';
 import { bridge } from '../../../bridge/index.ts';
@@ -16,6 +17,7 @@ import {
   SparklesIcon,
   TrashIcon,
 } from '../../kit/icons/index.ts';
+import { useUndoToast } from '../../kit/toasts/index.ts';
 import type { MenuEntry, MenuGroups } from '../header/NoteMenus.tsx';
 import { useCopyWithToast } from './useCopyWithToast.ts';
 import type { MeetingNote } from './useMeetingNote.ts';
@@ -49,13 +51,19 @@ export const exportOptionsOf = (page: MeetingNote, t: Translate): MenuEntry[] =>
 function useGenerateTitle({ note, onTitleChange }: MeetingNote): MenuEntry {
   const { t } = useTranslation();
   const toast = useOrvaneCloudToast();
+  const undoToast = useUndoToast();
   const [busy, setBusy] = useState(false);
   async function generate(): Promise<void> {
     setBusy(true);
     await noteDrafts.flush();
     const outcome = await titleNoteOnRequest(note.id).catch(() => null);
     setBusy(false);
-    if (outcome?.success) return onTitleChange(note.id, outcome.title);
+    if (outcome?.success) {
+      onTitleChange(note.id, outcome.title);
+      if (isAppOwnedTitle(note, placeholderTitles(t)) || outcome.title === note.title) return;
+      const takeBack = () => onTitleChange(note.id, note.title);
+      return void undoToast(t('notes.editor.titleReplaced', { title: note.title }), takeBack);
+    }
     const failure = { title: t('notes.editor.generateTitleFailed'), variant: 'destructive' } as const;
     if (outcome?.reason === 'no-model')
       toast({ ...failure, description: t('notes.editor.generateTitleNoModel') }, 'offer');
