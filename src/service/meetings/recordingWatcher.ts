@@ -1,6 +1,9 @@
 import type { MeetingTrackKind } from '../../shared/bridge/meetingRecords.ts';
 import type { ShellWindow } from '../../shell/index.ts';
 
+/** A recording that follows so soon in the same note goes on with the earlier one. */
+export const SAME_MEETING_MS = 60_000;
+
 /** What a running meeting tells meeting detection, which holds its prompts meanwhile and notices the call's end. */
 export interface RecordingWatcher {
   /** From the first moment of a start to the first of its stop. */

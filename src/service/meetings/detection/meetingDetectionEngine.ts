@@ -9,7 +9,7 @@ import { getMeetingJoinUrl } from '../../../shared/calendar/meetingJoinUrl.ts';
 import { messageOf } from '../../../shared/messageOf.ts';
 import type { Push } from '../../core/hub/hub.ts';
 import type { DesktopNotices } from '../../windows/desktopNotices.ts';
-import type { RecordingWatcher } from '../recordingWatcher.ts';
+import { type RecordingWatcher, SAME_MEETING_MS } from '../recordingWatcher.ts';
 import { AutoEndController } from './autoEndController.ts';
 import { type MeetingEvent, MeetingNotes, type MeetingNotesNeeds } from './meetingNotes.ts';
 import type { MeetingProcessDetector } from './meetingProcessDetector.ts';
@@ -23,8 +23,6 @@ const RECORDING_START_MS = 15_000;
 
 /** Whoever comes back later has left that meeting. */
 const LONGEST_BREAK_MS = 2 * 3_600_000;
-/** A recording that follows so soon in the same note goes on with the earlier one. */
-const SAME_MEETING_MS = 60_000;
 
 type PromptKind = 'notifyMeetingDetection' | 'notifyCalendarReminders';
 type TrackedRecordingSession = Parameters<RecordingWatcher['beginRecordingSession']>[0] & {

@@ -33,6 +33,8 @@ export interface MeetingSetup {
   plan: MeetingSystemAudioPlan;
   /** Null where a local server transcribes. */
   streams: MeetingStreams | null;
+  /** For how long the computer has slept since the note's recording began. */
+  asleepBefore: number;
 }
 
 /** The sound of a meeting that waits to be recorded is lost meanwhile. */
@@ -46,7 +48,7 @@ export class LiveMeeting {
   readonly noteId: number | null;
   readonly #needs: LiveMeetingNeeds;
   readonly #setup: MeetingSetup;
-  readonly #clock = new MeetingClock();
+  readonly #clock: MeetingClock;
   readonly #recorder: LoggedCapture;
   readonly #transcript: LiveTranscript;
   readonly #echo: EchoControl;
@@ -54,7 +56,9 @@ export class LiveMeeting {
   readonly #systemAudio: MeetingSystemAudio;
   readonly #speakers: LiveSpeakers;
   readonly #nextWaits = deferred<void>();
-  #hasLostPage = false;
+  #asleep: number;
+  /** Set when the page that records was lost: settles when the next one listens. */
+  #pageBack: Promise<unknown> | null = null;
 
   constructor(needs: LiveMeetingNeeds, setup: MeetingSetup) {
     const { options, plan, push, streams } = setup;
@@ -62,6 +66,8 @@ export class LiveMeeting {
     this.noteId = noteId;
     this.#needs = needs;
     this.#setup = setup;
+    this.#asleep = setup.asleepBefore;
+    this.#clock = new MeetingClock(setup.asleepBefore);
     const { now } = this.#clock;
     this.#recorder = new LoggedCapture(
       {
@@ -77,7 +83,10 @@ export class LiveMeeting {
         log: needs.log,
         timeAsleep: needs.timeAsleep ?? timeAsleep,
         onSoundLost: () => push('onMeetingTranscriptionError', 'soundNotSaved' satisfies RecordingProblem),
-        onSlept: (length) => needs.watcher.computerSlept(options.sessionId, length),
+        onSlept: (length) => {
+          this.#asleep += length;
+          needs.watcher.computerSlept(options.sessionId, length);
+        },
       },
     );
     this.#transcript = new LiveTranscript({ ...needs, push, now });
@@ -172,9 +181,13 @@ export class LiveMeeting {
     this.#nextWaits.resolve();
   }
 
-  /** Its page will be back at once, and record on. It takes lines along that it had not saved. */
-  losePage(): void {
-    this.#hasLostPage = true;
+  get asleep(): number {
+    return this.#asleep;
+  }
+
+  /** The next page records on, and is told the lines that this one had not saved. */
+  losePage(pageBack: Promise<unknown>): void {
+    this.#pageBack = pageBack;
     this.makeWay();
   }
 
@@ -236,7 +249,7 @@ export class LiveMeeting {
     const { noteId } = this;
     const { owner } = this.#setup;
     const segments = this.#transcript.finish();
-    const isTextWhole = heardText !== null && this.#transcriber.hasWrittenAll && !this.#hasLostPage;
+    const isTextWhole = heardText !== null && this.#transcriber.hasWrittenAll && !this.#pageBack;
     const { archiveTracks, stats } = await this.capture.finish({ isTextWhole, callEndedAt });
     const systemAudioHeard = this.#systemAudio.wasHeard;
     const diarizationSessionId = `diar-${Date.now()}`;
@@ -250,6 +263,7 @@ export class LiveMeeting {
       diarizationSessionId,
       segments,
       window: owner.destroyed ? controlPanel() : owner,
+      pageBack: this.#pageBack,
       liveSpeakerState,
       speakerConfig: speakers.meeting.end(),
       noteId,

@@ -396,6 +396,27 @@ describe("the others' sound", () => {
     }
   });
 
+  it('goes on after the sleep of the computer where it was, as if that had not been', async () => {
+    const bed = liveMeetingTestBed();
+    await bed.start();
+    await bed.play(1000, { mic: user, system: others });
+    bed.computer.asleep = 420_000;
+    vi.setSystemTime(Date.now() + 420_000);
+    await bed.play(500, { mic: user, system: others });
+    await bed.stop();
+    bed.transcribe.mockResolvedValueOnce(heard('Where were we?'));
+    await bed.start({ sessionId: 'two' });
+    await bed.play(5000, { system: others });
+    await bed.stop('two');
+    const [, { segments = [], archiveTracks } = {}] = bed.stopped;
+    const starts = [segments[0]?.timestamp, archiveTracks?.system?.startedAt];
+    for (const start of starts) expect(Number(start) - STARTED_AT).toBeLessThan(2000);
+    await bed.start({ sessionId: 'three', noteId: 8 });
+    await bed.play(100, { system: others });
+    await bed.stop('three');
+    expect(Number(bed.stopped[2]?.archiveTracks.system?.startedAt)).toBeGreaterThan(STARTED_AT + 420_000);
+  });
+
   it.each([
     [1, 5],
     [4, 130],

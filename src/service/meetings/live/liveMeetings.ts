@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { answerWithin } from '../../../shared/async/answerWithin.ts';
+import { deferred } from '../../../shared/async/deferred.ts';
 import type {
   LostRecording,
   MeetingStartOptions,
@@ -11,6 +12,7 @@ import type { IpcResult } from '../../../shared/ipcResult.ts';
 import { messageOf } from '../../../shared/messageOf.ts';
 import type { ShellWindow } from '../../../shell/index.ts';
 import { toIpcFailure } from '../../core/hub/ipcFailure.ts';
+import { SAME_MEETING_MS } from '../recordingWatcher.ts';
 import { LiveMeeting } from './liveMeeting.ts';
 import type { LiveMeetingNeeds } from './liveMeetingNeeds.ts';
 import {
@@ -42,6 +44,9 @@ export class LiveMeetings {
   #isBusy = false;
   #warm: MeetingStreams | null = null;
   #preparing: Promise<IpcResult> | null = null;
+  #pageBack = deferred<void>();
+  /** The last that ended. One of the same note that follows at once goes on with it. */
+  #latest: { noteId: number | null; asleep: number; endedAt: number } | null = null;
   /** The recording that went with its page. */
   #lost: { recording: LostRecording; at: number } | null = null;
 
@@ -50,7 +55,8 @@ export class LiveMeetings {
     stop: (sessionId) => this.#needs.wrapUps.track(this.#stopMeetingTranscription(sessionId)),
     onPageLost: ({ noteId = null, autoEndEligible = false }) => {
       this.#lost = noteId === null ? null : { recording: { noteId, autoEndEligible }, at: Date.now() };
-      this.#meeting?.losePage();
+      this.#pageBack = deferred();
+      this.#meeting?.losePage(answerWithin(this.#pageBack.promise, PAGE_BACK_MS, undefined));
     },
     onError: (error, sessionId) =>
       this.#needs.logger.error(
@@ -111,6 +117,7 @@ export class LiveMeetings {
   takeLost(): LostRecording | null {
     const lost = this.#lost;
     this.#lost = null;
+    this.#pageBack.resolve();
     return lost && Date.now() - lost.at < PAGE_BACK_MS ? lost.recording : null;
   }
 
@@ -160,6 +167,7 @@ export class LiveMeetings {
         push: this.#pushTo(owner),
         plan,
         streams,
+        asleepBefore: this.#asleepBefore(options),
       });
       return await this.#meeting.start();
     } catch (failure) {
@@ -186,9 +194,19 @@ export class LiveMeetings {
     try {
       return this.#meeting && (await end(this.#meeting, callEndedAt));
     } finally {
+      if (this.#meeting) {
+        const { noteId, asleep } = this.#meeting;
+        this.#latest = { noteId, asleep, endedAt: Date.now() };
+      }
       this.#meeting = null;
       this.#isBusy = false;
     }
+  }
+
+  #asleepBefore({ noteId = null }: MeetingStartOptions): number {
+    const latest = this.#latest;
+    const goesOn = latest?.noteId === noteId && Date.now() - latest.endedAt < SAME_MEETING_MS;
+    return goesOn ? latest.asleep : 0;
   }
 
   /** The warm ones where they fit. Others are closed, also while they still connect. */

@@ -18,6 +18,7 @@ import {
 import type { ParakeetManager } from '../../speech/sherpa/parakeetManager.ts';
 import type { VoiceActivitySettings } from '../../speech/voiceActivitySettings.ts';
 import type { WhisperManager } from '../../speech/whisper/whisperManager.ts';
+import type { MeetingClock } from '../sound/meetingClock.ts';
 import { computeChunkStats, resolveMicChunkAction } from '../sound/meetingMicGate.ts';
 import { showsEcho } from '../sound/meetingMicHoldback.ts';
 import { type EchoEvidence, msOf } from './echoControl.ts';
@@ -40,7 +41,7 @@ interface LocalTranscriberNeeds {
   transcript: LiveTranscript;
   echo: EchoEvidence;
   push: PushToOwner;
-  now(): number;
+  clock: MeetingClock;
   logger: Logger;
 }
 
@@ -125,7 +126,10 @@ export class LocalTranscriber implements MeetingTranscriber {
 
   take(source: MeetingTrackKind, { bytes, synthetic, capturedAt }: MeetingChunk): void {
     if (synthetic) return;
-    const at = Math.round(capturedAt ?? this.#needs.now() - msOf(bytes.byteLength));
+    const { clock } = this.#needs;
+    const at = Math.round(
+      capturedAt === undefined ? clock.now() - msOf(bytes.byteLength) : clock.ofWall(capturedAt),
+    );
     const level = computePcm16Rms(bytes);
     this.#batches[source].push({
       bytes,

@@ -31,6 +31,8 @@ export interface StoppedRecording extends Omit<Recording, 'pcmPath'> {
   /** Null when no audio reached the track that would be diarized. */
   pcmPath: string | null;
   window: ShellWindow | null;
+  /** Its page was lost: settles when the next one listens. */
+  pageBack?: Promise<unknown> | null;
   archiveTracks: CapturedTracks;
 }
 
@@ -120,6 +122,7 @@ export class AtStop {
       logger.warn('Background diarization failed', { error: messageOf(error) }, 'speaker');
     }
     const lines = withIds(found?.segments ?? segments);
+    await stopped.pageBack;
     push.to(window, 'onMeetingDiarizationComplete', { ...found, sessionId, noteId, segments: lines });
   }
 

@@ -1,17 +1,24 @@
 /**
  * The time of day, as one meeting reads it: by the clock that nobody can set. What is said would else stand before what was
- * said earlier, or hours after it.
+ * said earlier, or hours after it. It lies behind by as long as the computer has slept during the meeting, which is no part
+ * of it.
  */
 export class MeetingClock {
   readonly #startedAt = Date.now() - performance.now();
+  readonly #behind: number;
 
-  readonly now = (): number => Math.round(this.#startedAt + performance.now());
+  constructor(behind = 0) {
+    this.#behind = behind;
+  }
+
+  readonly now = (): number => Math.round(this.#startedAt + performance.now() - this.#behind);
 
   /** For a moment that was read from the wall clock, perhaps before that was set. */
   ofWall(time: number): number {
     const now = this.now();
+    const read = time - this.#behind;
     const moved = time + now - Date.now();
-    const [earlier, later] = [Math.min(time, moved), Math.max(time, moved)];
+    const [earlier, later] = [Math.min(read, moved), Math.max(read, moved)];
     return later <= now ? later : earlier;
   }
 }
