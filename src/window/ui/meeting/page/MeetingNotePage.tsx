@@ -69,6 +69,7 @@ function NotesTab({ page, editorRef }: { page: MeetingNote; editorRef: RefObject
   return (
     <ScrollingPane>
       <MarkdownNoteEditor
+        sessionKey={`notes:${page.note.id}`}
         value={page.note.content}
         onChange={(text) => page.onContentChange(page.note.id, text)}
         placeholder={t('notes.editor.startWriting')}

@@ -34,6 +34,7 @@ function Summary({ page, editorRef }: SummaryProps) {
   if (enhancement) {
     return (
       <MarkdownNoteEditor
+        sessionKey={`summary:${note.id}`}
         value={enhancement.content}
         onChange={(text) => enhancement.onChange(note.id, text)}
         editorRef={editorRef}

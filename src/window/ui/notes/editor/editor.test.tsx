@@ -6,14 +6,25 @@ import '../../../settings/index.ts';
 import { ToastProvider } from '../../kit/toasts/index.ts';
 import { MarkdownNoteEditor, type MarkdownNoteEditorProps } from './MarkdownNoteEditor.tsx';
 
-function open(props: MarkdownNoteEditorProps) {
+function open(props: Omit<MarkdownNoteEditorProps, 'sessionKey'>, sessionKey = props.value) {
   const editorRef = createRef<Editor>();
   const onChange = vi.fn();
   const view = (value: string) => (
-    <MarkdownNoteEditor {...props} value={value} onChange={onChange} editorRef={editorRef} />
+    <MarkdownNoteEditor
+      {...props}
+      sessionKey={sessionKey}
+      value={value}
+      onChange={onChange}
+      editorRef={editorRef}
+    />
   );
-  const { rerender } = render(view(props.value), { wrapper: ToastProvider });
-  return { editor: editorRef.current as Editor, onChange, show: (value: string) => rerender(view(value)) };
+  const { rerender, unmount } = render(view(props.value), { wrapper: ToastProvider });
+  return {
+    editor: editorRef.current as Editor,
+    onChange,
+    show: (value: string) => rerender(view(value)),
+    unmount,
+  };
 }
 
 test('a value from outside neither echoes nor moves the caret', () => {
@@ -40,4 +51,15 @@ test('"@" offers people, and the keys choose one', async () => {
   press('ArrowUp');
   press('Enter');
   expect(onChange.mock.lastCall).toEqual(['- ask [@Anton](mention:t%40a.example)']);
+});
+
+test('whoever comes back to a text can take back what he did, but not what came from outside', () => {
+  const first = open({ value: 'one\n\ntwo' });
+  act(() => void first.editor.commands.deleteRange({ from: 1, to: 4 }));
+  first.unmount();
+  const { editor, onChange } = open({ value: 'From outside\n\ntwo' }, 'one\n\ntwo');
+  act(() => void editor.commands.undo());
+  expect(onChange.mock.calls).toEqual([['From outsideone\n\ntwo']]);
+  act(() => void editor.commands.undo());
+  expect(onChange).toHaveBeenCalledTimes(1);
 });
