@@ -152,6 +152,24 @@ it('joins folders of one name, but no deleted one, and lets two swap their names
   expect(c.notes().slice(0, 2)).toEqual(['Home/Mine: ', 'Work/List: ']);
 });
 
+it('numbers the same one of two folders of one name on all devices, however small the pages are', async () => {
+  const { a, b, cloud } = await twoDevices();
+  a.folderId('Home');
+  await syncEach(a, b);
+  cloud.pageSize = 1;
+  await a.bridge.renameFolder(a.folderId('Work'), 'Trips');
+  await b.bridge.renameFolder(b.folderId('Home'), 'Trips');
+  cloud.next(/push/, async (answer) => {
+    await b.sync();
+    return answer();
+  });
+  await settle(a, b);
+  cloud.received = [];
+  await settle(a, b);
+  for (const device of [a, b]) expect(device.folders()).toEqual(['Trips', 'Trips (2)']);
+  expect(cloud.received.filter(({ method }) => method === 'POST')).toEqual([]);
+});
+
 it.each([
   ['lands afterwards', null, 'pulled', []],
   ['gives way to what the pass wrote, and is kept', 'rewritten', 'rewritten', ['pulled']],

@@ -40,6 +40,21 @@ it('pulls on after a cursor that lies far ahead', async () => {
   expect(b.notes()).toEqual(['Personal/Plan: third']);
 });
 
+it('goes on sending a note for which one answer gave a number that was never reached', async () => {
+  const { a, b, cloud } = await twoDevices();
+  b.edit('Plan', { content: 'second' });
+  await b.sync();
+  cloud.next(/pull/, async (answer) => {
+    const page = await (await answer()).json();
+    const changes = page.changes.map((change: object) => ({ ...change, seq: 9e15 }));
+    return Response.json({ ...page, changes });
+  });
+  await a.sync();
+  a.edit('Plan', { content: 'third' });
+  await syncEach(a, b);
+  expect(b.notes()).toEqual(['Personal/Plan: third']);
+});
+
 it('asks for less where a page is too large', async () => {
   const { a, b, cloud } = await twoDevices();
   a.edit('Plan', { content: 'second' });

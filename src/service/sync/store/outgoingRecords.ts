@@ -78,6 +78,11 @@ export class OutgoingRecords {
           seq !== null &&
           ({ seq, body_hash: hash, updated_at: value.updatedAt, aside: 0, parts: partsOf(value) } as const);
         records.write(record, { rid, ...pushed, ...(pushed && isUntouched && { dirty: 0, edited: 0 }) });
+        // A version that the cloud has never given out, as after one wrong answer, would be refused for ever
+        if (seq === null && record.seq > records.getCursor(record.space)) {
+          records.write(record, { seq: 0 });
+          records.setCursor(record.space, 0);
+        }
         records.unanswered.delete(hash);
         if (pushed) records.unreadable.delete(rid);
         if (pushed && record.kind === 'note' && 'content' in value) {

@@ -99,6 +99,18 @@ export class PulledFolders {
     return rows.folder(namesake.id);
   }
 
+  /** Of two personal folders of one name all devices number the same one, or each would rename the other's without end. */
+  #nameFor(folder: FolderRow, wanted: string, effects: SyncEffects): string {
+    const { database } = this.#ground;
+    const holder = database.containers.findLiveFolder(wanted, this.#writes.homeId);
+    const row = holder && holder.id !== folder.id ? this.#ground.rows.folder(holder.id) : null;
+    const givesWay =
+      row && !row.is_default && !row.shared_space_id && row.client_folder_id > folder.client_folder_id;
+    if (givesWay && !folder.shared_space_id)
+      this.#writes.rename(row.id, this.#writes.freeName(wanted), effects);
+    return this.#writes.freeName(wanted, folder.id);
+  }
+
   #write(folder: FolderRow, payload: Fields, effects: SyncEffects): void {
     const deletedAt = folder.is_default ? null : textOrNull(payload.deletedAt);
     const wanted = folder.is_default ? folder.name : textOf(payload.name) || syncedNameOf(folder);
@@ -110,7 +122,7 @@ export class PulledFolders {
         WHERE id = @id`)
       .run({
         id: folder.id,
-        name: deletedAt ? wanted : this.#writes.freeName(wanted, folder.id),
+        name: deletedAt ? wanted : this.#nameFor(folder, wanted, effects),
         wanted,
         sortOrder: Number.isSafeInteger(payload.sortOrder) ? payload.sortOrder : null,
         createdAt: textOrNull(payload.createdAt),

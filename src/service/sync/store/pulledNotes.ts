@@ -2,7 +2,7 @@ import { type Fields, fieldsOf, isRecord, parseJson, textOf, textOrNull } from '
 import { partsOf, withTranscriptOf } from '../noteParts.ts';
 import { contentHash, PERSONAL } from '../syncPayload.ts';
 import type { FolderWrites } from './folderWrites.ts';
-import { columnsOf, replaceSpeakers, speakersIn } from './noteColumns.ts';
+import { columnsOf, replaceSpeakers, speakersIn, textColumnsOf } from './noteColumns.ts';
 import type { OverruledTexts } from './overruledTexts.ts';
 import type { Applied, PulledRecord, StoreGround } from './pulledRecord.ts';
 import type { SpaceMoves } from './spaceMoves.ts';
@@ -176,6 +176,9 @@ export class PulledNotes {
     if (isHeld) return false;
     replaceSpeakers(database, note.id, payload, effects);
     this.dropHeld(note.client_note_id);
+    const texts = textColumnsOf(payload);
+    if (texts.content !== note.content || texts.enhanced_content !== note.enhanced_content)
+      this.#noticeOverruled(note.id, payload, effects);
     return true;
   }
 

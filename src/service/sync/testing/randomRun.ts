@@ -13,7 +13,7 @@ const TEAMMATE_SKEWS_MS = [25_000, -3_600_000, 0];
 /**
  * Three devices of one person. With `rejoining` they leave sync and come back, with `sharing` they share folders, and
  * with `team` a teammate works in these too. With `minutes` one to three teammates do, and all write into the titles,
- * summaries and transcripts of notes as well, some of which a post-meeting pass is rewriting.
+ * summaries and transcripts of notes as well, some of which a post-meeting pass is rewriting. Some leave sync for a while.
  */
 export type Company = 'alone' | 'rejoining' | 'sharing' | 'team' | 'minutes';
 
@@ -108,6 +108,7 @@ class RandomRun {
   readonly #teammates: TestDevice[];
   readonly #devices: TestDevice[];
   readonly #company: Company;
+  readonly #members = new Map<TestDevice, { email: string; recoveryKey: string }>();
   readonly #offline = new Set<TestDevice>();
   /** Each line that was typed, the id of the note it went into, and on whose devices its writer looks for it. */
   readonly #typed = new Map<string, { noteId: string; devices: readonly TestDevice[] }>();
@@ -169,7 +170,7 @@ class RandomRun {
     for (const [index, teammate] of this.#teammates.entries()) {
       const email = TEAMMATES[index] ?? '';
       this.#cloud.teams[0]?.members.set(this.#cloud.user(email), 'member');
-      await (await teammate.signIn(email)).turnSyncOn();
+      this.#members.set(teammate, { email, recoveryKey: await (await teammate.signIn(email)).turnSyncOn() });
     }
     for (const device of this.#devices) await device.sync();
     await this.#share(sharer, sharer.folderId('Work'));
@@ -193,8 +194,8 @@ class RandomRun {
     const somePlace = (device: TestDevice) =>
       (this.#teammates.length > 0 && this.#random() < 0.6 && this.#pick(sharedFoldersOf(device))) ||
       someFolder();
-    const leaves = this.#company === 'rejoining' ? 1 : 0;
     const records = this.#company === 'minutes' ? 1 : 0;
+    const leaves = this.#company === 'rejoining' ? 1 : records;
     return {
       writes: [4, (device) => this.#write(device, somePlace(device))],
       types: [10, onNote('live', (device, note) => this.#type(device, note))],
@@ -310,8 +311,12 @@ class RandomRun {
     await device.bridge[leave]();
     const [note] = this.#random() < 0.5 ? allNotes(device) : [];
     const typed = note && this.#type(device, note);
-    if (leave === 'accountSignOut') await device.signIn(ADA);
-    else await device.bridge.syncUnlockWithRecovery(this.#recoveryKey ?? '');
+    const { email, recoveryKey } = this.#members.get(device) ?? {
+      email: ADA,
+      recoveryKey: this.#recoveryKey,
+    };
+    if (leave === 'accountSignOut') await device.signIn(email);
+    else await device.bridge.syncUnlockWithRecovery(recoveryKey ?? '');
     return typed;
   }
 
