@@ -10,7 +10,8 @@ export function useSharedFolderToasts(): void {
   const { t } = useTranslation();
   const { toast, dismiss } = useToast();
   const { newReaders, invitations } = useSyncStatus().shared ?? {};
-  const asked = useRef(new Set<string>());
+  /** By space, the question that stands on the screen. */
+  const asked = useRef(new Map<string, string>());
   // Each status has lists of its own, also where nothing has changed
   const news = JSON.stringify(newReaders ?? []);
 
@@ -28,9 +29,11 @@ export function useSharedFolderToasts(): void {
   }, [news, t, toast]);
 
   useEffect(() => {
+    // It was answered on the account's page or on another device
+    for (const [spaceId, toastId] of asked.current)
+      if (!invitations?.some((invitation) => invitation.spaceId === spaceId)) dismiss(toastId);
     for (const { spaceId, name } of invitations ?? []) {
       if (asked.current.has(spaceId)) continue;
-      asked.current.add(spaceId);
       const open = () => {
         dismiss(id);
         void bridge.syncOpenSharedFolder(spaceId).then(requestSyncNow);
@@ -42,6 +45,7 @@ export function useSharedFolderToasts(): void {
           <ToastActionButton onClick={open}>{t('settingsPage.sync.shared.openFolder')}</ToastActionButton>
         ),
       });
+      asked.current.set(spaceId, id);
     }
   }, [invitations, t, toast, dismiss]);
 }
