@@ -30,8 +30,12 @@ export function useSharedFolderToasts(): void {
 
   useEffect(() => {
     // It was answered on the account's page or on another device
-    for (const [spaceId, toastId] of asked.current)
-      if (!invitations?.some((invitation) => invitation.spaceId === spaceId)) dismiss(toastId);
+    for (const [spaceId, toastId] of asked.current) {
+      if (invitations?.some((invitation) => invitation.spaceId === spaceId)) continue;
+      // Answered on the account's page or on another device
+      dismiss(toastId);
+      asked.current.delete(spaceId);
+    }
     for (const { spaceId, name } of invitations ?? []) {
       if (asked.current.has(spaceId)) continue;
       const open = () => {
