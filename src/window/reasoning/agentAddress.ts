@@ -3,7 +3,7 @@
 // costs a word, a dictation that was answered costs the text.
 import type { Snippet } from '../../shared/bridge/dictionary.ts';
 import { findSnippetTriggerRanges, getBaseLanguageCode } from '../text/index.ts';
-import { beginsAsOrder } from './orderWords.ts';
+import { beginsAsOrder, beginsWithPlease, goesOnTelling, isPlainOrder } from './orderWords.ts';
 
 /** These call somebody who is in the room. */
 const CALLS = [
@@ -190,11 +190,15 @@ interface Address {
 
 function isAddressed(address: Address): boolean {
   const { name, isCalled, isGreeted, beginsSentence, isInserted, hasComma, rest } = address;
-  if (isCalled && (rest === '' || (name === 'same' && hasComma))) return true;
-  if (!beginsAsOrder(rest)) return false;
-  return (
-    isCalled || isGreeted || (beginsSentence && (name === 'same' || hasComma)) || (isInserted && hasComma)
-  );
+  if (beginsAsOrder(rest)) {
+    if (isCalled || isGreeted) return true;
+    if (hasComma) return beginsSentence || isInserted;
+    return beginsSentence && name === 'same' && isPlainOrder(rest);
+  }
+  if (isCalled && rest === '') return true;
+  // The verb of an order is misheard as easily as the name
+  const isMeant = isCalled || (name === 'same' && (beginsSentence || (isGreeted && beginsWithPlease(rest))));
+  return isMeant && hasComma && !goesOnTelling(rest);
 }
 
 const locateAgentAddress: Listen<AgentAddress | null> = (

@@ -4,9 +4,9 @@
 /** They may stand before any of the others. */
 const PLEASE = `please|just|now|bitte|mal|s’il te plaît|s’il vous plaît|por favor|per favore|пожалуйста|alsjeblieft|proszę`;
 
-/** "Right" is what is often heard of "write". */
-const ORDERS = [
-  `write|rewrite|right|ride|make|translate|summari[sz]e|shorten|lengthen|expand|extend|condense|simplify|explain`,
+/** "Right" is what is often heard of "write", and "translated" of "translate it". */
+const ENGLISH_ORDERS = [
+  `translated|write|rewrite|right|ride|make|translate|summari[sz]e|shorten|lengthen|expand|extend|condense|simplify|explain`,
   `describe|define|compare|draft|compose|create|generate|turn|change|convert|format|fix|correct|improve|polish`,
   `proofread|review|rephrase|reword|paraphrase|edit|answer|reply|respond|find|search|look|check|verify|show|tell`,
   `give|get|list|count|calculate|compute|add|remove|delete|replace|insert|append|put|take|move|send|open|read|save`,
@@ -15,6 +15,9 @@ const ORDERS = [
   `clean|tidy|soften|adapt|adjust|apply|prepare|design|build|code|debug|test|run|use|keep|leave|let|start|stop`,
   `repeat|undo|say|spell|quote|call|email|text|message|invite|share|print|copy|ask|think|imagine|brainstorm|choose`,
   `pick|rank|rate|recap|number|pretend|act|teach|provide|return|forget|ignore`,
+];
+const ORDERS = [
+  ...ENGLISH_ORDERS,
   `(?:can|could|would|will) you`,
   `schreib(?:e|en|t)?|übersetz(?:e|en|t)?|formulier(?:e|en)?|fass(?:e|en)?|kürz(?:e|en)?|mach(?:e|en|t)?|erstell(?:e|en)?`,
   `erklär(?:e|en)?|korrigier(?:e|en)?|verbesser(?:e|n)?|(?:be)?antwort(?:e|en)?|such(?:e|en)?|find(?:e|en)?|zeig(?:e|en)?`,
@@ -41,24 +44,61 @@ const QUESTIONS = [
   `ما|ماذا|كيف|متى|أين|من|لماذا|كم`,
 ];
 
+/** What tells of somebody goes on with one of these, after a comma too: "Velmor, our new colleague, …". */
+const TELLING = [
+  `the|an?|this|that|these|those|my|your|his|her|its|our|their|which|who|whose|whom|where|when|while|as|like|in|on|at|by|for`,
+  `from|with|without|of|to|about|after|before|during|since|until|because|although|though|but|and|or|so|if|not|no|yes|i|i’m`,
+  `you|he|she|it|it’s|we|they|there|here|is|are|was|were|has|have|had|can|could|will|would|should|may|might|must|also|always`,
+  `never|only|even|both|all|some|however|thanks?|sorry|made|built|known`,
+  `de[rsmn]|die|das|eine?[rmns]?|diese[rmns]?|meine?|unsere?|und|oder|aber|als|wie|i[nm]|a[nm]|auf|aus|bei|mit|nach|vo[nm]`,
+  `zu[rm]?|für|ohne|über|seit|weil|nicht|ich|du|er|sie|es|wir|ist|sind|war|hat|haben|wird|auch|danke|leider`,
+  `les?|la|l’\\p{L}+|une?|des|cette|ces?|mon|notre|qui|et|ou|mais|comme|dans|en|à|aux?|du|par|pour|avec|sans|sur|je|il|elle`,
+  `nous|vous|est|sont|était|ont|merci|el|los|las|unos?|una|est[ea]|su|nuestr[oa]|y|pero|con|sin|por|para|desde|es|son|era|ha`,
+  `gracias|gli|lo|questo|questa|mio|nostro|ma|di|da|senza|per|è|sono|grazie|os?|uma?|meu|nosso|mas|em|na|do|com|sem|é|são|tem`,
+  `и|или|но|как|в|на|с|из|от|для|без|котор\\p{L}+|это|наш|мой|я|ты|он|она|мы|вы|не|спасибо`,
+];
+
 /** Asked of people. */
-const HOW_ARE_YOU =
-  /^(?:how (?:are|have) you|how’s it going|what’s up|wie geh|comment (?:ça )?(?:va|allez)|cómo est|como (?:está|vai)|come (?:sta|va)|как (?:дела|ты|вы))/iu;
+const OF_PEOPLE =
+  /^(?:(?:please )?(?:find (?:attached|enclosed)|let (?:me|us) know|get back to|call (?:me|us) back|contact (?:me|us))|how (?:are|have) you|how’s it going|what’s up|wie geh|comment (?:ça )?(?:va|allez)|cómo est|como (?:está|vai)|come (?:sta|va)|как (?:дела|ты|вы))/iu;
 
 const beginsWith = (words: readonly string[], rest = '') =>
   new RegExp(`^(?:(?:${PLEASE})[\\s,]+)*(?:${words.join('|')})(?=$|[\\s\\p{P}])${rest}`, 'iu');
 const ORDER = beginsWith(ORDERS);
+/** In other languages the same words tell what somebody does, and without its object "Velmor test" may be a thing. */
+const PLAIN_ORDER = new RegExp(
+  `${beginsWith(ENGLISH_ORDERS).source}\\s(?:this|that|it|these|those|the|an?|me|my|us|him|her|them|all)\\b|${beginsWith([`(?:can|could|would|will) you`]).source}`,
+  'iu',
+);
 const QUESTION = beginsWith(QUESTIONS, '[^.!]*[?؟]');
 /** Chinese has its verb before, Japanese behind what it is about. */
 const CHINESE =
   /^(?:请|請|帮|幫|给我|給我|写|寫|翻|总结|總結|改|解释|解釋|告诉|告訴|什么|什麼|怎么|怎麼|谁|誰)/u;
 const JAPANESE = /(?:て|で|ください|下さい|か)[。？?！!]?$/u;
 
+const TELLS = new RegExp(`^(?:${TELLING.join('|')})(?=$|[\\s\\p{P}])`, 'iu');
+/** "Based in Ashford", "Northlight and two others", "unfortunately, …". */
+const GOES_ON = /^(?:\p{L}+(?:ed|ing)\s|\S+,|\S+(?:\s\S+){0,2},?\s(?:and|or|und|oder|et|ou|y|o|e|и|или)\s)/iu;
+
+const plainOf = (text: string) => text.trim().replaceAll("'", '’');
+
+export const beginsWithPlease = (text: string): boolean => beginsWith([PLEASE]).test(plainOf(text));
+
+/** The same where no comma parts it from a name. */
+export const isPlainOrder = (text: string): boolean => PLAIN_ORDER.test(plainOf(text));
+
+/** Whether this tells more of somebody who was named before it. A verb that was misheard does not. */
+export function goesOnTelling(text: string): boolean {
+  const plain = plainOf(text);
+  return (
+    !/^\S+\s\S+\s\S/.test(plain) || [TELLS, GOES_ON, OF_PEOPLE].some((beginning) => beginning.test(plain))
+  );
+}
+
 /** Whether somebody is asked or told here to do something. */
 export function beginsAsOrder(text: string): boolean {
-  const plain = text.trim().replaceAll("'", '’');
+  const plain = plainOf(text);
   return (
-    !HOW_ARE_YOU.test(plain) &&
-    [ORDER, QUESTION, CHINESE, JAPANESE].some((beginning) => beginning.test(plain))
+    !OF_PEOPLE.test(plain) && [ORDER, QUESTION, CHINESE, JAPANESE].some((beginning) => beginning.test(plain))
   );
 }
