@@ -21,6 +21,7 @@ import {
   GlobeIcon,
   type Icon,
 } from '../kit/icons/index.ts';
+import './chat.css';
 
 const TOOL_ICONS = new Map<string, Icon>([
   ['web_search', GlobeIcon],

@@ -5,6 +5,7 @@ import { bridge } from '../../../bridge/index.ts';
 import { copyText } from '../../../copyText.ts';
 import { AssistantInput } from '../../chat/AssistantInput.tsx';
 import { QuestionChips } from '../../chat/QuestionChips.tsx';
+import { ToolCallStep } from '../../chat/ToolCallStep.tsx';
 import { useCopyFeedback } from '../../kit/clipboard/useCopyFeedback.ts';
 import { Button } from '../../kit/controls/Button.tsx';
 import { Markdown } from '../../kit/texts/Markdown.tsx';
@@ -55,6 +56,7 @@ export function AssistantChatPanel({ panel, voiceState, direction }: AssistantCh
   const newest = answers.at(-1);
   // A follow-up does not blank the card while it waits for its first words
   const shown = answers.findLast(({ content }) => content);
+  const replacing = shown?.toolCalls?.filter(({ undo }) => undo) ?? [];
   const responseReady = resolveAssistantResponseReady({
     responseContent: shown?.content,
     isBusy,
@@ -122,6 +124,13 @@ export function AssistantChatPanel({ panel, voiceState, direction }: AssistantCh
         >
           <div ref={answer} className="assistant-answer">
             {shown && <Markdown content={shown.content} isGrowing={shown.isStreaming} />}
+            {replacing.length > 0 && (
+              <div className="mt-3">
+                {replacing.map((call) => (
+                  <ToolCallStep key={call.id} call={call} />
+                ))}
+              </div>
+            )}
             {shown?.lacksModel && (
               <Button variant="outline" size="sm" className="mt-3" onClick={chooseModel}>
                 {t('settingsView.picker.title')}
