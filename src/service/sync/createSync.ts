@@ -4,7 +4,7 @@ import type { SyncResult } from '../../shared/bridge/accountRecords.ts';
 import { messageOf } from '../../shared/messageOf.ts';
 import type { Dialogs, ShellWindow } from '../../shell/index.ts';
 import type { AccountManager } from '../account/accountManager.ts';
-import { replaceFile } from '../core/files/replaceFile.ts';
+import { replaceChosenFile } from '../core/files/replaceFile.ts';
 import type { Hub } from '../core/hub/hub.ts';
 import { positiveIdOrNull } from '../storage/values.ts';
 import { followRemoteChanges, type RemoteChangeNeeds } from './remoteChanges.ts';
@@ -69,7 +69,7 @@ export function createSync(needs: SyncNeeds) {
     const path = await needs.dialogs.save({ startAt: RECOVERY_KEY_FILE }, window);
     if (path === null) return { success: false };
     try {
-      await replaceFile(path, `${needs.translate('settingsPage.sync.fileHeader')}\n\n${key}\n`, {
+      await replaceChosenFile(path, `${needs.translate('settingsPage.sync.fileHeader')}\n\n${key}\n`, {
         mode: 0o600,
       });
       return { success: true };
