@@ -1,5 +1,6 @@
 import { createHash } from 'node:crypto';
 import { type Fields, fieldsOf, isRecord, textOf } from '../../../shared/looseJson.ts';
+import { partsOf } from '../noteParts.ts';
 import { PERSONAL, PERSONAL_TARGET, type SyncKind, TOMBSTONE_HASH } from '../syncPayload.ts';
 import type { FolderWrites, NoteHead } from './folderWrites.ts';
 import type { KeyPins } from './keyPins.ts';
@@ -87,11 +88,15 @@ export class SpaceMoves {
     return updatedAt > Math.max(own.updated_at ?? 0, own.changed_at ?? 0);
   }
 
-  /** A note that this person's other device has put into Recently deleted for this marker may come back here too. */
-  noticeEviction({ kind, local_id, payload }: PulledRecord): void {
-    const note = kind === 'note' ? this.#ground.rows.findNote(local_id) : null;
-    if (note?.deleted_at && isRecord(payload?.movedTo) && !this.#isOwn(payload.movedTo))
-      this.#markEvicted(note);
+  /**
+   * A note that this person's other device has put into Recently deleted for this marker may come back here too. One that
+   * this person had taken out before may hold words that the team never had.
+   */
+  noticeEviction({ kind, local_id, payload }: PulledRecord, teamsParts: string | null): void {
+    const { rows } = this.#ground;
+    const note = kind === 'note' ? rows.findNote(local_id) : null;
+    if (!note?.deleted_at || !isRecord(payload?.movedTo) || this.#isOwn(payload.movedTo)) return;
+    this.#markEvicted(note, partsOf(rows.noteFields(note)) === teamsParts ? 0 : 1);
   }
 
   /** Whether the note holds words that were typed just before its folder was lost, which the team never got. */

@@ -94,6 +94,20 @@ it.each([true, false])(
   },
 );
 
+it('keeps what somebody has written into a note that he took out, when the team has it again', async () => {
+  const { ada, ben } = await team();
+  ben.move('Plan', 'Personal');
+  ben.edit('Plan', { content: 'private words' });
+  ben.database.deletedNotes.deleteNotes([ben.note('Plan').id]);
+  await settle(ben, ada);
+  ada.database.deletedNotes.restoreNote(ada.note('Plan').id);
+  for (const folder of ['Launch', 'Personal', 'Launch']) {
+    ada.move('Plan', folder);
+    await settle(ada, ben);
+  }
+  expect(ben.notes().join()).toContain('private words');
+});
+
 it('leaves both texts to both, where two people have written into one note at once', async () => {
   const { ada, ben } = await team();
   ada.edit('Plan', { content: 'forty thousand, says Ada' });
