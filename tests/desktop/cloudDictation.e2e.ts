@@ -7,6 +7,7 @@ import { CORTI_CLIENT_ID, KEYS } from '../servers/providers/accounts.ts';
 import { type ProviderServer, startProviderServer } from '../servers/providers/providerServer.ts';
 import { formOf, refusal } from '../servers/providers/routes.ts';
 import { startApplication } from './application.ts';
+import { handsOn } from './hands.ts';
 import { openTextField } from './openTextField.ts';
 import { launchOrvane, type Orvane } from './orvane.ts';
 import { untilTrue } from './untilTrue.ts';
@@ -161,6 +162,20 @@ it.each([
   expect(error_code).toBe(code);
   const messages = orvane.rows<TranscriptionItem>('SELECT error_message FROM transcriptions');
   expect(JSON.stringify([messages, await pillText()])).not.toContain(WRONG_KEY);
+});
+
+it('hears a recording again from the notice that it failed, and forgets the failure', async () => {
+  await choose('groq', 'whisper-large-v3');
+  const closeField = await openTextField(desktop);
+  providers.answerNext(/groq/, () => refusal(429, 'Slow down'));
+  const { id } = await failedDictation('rate-limited');
+  const from = orvane.log.length;
+  const hands = handsOn(desktop, await desktop.window('orvane-pill'));
+  await hands.click((await orvane.window('pill')).getByRole('button', { name: 'Retry' }));
+  await orvane.waitFor('Paste successful', from);
+  expect(await closeField()).toBe(HEARD);
+  await expect.poll(latest).toMatchObject({ text: HEARD, status: 'completed', has_audio: 1 });
+  await expect.poll(() => orvane.rows('SELECT id FROM transcriptions WHERE id = ?', id)).toEqual([]);
 });
 
 it.each([
