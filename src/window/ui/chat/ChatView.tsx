@@ -3,6 +3,8 @@ import { useTranslation } from 'react-i18next';
 import type { ConversationPreview } from '../../../shared/bridge/conversations.ts';
 import type { IpcResult } from '../../../shared/ipcResult.ts';
 import { bridge } from '../../bridge/index.ts';
+import { hasDraft } from '../../drafts.ts';
+import { readPreference, writePreference } from '../../preferences.ts';
 import { useListedChat } from '../../reasoning/chat/useListedChat.ts';
 import { classNames } from '../kit/classNames.ts';
 import { Button } from '../kit/controls/index.ts';
@@ -41,6 +43,20 @@ function useNewChatKey(startNewChat: () => void): void {
   }, []);
 }
 
+const LAST_CHAT = 'lastChat';
+
+/** Whoever left in the middle of a question finds it where it was typed. */
+function useReturnToQuestion(openId: number | null, open: (id: number) => void): void {
+  const goBack = useEffectEvent(() => {
+    const id = readPreference(LAST_CHAT);
+    if (id && hasDraft(`chat.${id}`) && !hasDraft('chat.new')) open(Number(id));
+  });
+  useEffect(() => goBack(), []);
+  useEffect(() => {
+    if (openId !== null) writePreference(LAST_CHAT, openId);
+  }, [openId]);
+}
+
 /** The control panel's page of conversations with the assistant. */
 export function ChatView() {
   const { t } = useTranslation();
@@ -59,6 +75,7 @@ export function ChatView() {
     setShowsList(false);
   }
   useNewChatKey(startNewChat);
+  useReturnToQuestion(chat.conversationId, openConversation);
 
   function openConversation(id: number): void {
     setShowsList(false);
