@@ -8,12 +8,19 @@ export const plainText = (text: string): string => text.replace(/^\uFEFF/, '').r
 
 const printOf = (text: string) => createHash('sha256').update(plainText(text)).digest('base64');
 
+interface Prints {
+  last: string;
+  before: string | null;
+}
+
 /**
  * What was written last into each file, as a print. A file that holds anything else was changed by another program. The
- * print before stays too, as a kill may come between it and the file.
+ * print before stays too, as a write may fail.
  */
 export class FilePrints {
   readonly #store: Store;
+  /** Null for a file that is gone. They are stored together, as each store waits for the disk. */
+  readonly #unsaved = new Map<string, string | null>();
 
   constructor(store: Store) {
     this.#store = store;
@@ -29,22 +36,33 @@ export class FilePrints {
 
   /** Before the file is written. */
   note(file: string, text: string): void {
-    this.#store
-      .sql(`
-        INSERT INTO ${TABLE} (file, last) VALUES (@file, @print)
-        ON CONFLICT DO UPDATE SET before = last, last = @print WHERE last <> @print`)
-      .run({ file, print: printOf(text) });
+    this.#unsaved.set(file, printOf(text));
+  }
+
+  forget(file: string): void {
+    this.#unsaved.set(file, null);
   }
 
   /** Null where nothing is known of the file. */
   isAsWritten(file: string, text: string): boolean | null {
-    const prints = this.#store
-      .sql<{ last: string; before: string | null }>(`SELECT last, before FROM ${TABLE} WHERE file = ?`)
-      .get(file);
-    return prints ? [prints.last, prints.before].includes(printOf(text)) : null;
+    const unsaved = this.#unsaved.get(file);
+    const print = printOf(text);
+    if (unsaved === null) return null;
+    const stored = this.#store.sql<Prints>(`SELECT last, before FROM ${TABLE} WHERE file = ?`).get(file);
+    const known = [unsaved, stored?.last, stored?.before].filter(Boolean);
+    return known.length > 0 ? known.includes(print) : null;
   }
 
-  forget(file: string): void {
-    this.#store.sql(`DELETE FROM ${TABLE} WHERE file = ?`).run(file);
+  /** Part of the caller's operation. */
+  save(): void {
+    const put = this.#store.sql(`
+      INSERT INTO ${TABLE} (file, last) VALUES (@file, @print)
+      ON CONFLICT DO UPDATE SET before = last, last = @print WHERE last <> @print`);
+    const drop = this.#store.sql(`DELETE FROM ${TABLE} WHERE file = ?`);
+    for (const [file, print] of this.#unsaved) {
+      if (print === null) drop.run(file);
+      else put.run({ file, print });
+    }
+    this.#unsaved.clear();
   }
 }

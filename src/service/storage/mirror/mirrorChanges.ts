@@ -93,9 +93,11 @@ export class MirrorChanges {
 
   /** A change that came meanwhile stays. */
   settleNotes(last: number, noteIds: readonly number[]): void {
-    this.#store
-      .sql(`DELETE FROM ${TABLE} WHERE change <= ? AND note_id IN (SELECT value FROM json_each(?))`)
-      .run(last, JSON.stringify(noteIds));
+    const settled = `DELETE FROM ${TABLE} WHERE change <= ? AND note_id IN (SELECT value FROM json_each(?))`;
+    this.#store.operation('Error settling note files', () => {
+      this.#store.sql(settled).run(last, JSON.stringify(noteIds));
+      this.prints.save();
+    });
   }
 
   settleFolders(last: number): void {
