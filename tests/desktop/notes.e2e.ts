@@ -98,8 +98,8 @@ it('a note is written, moved, found, deleted and restored', async () => {
   await hands.type('stoves\n');
   await expect.poll(() => titleField().inputValue()).toBe('Camping');
   await hasFocus();
-  await hands.type('gas');
-  await expect.poll(() => stored('Camping')?.content).toMatch(/stoves\n\ngas$/);
+  await hands.type(', gas');
+  await expect.poll(() => stored('Camping')?.content).toMatch(/stoves, gas$/);
 
   await hands.click(row('Camping'));
   await hands.keys('Delete');
