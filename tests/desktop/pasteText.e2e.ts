@@ -193,9 +193,15 @@ it('keeps what the user copies or marks meanwhile', async () => {
 
 it('leaves the user his clipboard when the application ends', async () => {
   await openAnyProgram();
-  await user.write({ text: 'copied before' });
+  const files = { 'text/uri-list': 'file:///a\r\n', 'x-special/gnome-copied-files': 'cut\nfile:///a' };
+  const forms = Object.entries({ ...files, 'image/png': 'P'.repeat(600_000) });
+  const copied = {
+    text: '/a',
+    forms: Object.fromEntries(forms.map(([name, value]) => [name, Buffer.from(value)])),
+  };
+  await user.write(copied);
   await text.clipboard.pasteText(TEXT);
   await text.stop();
   disconnect();
-  await expect.poll(() => user.readText()).toBe('copied before');
+  await expect.poll(async () => asText(await user.read())).toEqual(asText(copied));
 });

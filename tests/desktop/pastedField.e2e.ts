@@ -1,3 +1,4 @@
+import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeEach, expect, it } from 'vitest';
 import { extractCorrections } from '../../src/service/text/learning/extractCorrections.ts';
@@ -48,6 +49,21 @@ it.each([
   await open(windowClass, command, file);
   expect(await paste('Mar1a!tomorrow')).toBe(false);
   await press(...endKeys);
+});
+
+it('does not make a program go through all that it shows', async () => {
+  const list = `"--list-values=$(yes 'a|' | head -n 60000 | tr -d '\\n')"`;
+  await open('Zenity', `zenity --forms --add-entry=Name --add-list=List ${list}`, file);
+  const pid = await desktop.run('xdotool', ['getactivewindow', 'getwindowpid']);
+  const workedSeconds = () => {
+    const [user, system] = readFileSync(`/proc/${pid.trim()}/stat`, 'utf8').split(' ').slice(13);
+    return (Number(user) + Number(system)) / 100;
+  };
+  await (await text.clipboard.pasteText('said')).restoreComplete;
+  const before = workedSeconds();
+  expect(await paste(' and done')).toBe(true);
+  expect(workedSeconds() - before).toBeLessThan(1);
+  await press('Escape');
 });
 
 it('stays with the field that was pasted into', async () => {

@@ -55,6 +55,17 @@ it.each([
   );
 });
 
+it.each([true, false])(
+  'lets a program that had the clipboard notice that it has lost it: %s',
+  async (hadAnother) => {
+    const { shell, clipboard } = aDesktop({ isWayland: false }, null);
+    shell.lend = async () => hadAnother;
+    const began = performance.now();
+    await clipboard.lendText('dictated', { text: 'cells' });
+    expect(performance.now() - began > 90).toBe(hadAnother);
+  },
+);
+
 it('never takes a lent text for the user’s own that a busy desktop still hands out', async () => {
   const native: ClipboardContent = { text: 'mine' };
   const { clipboard } = aDesktop(PLASMA_6, native);
