@@ -17,6 +17,7 @@ import { startVirtualDesktop, type VirtualDesktop } from './virtualDesktop.ts';
 
 /** A shorter use of the microphone is not taken for a call. */
 const SHORTEST_CALL_MS = 30_000;
+const NEXT_REMINDER = { timeout: 180_000 };
 const CALL_OVER = { timeout: 90_000 };
 const ADA = 'ada@example.org';
 const LINK = 'https://meet.google.com/abc-defg-hij';
@@ -103,6 +104,7 @@ it('connects two calendars, shows their events at home, and reminds of the call 
   ]);
   services.addCalendar('own', { owner: ADA }, [
     googleEvent('Plans for spring', 0.9, { attendees, hangoutLink: LINK }),
+    googleEvent('Retrospective', 3, { attendees, hangoutLink: `${LINK}-later` }),
   ]);
   await goTo('Integrations');
   await connect('Microsoft Calendar', 'ada@work.example');
@@ -119,6 +121,15 @@ it('connects two calendars, shows their events at home, and reminds of the call 
   expect(orvane.rows('SELECT title, calendar_event_id FROM notes')).toEqual([
     { title: 'Plans for spring', calendar_event_id: 'Plans for spring' },
   ]);
+});
+
+it('reminds of the next meeting while this one is recorded', async () => {
+  const from = orvane.log.length;
+  await expect.poll(() => orvane.log.slice(from), NEXT_REMINDER).toContain('Meeting prompt visible');
+  const prompt = await orvane.window('meeting-notification');
+  await prompt.getByRole('heading', { name: 'Retrospective' }).waitFor();
+  await prompt.getByRole('button', { name: 'Close' }).click();
+  expect(await orvane.bridge.isMeetingRecorded()).toBe(true);
 });
 
 it('offers the invited as names, and ends the recording with its call', async () => {
