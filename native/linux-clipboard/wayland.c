@@ -11,9 +11,11 @@
 #include <string.h>
 #include <sys/socket.h>
 #include <sys/un.h>
+#include <time.h>
 #include <unistd.h>
 
-enum { NO_DATA_CONTROL = 3, ANSWER_MS = 1000, MOST_BYTES = 256 << 20, MOST_FILES = 28, MOST_NAMES = 256 };
+/* After READING_S no further form is begun: the user waits for his text. */
+enum { NO_DATA_CONTROL = 3, ANSWER_MS = 1000, READING_S = 2, MOST_BYTES = 256 << 20, MOST_FILES = 28, MOST_NAMES = 256 };
 
 /* Our objects, in the order in which they are made. The desktop makes its own from the second half of the numbers on. */
 enum { DISPLAY = 1, REGISTRY, FIRST_SYNC, SEAT, MANAGER, DEVICE, SOURCE, SECOND_SYNC };
@@ -252,7 +254,8 @@ static bool read_form(Form *form) {
 int print_from_wayland(char **names) {
   if (!open_clipboard()) return NO_DATA_CONTROL;
   find_offer();
-  for (; offer.number && *names; names++) {
+  const time_t began = time(NULL);
+  for (; offer.number && *names && time(NULL) - began < READING_S; names++) {
     Form form = {.name = *names};
     if (read_form(&form)) print_form(&form);
     free(form.bytes);

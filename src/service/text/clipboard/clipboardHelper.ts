@@ -51,6 +51,9 @@ export class ClipboardHelper {
     const read = await this.#programs.run(program, ['--read', ...names], { ...options, encoding: 'latin1' });
     if (read.code !== 0) return null;
     const { [text ?? '']: words, ...forms } = parseForms(Buffer.from(read.stdout, 'latin1'));
+    // Taken for an empty clipboard, the silence of a busy program would cost the user his
+    const isSilent = text ? !words : Object.keys(forms).length === 0;
+    if (isSilent) return null;
     return {
       ...(text && words && { text: words.toString(textEncodingOf(text)) }),
       ...(Object.keys(forms).length > 0 && { forms }),

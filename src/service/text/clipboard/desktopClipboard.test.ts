@@ -86,6 +86,31 @@ it('gives a picture back that a native program copied', async () => {
   expect([programs.runs.at(-1), programs.inputs]).toEqual(['wl-copy --type image/png', [PICTURE]]);
 });
 
+it('gives a clipboard of sway back in all its forms, and keeps what passes it out of histories', async () => {
+  const { programs, clipboard } = aDesktop(SWAY, null);
+  const copied = {
+    'text/plain': '/Übung.txt',
+    'x-special/gnome-copied-files': 'cut\nfile:///%C3%9Cbung.txt',
+  };
+  const written = Object.entries(copied).map(
+    ([name, value]) => `${name}\n${Buffer.byteLength(value)}\n${value}`,
+  );
+  const answers = { '--list': Object.keys(copied).join('\n'), '--read': written.join('') };
+  programs.answers['linux-clipboard'] = ([question]) => ({
+    stdout: Buffer.from(answers[question as keyof typeof answers] ?? '').toString('latin1'),
+  });
+  const saved = await clipboard.save();
+  expect(saved).toEqual({
+    text: '/Übung.txt',
+    forms: { 'x-special/gnome-copied-files': Buffer.from('cut\nfile:///%C3%9Cbung.txt') },
+  });
+  await clipboard.lendText('dictated', saved);
+  await clipboard.restore(saved);
+  const [lent, back] = programs.inputs.map(String);
+  expect([lent, back]).toEqual(Array(2).fill(expect.stringContaining('x-kde-passwordManagerHint')));
+  expect([lent?.includes('dictated'), back?.includes(written[1] as string)]).toEqual([true, true]);
+});
+
 it('writes through the page that asked where no program can', async () => {
   const { shell, clipboard } = aDesktop(SWAY, null);
   const evaluate = vi.fn(async () => undefined);
