@@ -96,6 +96,12 @@ export class DictationHistory {
     return this.#store.operation('Error getting transcription by id', () => this.#row(id));
   }
 
+  /** The one that began at this very moment. */
+  findTranscriptionOf(timestamp: string | null): TranscriptionItem | null {
+    const spokenThen = 'SELECT * FROM transcriptions WHERE timestamp = ? AND deleted_at IS NULL';
+    return this.#store.sql<TranscriptionItem>(spokenThen).get(timestamp) ?? null;
+  }
+
   deleteTranscription(id: number): { success: boolean; id: number } {
     return this.#store.operation('Error deleting transcription', () => {
       const { changes } = this.#store.sql('DELETE FROM transcriptions WHERE id = ?').run(id);

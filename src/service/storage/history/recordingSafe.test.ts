@@ -82,6 +82,17 @@ it('gives a dictation all of its recording when only a piece of it could be stor
   expect(database.history.getTranscriptions()).toHaveLength(1);
 });
 
+it('brings back no dictation that the user has deleted', async () => {
+  const { safe, archive } = start();
+  for (const [segment, piece] of ['one', 'two'].entries())
+    safe.keepRecording(STARTED_AT, segment, Buffer.from(piece));
+  const { id } = archive.saveTranscription('One', null, { analyticsOccurredAt: STARTED_AT });
+  await archive.saveTranscriptionAudio(id, Buffer.from('one'));
+  archive.deleteTranscriptionInternal(id);
+  await start().safe.recover();
+  expect([database.history.getTranscriptions(), kept()]).toEqual([[], []]);
+});
+
 it('keeps a recording that cannot be stored yet, and brings it back when it can', async () => {
   const inTheWay = join(userData, 'audio');
   writeFileSync(inTheWay, '');

@@ -1,4 +1,4 @@
-import { appendFileSync, mkdirSync, readdirSync, rmSync } from 'node:fs';
+import { appendFileSync, existsSync, mkdirSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { SerialQueue } from '../../../shared/async/serialQueue.ts';
@@ -10,12 +10,13 @@ import type { DictationHistory } from './dictationHistory.ts';
 
 /** The moment at which the recording began, and the number of the segment. */
 const FILE_NAME = /^(\d+)(?:-\d+)?\.webm$/;
-const LATEST_ROWS = 100;
+/** Stands beside pieces that the history has had. */
+const STORED = '.stored';
 
 interface RecordingSafeNeeds {
   userData: string;
-  history: Pick<DictationHistory, 'getTranscriptions'>;
-  archive: Pick<DictationArchive, 'saveTranscription' | 'saveTranscriptionAudio'>;
+  history: Pick<DictationHistory, 'findTranscriptionOf'>;
+  archive: Pick<DictationArchive, 'saveTranscription' | 'saveTranscriptionAudio' | 'onAudioStored'>;
   /** Makes one recording of what several microphones have heard, one after the other. */
   joinSegments(segments: Uint8Array[]): Promise<Uint8Array>;
   logger: Logger;
@@ -38,6 +39,7 @@ export class RecordingSafe {
     this.#needs = needs;
     this.#folder = join(needs.userData, 'unfinished-recordings');
     mkdirSync(this.#folder, { recursive: true });
+    needs.archive.onAudioStored = (startedAt) => this.#noteStored(momentOf(startedAt));
   }
 
   /** A piece is a few kilobytes. Written at once, it is the system's before anything can end this process. */
@@ -75,13 +77,20 @@ export class RecordingSafe {
       .map((file) => ({ moment: Number.parseInt(file, 10), path: join(this.#folder, file) }));
   }
 
+  /** Pieces that could not be joined stay for the next start. The user may delete their dictation before that. */
+  #noteStored(moment: number): void {
+    if (this.#pathsOf(moment).length > 0)
+      attempt(() => writeFileSync(join(this.#folder, moment + STORED), ''), undefined);
+  }
+
   #pathsOf(moment: number): string[] {
     return this.#list().flatMap((file) => (file.moment === moment ? [file.path] : []));
   }
 
   #remove(moment: number): void {
     try {
-      for (const path of this.#pathsOf(moment)) rmSync(path, { force: true });
+      for (const path of [...this.#pathsOf(moment), join(this.#folder, moment + STORED)])
+        rmSync(path, { force: true });
     } catch (error) {
       this.#needs.logger.error('Could not let go of a recording', error);
     }
@@ -91,9 +100,9 @@ export class RecordingSafe {
     const { history, archive, logger } = this.#needs;
     const audio = await this.#read(moment);
     const startedAt = new Date(moment).toISOString();
-    const rows = history.getTranscriptions(LATEST_ROWS, { includeDiscarded: true });
     // Its row is stored first, so it may be there without the recording.
-    const row = rows.find(({ timestamp }) => timestamp === toDbTimestamp(startedAt));
+    const row = history.findTranscriptionOf(toDbTimestamp(startedAt));
+    if (!row && existsSync(join(this.#folder, moment + STORED))) return;
     // Several pieces are there still when they could not be joined, and the row has only one of them
     if (!audio || (row?.has_audio && this.#pathsOf(moment).length < 2)) return;
     const { id } =
