@@ -133,6 +133,17 @@ it('an action, the chat, the command line and an AI tool leave the old text, and
   }
 });
 
+it('a long text that was marked and went with one key can be restored', async () => {
+  const { stored } = await writtenNote('Diary', { content: 'We moved the long bench first. '.repeat(20) });
+  await hands.keys('ctrl+a');
+  await hands.type('x');
+  await expect.poll(stored).toBe('x');
+  expect(await keptOf('Diary')).toEqual([ownWords]);
+  await hands.click(panel.getByRole('treeitem', { name: /^Recently deleted/ }));
+  await hands.click(panel.getByRole('button', { name: 'Restore Diary (earlier version)' }));
+  await panel.getByRole('treeitem', { name: 'Diary (earlier version)' }).waitFor();
+});
+
 it('a summary that the limit cut off replaces nothing until the user wants it', async () => {
   const { stored } = await writtenNote('Cut', { content: 'Mine', enhanced_content: 'The loan.' });
   providers.world.reply = () => ({ text: 'Half of the summ', cutOff: true });
