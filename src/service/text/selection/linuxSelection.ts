@@ -26,9 +26,12 @@ export async function readLinuxSelection(
     if (read.status !== 'unavailable') return read;
   }
   // Not even a copy is sent there: with nothing selected it may end the running program
+  const isKnown = 'windowClass' in target;
   if (await isTerminal(needs.programs, target))
-    return target.kind === 'unnamed' ? unavailable('target_unavailable') : { status: 'none', target };
-  return copySelection(needs.clipboard, copyStep(needs, target), target);
+    return isKnown ? { status: 'none', target } : unavailable('accessibility_unavailable');
+  const read = await copySelection(needs.clipboard, copyStep(needs, target), target);
+  // One that nobody names need not show anything: its silence is no fault that stops the command
+  return isKnown || read.status !== 'unavailable' ? read : unavailable('accessibility_unavailable');
 }
 
 function copyStep({ programs, keyboard }: SelectionNeeds, target: PasteTarget): CopyStep {

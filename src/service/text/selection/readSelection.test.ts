@@ -112,11 +112,18 @@ it.each<[string, Answers, string | null, PasteTarget, object]>([
     { status: 'selected', text: 'text' },
   ],
   [
+    'no way in a program that nobody names',
+    { ps: { stdout: 'firefox-esr\n' } },
+    'text',
+    unnamed,
+    { status: 'unavailable', code: 'accessibility_unavailable' },
+  ],
+  [
     'no safe way where that may be a terminal',
     { wtype: {}, ps: { stdout: 'kitty\nfirefox-esr\n' } },
     'text',
     unnamed,
-    { status: 'unavailable', code: 'target_unavailable' },
+    { status: 'unavailable', code: 'accessibility_unavailable' },
   ],
 ])('finds %s on Linux', async (_, answers, copied, inFront, expected) => {
   const { read } = aDesktop('linux', answers, copied, inFront);

@@ -70,7 +70,7 @@ const findSwayTarget: Look = async ({ programs }) => {
 };
 
 /** While a native program is in front, a window of the desktop's own may be named, which has no class. */
-const findGnomeTarget: Look = async (needs) => {
+const findUnnamedTarget: Look = async (needs) => {
   const window = await findX11Target(needs);
   const isX11Program = window !== null && signatureOf(window) !== '';
   return isX11Program ? window : { kind: 'unnamed', id: 'in front' };
@@ -79,13 +79,13 @@ const findGnomeTarget: Look = async (needs) => {
 // On Wayland the display server of X11 programs may name a window that lost the focus long ago
 const LOOKS: Record<TextDesktop, readonly Look[]> = {
   x11: [findX11Target, findAccessibleTarget],
-  gnome: [findAccessibleTarget, findGnomeTarget],
+  gnome: [findAccessibleTarget, findUnnamedTarget],
   // KDE's own programs name no selection on the accessibility bus
   kde: [findKdeTarget],
   hyprland: [findAccessibleTarget, findX11Target, findHyprlandTarget],
   sway: [findAccessibleTarget, findSwayTarget],
-  wlroots: [findAccessibleTarget, findX11Target],
-  other: [findAccessibleTarget, findX11Target],
+  wlroots: [findAccessibleTarget, findUnnamedTarget],
+  other: [findAccessibleTarget, findUnnamedTarget],
 };
 
 /** The first that knows. */

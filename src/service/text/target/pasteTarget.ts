@@ -14,7 +14,7 @@ export type PasteTarget =
       id: string;
       windowClass: string | null;
     }
-  /** GNOME names no native window, and not every program is on the accessibility bus: browsers as a rule are not. */
+  /** GNOME and others name no native window, and not every program is on the accessibility bus: browsers seldom are. */
   | { kind: 'unnamed'; id: 'in front' }
   /** A process that the accessibility bus names. */
   | { kind: 'atspi-pid'; id: string };

@@ -111,7 +111,9 @@ export async function processAgentCommand(text: string, route: AgentRoute, needs
   if (capture.status !== 'selected') {
     if (route.selectionEditReachable && getSelectionCaptureDisposition(capture) !== 'standalone')
       throw refusalOf(capture);
-    return bankPanelAgentCommand(capture.status === 'unavailable' ? { isSelectionHidden: true } : {});
+    // Where no program was in front there is nothing to hide
+    const isHidden = capture.status === 'unavailable' && capture.code !== 'target_unavailable';
+    return bankPanelAgentCommand(isHidden ? { isSelectionHidden: true } : {});
   }
   if (!route.selectionEditReachable)
     return bankPanelAgentCommand({ transcript: `${route.command}\n\n"${capture.text}"` });
