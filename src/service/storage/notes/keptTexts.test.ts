@@ -124,6 +124,34 @@ test('a long text that goes with one key is kept, once', () => {
   expect(kept()).toMatchObject([{ content }]);
 });
 
+test('no line is lost, whoever writes, takes back and types in whatever order', () => {
+  const { notes } = bed.database;
+  let seed = 7;
+  const pick = <Entry>(...entries: Entry[]): Entry => {
+    seed = (seed * 16_807) % 2_147_483_647;
+    return entries[seed % entries.length] as Entry;
+  };
+  const { id } = notes.saveNote('Note', '').note;
+  const [lines, copies]: [string[], number[]] = [[], []];
+  const textsIn = (note: NoteItem | null) => `${note?.content}\n${note?.enhanced_content}`;
+  for (let step = 0; step < 200; step++) {
+    const [name, line] = [pick('content' as const, 'enhanced_content' as const), `line ${step}`];
+    const before = notes.getNote(id)?.[name];
+    const writers = {
+      keys: () => notes.updateNote(id, { [name]: before ? `${before}\n${line}` : line }, typing),
+      stranger: () => notes.updateNote(id, { [name]: line }),
+      eraser: () => notes.updateNote(id, { [name]: '' }, { act: `act ${step % 3}` }),
+      undo: () => notes.takeBackTexts(pick(...copies, 0)),
+    };
+    const writer = pick('keys', 'keys', 'stranger', 'eraser', 'undo') as keyof typeof writers;
+    const { keptId } = writers[writer]();
+    if (keptId) copies.push(keptId);
+    if (writer === 'keys' || writer === 'stranger') lines.push(line);
+  }
+  const there = new Set([notes.getNote(id), ...kept()].flatMap((note) => textsIn(note).split('\n')));
+  expect(lines.filter((line) => !there.has(line))).toEqual([]);
+});
+
 test('a copy of a note without a name bears its first words', () => {
   const { id } = bed.database.notes.saveNote('Untitled Note', '# Tent and stove\nmats').note;
   bed.database.notes.updateNote(id, { content: '' });
