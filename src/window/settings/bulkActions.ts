@@ -64,7 +64,9 @@ export function updateCustomDictionary(
   const kept = settings.state.customDictionary.filter((word) => !replaced.has(word.toLowerCase()));
   settings.keep({ customDictionary: [...kept, ...add] });
   const { service, log } = settings;
-  untilStored(() => service.applyDictionaryChanges({ add: [...add], remove: [...remove] }))
+  untilStored('customDictionary', () =>
+    service.applyDictionaryChanges({ add: [...add], remove: [...remove] }),
+  )
     .then(() => service.getDictionary())
     .then((words) => Array.isArray(words) && settings.keep({ customDictionary: words }))
     .catch((error: Error) =>

@@ -115,6 +115,29 @@ test.each([
   expect(callsOf(opened, 'setDictionary')).toEqual(told);
 });
 
+test('a snippet that the database had no time to take before a quit joins those that are there', async () => {
+  const typed = [
+    { trigger: 'Sign off', replacement: 'Best, Ada' },
+    { trigger: 'terms', replacement: 'We deliver on Friday.' },
+  ];
+  let database = [
+    { trigger: 'sign off', replacement: 'Yours' },
+    { trigger: 'link', replacement: 'example.org' },
+  ];
+  const opened = await start(
+    { snippets: JSON.stringify(typed), 'unstored.snippets': 'true' },
+    {
+      getSnippets: () => database,
+      setSnippets(list) {
+        database = list;
+        return { success: true };
+      },
+    },
+  );
+  expect(opened.settings.state.snippets).toEqual([{ trigger: 'link', replacement: 'example.org' }, ...typed]);
+  expect(localStorage.getItem('unstored.snippets')).toBeNull();
+});
+
 test("the assistant's name joins the dictionary, but never when the dictionary could not be read", async () => {
   const named = await start(
     { agentName: 'Iris' },

@@ -1,3 +1,4 @@
+import type { Snippet } from '../../../shared/bridge/dictionary.ts';
 import { messageOf } from '../../../shared/messageOf.ts';
 import { ensureAgentNameInDictionary } from '../agentName.ts';
 import {
@@ -7,6 +8,7 @@ import {
 import type { SettingsKeeper } from '../settingsKeeper.ts';
 import type { StoredSettings } from '../table/index.ts';
 import { whisperVadConfigOf } from '../table/voiceActivity.ts';
+import { tellStored, wasLeftUnstored } from '../untilStored.ts';
 import { hydrateSecrets } from './hydrateSecrets.ts';
 import { keepServiceTold } from './keepServiceTold.ts';
 
@@ -24,17 +26,28 @@ async function adopt<Key extends Adoptable>(
   if (usable && settings.state[key] === before) settings.keep({ [key]: answer });
 }
 
-/** The database is the authority; a window's own list only fills an empty one. */
-async function syncList<Key extends 'customDictionary' | 'snippets'>(
+const entryOf = (entry: string | Snippet): string =>
+  (typeof entry === 'string' ? entry : entry.trigger).toLowerCase();
+
+/** `own` says how an entry is written that both have. */
+function joined<Entry extends string | Snippet>(stored: readonly Entry[], own: readonly Entry[]): Entry[] {
+  const known = new Set(own.map(entryOf));
+  return [...stored.filter((entry) => !known.has(entryOf(entry))), ...own];
+}
+
+/** The database is the authority; a window's own list only fills an empty one, or adds what that had no time to take. */
+async function syncList<Entry extends string | Snippet>(
   settings: SettingsKeeper,
-  key: Key,
-  read: () => Promise<StoredSettings[Key]>,
-  write: (list: StoredSettings[Key]) => Promise<unknown>,
+  key: 'customDictionary' | 'snippets',
+  own: readonly Entry[],
+  read: () => Promise<readonly Entry[]>,
+  write: (list: Entry[]) => Promise<unknown>,
 ): Promise<void> {
   const before = settings.state[key];
   let stored = await read();
-  if (stored.length === 0 && before.length > 0) {
-    await write(before);
+  if (own.length > 0 && (stored.length === 0 || wasLeftUnstored(key))) {
+    await write(joined(stored, own));
+    tellStored(key);
     stored = await read();
   }
   if (stored.length > 0 && settings.state[key] === before) settings.keep({ [key]: stored });
@@ -42,8 +55,9 @@ async function syncList<Key extends 'customDictionary' | 'snippets'>(
 
 /** The assistant's name joins only a dictionary that could be read. */
 async function syncDictionary(settings: SettingsKeeper): Promise<void> {
-  const { getDictionary, setDictionary } = settings.service;
-  await syncList(settings, 'customDictionary', getDictionary, (words) => setDictionary([...words]));
+  const { service, state } = settings;
+  const { getDictionary, setDictionary } = service;
+  await syncList(settings, 'customDictionary', state.customDictionary, getDictionary, setDictionary);
   ensureAgentNameInDictionary(settings);
 }
 
@@ -92,8 +106,8 @@ const STEPS: Readonly<Record<string, (settings: SettingsKeeper) => unknown>> = {
 
   'Failed to sync dictionary on startup': syncDictionary,
   'Failed to sync snippets on startup': (settings) => {
-    const { getSnippets, setSnippets } = settings.service;
-    return syncList(settings, 'snippets', getSnippets, (snippets) => setSnippets([...snippets]));
+    const { service, state } = settings;
+    return syncList(settings, 'snippets', state.snippets, service.getSnippets, service.setSnippets);
   },
 
   'Failed to sync meeting detection preferences on startup': ({ service, state }) =>

@@ -49,11 +49,11 @@ export const delivery = {
     tell: (service, on) => service.setAutoLearnEnabled(on),
   }),
   customDictionary: list(isText, 'Words that the user taught', {
-    tell: (service, words) => untilStored(() => service.setDictionary([...words])),
+    tell: (service, words) => untilStored('customDictionary', () => service.setDictionary([...words])),
     untold: 'Failed to sync dictionary to SQLite',
   }),
   snippets: list(isSnippet, 'Spoken triggers and the text that replaces them', {
-    tell: (service, snippets) => untilStored(() => service.setSnippets([...snippets])),
+    tell: (service, snippets) => untilStored('snippets', () => service.setSnippets([...snippets])),
     untold: 'Failed to sync snippets to SQLite',
   }),
 };
