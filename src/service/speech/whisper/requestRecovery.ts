@@ -4,11 +4,10 @@ interface FailedRequest {
   stopRequested: boolean;
 }
 
-/** A processor server is never restarted because of a failed request, nor is a graphics server that merely refused one. */
-export const shouldFallbackToCpuAfterRequestError = (
-  facts: FailedRequest & { gpuServer: boolean; startedSince: boolean; exited: boolean },
-): boolean =>
-  facts.connectionError && facts.gpuServer && !facts.stopRequested && !facts.startedSince && facts.exited;
+/** Only a server that has ended is started again, never one that merely refused a request. */
+export const shouldReplaceAfterRequestError = (
+  facts: FailedRequest & { startedSince: boolean; exited: boolean },
+): boolean => facts.connectionError && !facts.stopRequested && !facts.startedSince && facts.exited;
 
 /** A server of another model must not answer. */
 export const shouldRetryAfterServerReplaced = (

@@ -83,9 +83,20 @@ describe('one server', () => {
     expect(bed.launched).toHaveLength(3);
   });
 
-  test('that dies during a request fails that request only', async () => {
+  test('that dies during a request is started again, and the request is answered', async () => {
+    vi.stubEnv('SMALL_RECOGNISER_DELAY_MS', '300');
+    await manager.start(bed.model);
+    const answer = transcribe();
+    await delay(100);
+    process.kill(Number(bed.launched[0]), 'SIGKILL');
+    expect(await answer).toEqual({ text: 'cpu' });
+    expect(bed.launched).toHaveLength(2);
+  });
+
+  test('whose successor dies of the same request fails that request only', async () => {
     vi.stubEnv('SMALL_RECOGNISER_TROUBLE', 'die-during-request');
     await expect(transcribe()).rejects.toThrow(/^whisper-server request failed: the server ended/);
+    expect(bed.launched).toHaveLength(2);
     vi.stubEnv('SMALL_RECOGNISER_TROUBLE', '');
     expect(await transcribe()).toEqual({ text: 'cpu' });
   });

@@ -10,7 +10,7 @@ import { type AssertWanted, SharedServer, StartInterruptedError } from '../../co
 import { getFFmpegPath, toEngineWav } from '../audio/ffmpegUtils.ts';
 import { ownLanguages } from './ownLanguages.ts';
 import { prepareLaunch } from './prepareLaunch.ts';
-import { shouldFallbackToCpuAfterRequestError, shouldRetryAfterServerReplaced } from './requestRecovery.ts';
+import { shouldReplaceAfterRequestError, shouldRetryAfterServerReplaced } from './requestRecovery.ts';
 import {
   appliedDevice,
   betterDeviceAttempt,
@@ -304,8 +304,8 @@ export class WhisperServerManager extends EventEmitter<WhisperServerEvents> {
         return await server.during(postInference(server.launch, form, cancellation));
       } catch (failure) {
         if (!(failure instanceof WhisperConnectionError)) throw failure;
-        // A clip that froze two servers would freeze a third.
-        if (server.frozen && isRepeated) throw failure;
+        // A clip that froze or ended two servers would do so with a third. A graphics server still gives way to the processor.
+        if (isRepeated && (server.frozen || server.launch.backend === null)) throw failure;
         server = await this.#replacementOf(server, () => this.#shared.stops !== stops);
         if (!server) throw failure;
         cancellation = undefined;
@@ -320,12 +320,11 @@ export class WhisperServerManager extends EventEmitter<WhisperServerEvents> {
   ): Promise<WhisperServerChild | null> {
     if (dead.frozen)
       return stopRequested() ? null : this.#restart(dead.launch.modelPath, this.lastStartOptions);
-    const gpuServer = dead.launch.backend !== null;
     // Its end is reported a moment later, and the next request must not go to it.
     await dead.checkHealth();
     const startedSince = () => this.#shared.current !== dead || this.#shared.starting !== null;
     // Only its end tells a crash from a server that refused one request.
-    const deadline = performance.now() + (gpuServer ? PROCESS_EXIT_WAIT_MS : 0);
+    const deadline = performance.now() + PROCESS_EXIT_WAIT_MS;
     while (!dead.closed && !startedSince() && performance.now() < deadline) {
       await delay(PROCESS_EXIT_POLL_INTERVAL_MS);
     }
@@ -339,14 +338,17 @@ export class WhisperServerManager extends EventEmitter<WhisperServerEvents> {
       });
       return mayRetry ? this.#shared.current : null;
     }
-    const mayFallBack = shouldFallbackToCpuAfterRequestError({
+    const mayReplace = shouldReplaceAfterRequestError({
       connectionError: true,
       stopRequested: stopRequested(),
-      gpuServer,
       startedSince: false,
       exited: dead.closed,
     });
-    return mayFallBack ? this.#fallBackToCpu(dead) : null;
+    if (!mayReplace) return null;
+    if (dead.launch.backend) return this.#fallBackToCpu(dead);
+    const { modelPath, port } = dead.launch;
+    this.#needs.logger.warn('whisper-server died during transcription', { port, modelPath }, 'whisper');
+    return this.#restart(modelPath, this.lastStartOptions);
   }
 
   async #restart(modelPath: string, options: WhisperStartOptions): Promise<WhisperServerChild | null> {
