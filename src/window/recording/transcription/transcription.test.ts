@@ -90,9 +90,8 @@ function setScene({ changes, answers = [], cloud }: Scene) {
     onNoAudio: () => events.push('no audio'),
     onError: ({ message }) => events.push(`error: ${message}`),
   };
-  const process = (more: Partial<BatchRecording> = {}) => {
+  const process = (more: Partial<BatchRecording> = {}, dictation = aDictation()) => {
     const release = () => void events.push('released');
-    const dictation = aDictation();
     return new Promise<void>((resolve) =>
       work.add(dictation, () =>
         transcription.processAudio({ ...recording, release, ...more }, dictation).finally(resolve),
@@ -263,4 +262,24 @@ it.each<[string, string[], number, string[]]>([
   if (texts.length > 1)
     expect(second).toEqual({ audio: 'compressed', model: 'small', language: 'en', skipVad: true });
   expect(asked()).toHaveLength(texts.length);
+});
+
+it.each([
+  ['hears nothing', { success: false, ...NOTHING_HEARD }, ['no audio']],
+  [
+    'fails too',
+    { success: false, message: 'Down' },
+    ['error: Local Whisper failed: Down', 'kept as failed: Local Whisper failed: Down'],
+  ],
+  ['has a text', { success: true, text: 'heard' }, ['text "heard"']],
+])('keeps a failed recording when another hearing %s', async (_what, second, told) => {
+  const { process, events, work } = setScene({
+    answers: [{ success: false, message: 'Down' }, second],
+  });
+  const dictation = aDictation();
+  await process({}, dictation);
+  events.length = 0;
+  dictation.hearAgain?.();
+  await vi.waitFor(() => expect(events.filter((event) => event !== 'idle')).toEqual(told));
+  expect(work.cancel()).toBe(false);
 });

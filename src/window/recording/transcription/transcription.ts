@@ -38,21 +38,25 @@ export class Transcription implements TranscriptionPart {
   /** Whatever the engines say after a cancellation is neither reported nor saved. */
   async processAudio(recording: BatchRecording, dictation: Dictation): Promise<void> {
     const { core, history, logger } = this.#needs;
+    // The history has it as a failed one then, and loses it only for a text
+    const isKept = dictation.hearAgain !== null;
+    const letGo = () => isKept || recording.release?.();
+    dictation.hearAgain = null;
     const startedAt = performance.now();
     const outcome = await this.#transcribe(recording, dictation).catch(toDictationFailure);
     const elapsedMs = Math.round(performance.now() - startedAt);
     const { callbacks } = core.state;
     if (dictation.isCancelled) {
       logger.info('Transcription cancelled by user', { elapsedMs }, 'performance');
-      await history.saveDiscardedTranscription(recording);
+      if (!isKept) await history.saveDiscardedTranscription(recording);
     } else if (outcome instanceof Error) {
       core.work.settle(dictation);
-      this.#fail(recording, outcome, dictation);
+      this.#fail(recording, outcome, dictation, letGo);
     } else if (!outcome.text) {
       // The pill comes to rest before it says that nothing was heard.
       core.work.settle(dictation);
       callbacks.onTranscriptionComplete?.(outcome, dictation);
-      recording.release?.();
+      letGo();
     } else {
       // The text is on its way to the user's program before the pill comes to rest.
       callbacks.onTranscriptionComplete?.({ ...outcome, ...dictation.takePendingResultExtras() }, dictation);
@@ -80,21 +84,20 @@ export class Transcription implements TranscriptionPart {
     return isSilent;
   }
 
-  #fail(recording: BatchRecording, failure: DictationFailure, dictation: Dictation): void {
+  #fail(recording: BatchRecording, failure: DictationFailure, dictation: Dictation, letGo: () => void): void {
     const { core, history, logger } = this.#needs;
     logger.error('Pipeline failed', { error: failure.message, code: failure.code });
     const { callbacks } = core.state;
     // An order that could not be carried out is better given anew
     const canHearAgain = !heardNothing(failure) && !failure.selectionEditFatal;
-    dictation.hearAgain = canHearAgain
-      ? () => core.work.add(dictation, () => this.processAudio(recording, dictation))
-      : null;
+    if (canHearAgain)
+      dictation.hearAgain = () => core.work.add(dictation, () => this.processAudio(recording, dictation));
     if (heardNothing(failure)) callbacks.onNoAudio?.(dictation);
     else callbacks.onError?.(describeFailure(failure), dictation);
     // An echo of the dictionary may have drowned real speech, so it can be tried again.
     if (!heardNothing(failure) || failure.code === DICTIONARY_ECHO_CODE) {
       void history.saveFailedTranscription(recording, failure);
-    } else recording.release?.();
+    } else letGo();
   }
 
   #logTiming(
