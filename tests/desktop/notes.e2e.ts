@@ -2,6 +2,7 @@ import { join } from 'node:path';
 import Database from 'better-sqlite3';
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, it } from 'vitest';
+import { deferred } from '../../src/shared/async/deferred.ts';
 import { KEYS } from '../servers/providers/accounts.ts';
 import { type ProviderServer, startProviderServer } from '../servers/providers/providerServer.ts';
 import { type Hands, handsOn } from './hands.ts';
@@ -189,6 +190,20 @@ it('has a model write about a note, and answer about it and about its folder', a
     { title: 'Note: Timber' },
     { title: 'Catch me up' },
   ]);
+});
+
+it('lets the user go on with his own notes while a model writes the summary', async () => {
+  await openNewNote('Minutes', 'Oak');
+  const silence = deferred<'cut'>();
+  providers.answerNext(/openai/, () => silence.promise);
+  await hands.click(button('Generate Notes'));
+  await panel.getByRole('tab', { name: /^Summary/, selected: true }).waitFor();
+  await hands.click(panel.getByRole('tab', { name: 'Your notes' }));
+  await hands.click(text());
+  await hasFocus();
+  await hands.type(' and ash');
+  await expect.poll(() => stored('Minutes')?.content).toBe('Oak and ash');
+  silence.resolve('cut');
 });
 
 it('loses no letter when the note is left or the application ends in the same instant', async () => {

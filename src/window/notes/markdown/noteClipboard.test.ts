@@ -163,6 +163,13 @@ test('a copy is what stands on the screen, and a word out of a list is only the 
   ]);
 });
 
+test.each(['', 'Prices:'])('behind a pasted table one writes on: %j', (before) => {
+  const editor = open(before);
+  editor.view.pasteHTML(copy('spreadsheet.html.txt'));
+  editor.commands.insertContent('Agreed.');
+  expect(saved(editor)).toMatch(/ \|\n\nAgreed\.$/);
+});
+
 test('a table is copied as one, and comes back as it was written', () => {
   const table = '| a\\|b | c |\n|:-|--:|\n| 1 |  |';
   const { view, state } = open(`So:\n\n${table}`);

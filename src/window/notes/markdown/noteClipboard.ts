@@ -26,17 +26,22 @@ function standsAlone(content: Fragment): boolean {
 
 const isItem = (node: Node | null | undefined) => node?.type.name.endsWith('Item') === true;
 
-/** What joins a line loses the mark of its list, heading or quote. So it stands beneath that line. */
+/**
+ * What joins a line loses the mark of its list, heading or quote, so it stands beneath that line. Behind code and
+ * tables there is a line to write on.
+ */
 function besideLine(slice: Slice, { $from, $to }: Selection): Slice {
-  const { content, openEnd } = slice;
+  const { content, openStart, openEnd } = slice;
   const { firstChild: first, lastChild: last } = content;
-  const isEmptyLine = $from.parentOffset === 0 && $to.parentOffset === $to.parent.content.size;
-  if (!first || !last || isEmptyLine || !standsAlone(content)) return slice;
+  if (!first || !last || !standsAlone(content)) return slice;
   const empty = Fragment.from(first.type.schema.node('paragraph'));
   const joins = (block: Node) => block.type.name === 'paragraph';
-  const tail = joins(last) || $to.parentOffset === $to.parent.content.size ? Fragment.empty : empty;
+  const isAtEnd = $to.parentOffset === $to.parent.content.size;
+  const hasTail = !joins(last) && (!isAtEnd || last.type.spec.code === true);
+  const tail = hasTail ? empty : Fragment.empty;
   const end = joins(last) ? openEnd : tail.childCount;
-  if (joins(first)) return new Slice(content.append(tail), slice.openStart, end);
+  if (joins(first) || ($from.parentOffset === 0 && isAtEnd))
+    return hasTail ? new Slice(content.append(tail), openStart, end) : slice;
   if (!isItem(first.firstChild) || !isItem($from.node(-1)))
     return new Slice(empty.append(content).append(tail), 1, end);
   const item = Fragment.from(first.child(0).copy(empty));
@@ -50,7 +55,8 @@ function insert(view: EditorView, slice: Slice): void {
 }
 
 function handlePaste(view: EditorView, { clipboardData }: ClipboardEvent, slice: Slice): boolean {
-  if (isOwnCopy(clipboardData) || besideLine(slice, view.state.selection) === slice) return false;
+  const isWhole = slice.openEnd === 0 || !isOwnCopy(clipboardData);
+  if (!isWhole || besideLine(slice, view.state.selection) === slice) return false;
   insert(view, slice);
   return true;
 }
