@@ -15,8 +15,9 @@ export function endsInPause(levels: readonly number[]): boolean {
   if (levels.length < SHORTEST_PIECE) return false;
   const sorted = levels.toSorted((one, other) => one - other);
   const levelAt = (share: number) => sorted[Math.floor(share * sorted.length)] ?? 0;
-  // A whisper is hardly louder than what is silence beside a voice
-  const quiet = Math.min(Math.max(SILENCE, 2 * levelAt(0.1)), levelAt(0.9) / 4);
+  // What is silence beside a voice is a word of somebody who whispers
+  const silence = Math.min(SILENCE, levelAt(0.9) / 16);
+  const quiet = Math.max(silence, Math.min(2 * levelAt(0.1), levelAt(0.9) / 4));
   return levels.slice(-PAUSE).every((level) => level <= quiet);
 }
 
