@@ -3,27 +3,10 @@
 // costs a word, a dictation that was answered costs the text.
 import type { Snippet } from '../../shared/bridge/dictionary.ts';
 import { findSnippetTriggerRanges, getBaseLanguageCode } from '../text/index.ts';
-import { beginsAsOrder, beginsWithPlease, goesOnTelling, isPlainOrder } from './orderWords.ts';
+import { beginsAsOrder, beginsWithPlease, goesOnTelling, isPlainOrder, mayBeThing } from './orderWords.ts';
 
-/** These call somebody who is in the room. */
-const CALLS = [
-  'hey',
-  'ok',
-  'okay',
-  'yo',
-  'oye',
-  'oiga',
-  'hé',
-  'ehi',
-  'ei',
-  'эй',
-  'ねぇ',
-  'ねえ',
-  'ヘイ',
-  '嘿',
-  '喂',
-  'يا',
-];
+/** These call somebody who is in the room. "K" is what may be heard of "hey". */
+const CALLS = 'hey k ok okay yo oye oiga hé ehi ei эй ねぇ ねえ ヘイ 嘿 喂 يا'.split(' ');
 /** Many a letter begins with these. */
 const ENGLISH_GREETINGS = ['hi', 'hello', 'please'];
 const GREETINGS = new Map([
@@ -151,8 +134,11 @@ const soundOf = (word: string): string =>
 
 type Likeness = 'same' | 'alike' | null;
 
-/** Speech recognition writes a name as it sounds, and parts it into words: "Or vain" for "Orvane". */
-function compareNames(words: Word[], name: string): Likeness {
+/**
+ * Speech recognition writes a name as it sounds, and parts it into words: "Or vain" for "Orvane". Behind a greeting even
+ * its first sound may be another, where else "Irvane" is somebody else.
+ */
+function compareNames(words: Word[], name: string, isGreeted: boolean): Likeness {
   const wanted = name.toLowerCase().replace(/\s/g, '');
   const heard = words.map(({ plain }) => plain).join('');
   if (heard === wanted) return words.length <= name.split(/\s+/).length ? 'same' : 'alike';
@@ -161,8 +147,9 @@ function compareNames(words: Word[], name: string): Likeness {
   const isNear =
     Math.abs(heard.length - wanted.length) <= tolerance && editDistance(heard, wanted) <= tolerance;
   const [sound, heardSound] = [soundOf(wanted), soundOf(heard)];
-  // "Irvin" is somebody else
-  const isAlike = isNear ? heardSound[0] === sound[0] : sound.length >= SURE_SOUND && heardSound === sound;
+  const isAlike = isNear
+    ? isGreeted || heardSound[0] === sound[0]
+    : sound.length >= SURE_SOUND && heardSound === sound;
   return isAlike ? 'alike' : null;
 }
 
@@ -190,10 +177,10 @@ interface Address {
 
 function isAddressed(address: Address): boolean {
   const { name, isCalled, isGreeted, beginsSentence, isInserted, hasComma, rest } = address;
+  const isOpening = beginsSentence || isInserted;
   if (beginsAsOrder(rest)) {
-    if (isCalled || isGreeted) return true;
-    if (hasComma) return beginsSentence || isInserted;
-    return beginsSentence && name === 'same' && isPlainOrder(rest);
+    if (isCalled || isGreeted) return hasComma || !mayBeThing(rest);
+    return isOpening && (hasComma || (name === 'same' && isPlainOrder(rest)));
   }
   if (isCalled && rest === '') return true;
   // The verb of an order is misheard as easily as the name
@@ -221,7 +208,7 @@ const locateAgentAddress: Listen<AgentAddress | null> = (
     const beginsSentence = !before || SENTENCE_END.test(before.raw);
     for (const [offset, last] of words.slice(first, first + widest).entries()) {
       const after = first + offset + 1;
-      const likeness = compareNames(words.slice(first, after), name);
+      const likeness = compareNames(words.slice(first, after), name, isCalled || isGreeted);
       if (!likeness) continue;
       const isTrigger = triggers.some(({ start, end }) => start <= word.start && last.end <= end);
       if (isTrigger && !isCalled && !isGreeted) continue;

@@ -65,9 +65,10 @@ const OF_PEOPLE =
 const beginsWith = (words: readonly string[], rest = '') =>
   new RegExp(`^(?:(?:${PLEASE})[\\s,]+)*(?:${words.join('|')})(?=$|[\\s\\p{P}])${rest}`, 'iu');
 const ORDER = beginsWith(ORDERS);
+const ENGLISH_ORDER = beginsWith(ENGLISH_ORDERS);
 /** In other languages the same words tell what somebody does, and without its object "Velmor test" may be a thing. */
 const PLAIN_ORDER = new RegExp(
-  `${beginsWith(ENGLISH_ORDERS).source}\\s(?:this|that|it|these|those|the|an?|me|my|us|him|her|them|all)\\b|${beginsWith([`(?:can|could|would|will) you`]).source}`,
+  `${ENGLISH_ORDER.source}\\s(?:this|that|it|these|those|the|an?|me|my|us|him|her|them|all)\\b|${beginsWith([`(?:can|could|would|will) you`]).source}`,
   'iu',
 );
 const QUESTION = beginsWith(QUESTIONS, '[^.!]*[?؟]');
@@ -86,6 +87,9 @@ export const beginsWithPlease = (text: string): boolean => beginsWith([PLEASE]).
 
 /** The same where no comma parts it from a name. */
 export const isPlainOrder = (text: string): boolean => PLAIN_ORDER.test(plainOf(text));
+
+/** Behind a name without a comma: "Velmor test team". */
+export const mayBeThing = (text: string): boolean => ENGLISH_ORDER.test(plainOf(text)) && !isPlainOrder(text);
 
 /** Whether this tells more of somebody who was named before it. A verb that was misheard does not. */
 export function goesOnTelling(text: string): boolean {
