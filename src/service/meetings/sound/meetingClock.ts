@@ -13,12 +13,11 @@ export class MeetingClock {
 
   readonly now = (): number => Math.round(this.#startedAt + performance.now() - this.#behind);
 
-  /** For a moment that was read from the wall clock, perhaps before that was set. */
+  /** For a moment that was read from the wall clock, perhaps before that was set, or from this one. */
   ofWall(time: number): number {
     const now = this.now();
-    const read = time - this.#behind;
     const moved = time + now - Date.now();
-    const [earlier, later] = [Math.min(read, moved), Math.max(read, moved)];
+    const [earlier, later] = [Math.min(time, moved), Math.max(time, moved)];
     return later <= now ? later : earlier;
   }
 }
