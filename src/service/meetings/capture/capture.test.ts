@@ -66,12 +66,14 @@ describe('a capture', () => {
     };
     // A page that is busy for four seconds delivers all of them at once
     play(20, (step) => (step > 100 && step < 140 ? (140 - step) * 100 : 0));
+    // One that catches up slowly is behind for half a minute
+    play(60, (step) => Math.max(0, step < 100 ? step * 80 : 8000 - (step - 100) * 25));
     expect(padded).toBe(0);
     clock.now += 700;
     play(10);
     expect(padded).toBeCloseTo(0.7, 2);
     const { mic } = (await capture.finish()).archiveTracks;
-    expect(statSync(mic?.pcmPath ?? '').size / 48_000).toBeCloseTo(30.7, 2);
+    expect(statSync(mic?.pcmPath ?? '').size / 48_000).toBeCloseTo(90.7, 2);
   });
 
   it('dates a track by the sound that was held back at its start, also on record, and by none later', async () => {

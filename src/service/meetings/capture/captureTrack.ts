@@ -14,6 +14,8 @@ const STRETCH_MS = 3000;
 const STRETCH_CHUNKS = 10;
 /** Less is heard by nobody, and moves no word to another speaker. */
 const LEAST_LOSS_MS = 80;
+/** A delay that changes more from one stretch to the next is that of a page which is behind, or catches up. */
+const STEADY_MS = 40;
 
 const secondsOf = (bytes: number): number => bytes / MEETING_BYTES_PER_SECOND;
 export const roundTo = (decimals: number, value: number): number =>
@@ -56,6 +58,7 @@ export class CaptureTrack {
   #lastChunkAt: number | null = null;
   #isRestartPending = false;
   #stretch: { since: number; chunks: number; leastDelay: number } | null = null;
+  #delayBefore = 0;
   #startedAt: number;
   #isStartUnsaved = false;
 
@@ -122,8 +125,8 @@ export class CaptureTrack {
   }
 
   /**
-   * A busy computer drops some sound now and then, and all that follows would stand too early. It is only known by the
-   * delay of a whole stretch, as single chunks are late for other reasons.
+   * A busy computer drops some sound now and then, and all that follows would stand too early. It is only known by a delay
+   * that stays, as single chunks and whole seconds are late for other reasons.
    */
   #padLoss(at: number): number {
     const delay = at - this.#startedAt - secondsOf(this.#bytes) * 1000;
@@ -132,7 +135,11 @@ export class CaptureTrack {
     stretch.leastDelay = Math.min(stretch.leastDelay, delay);
     if (++stretch.chunks < STRETCH_CHUNKS || at - stretch.since < STRETCH_MS) return 0;
     this.#stretch = null;
-    return stretch.leastDelay < LEAST_LOSS_MS ? 0 : this.#padUpTo(at - (delay - stretch.leastDelay));
+    const isSteady = Math.abs(stretch.leastDelay - this.#delayBefore) <= STEADY_MS;
+    this.#delayBefore = stretch.leastDelay;
+    if (!isSteady || stretch.leastDelay < LEAST_LOSS_MS) return 0;
+    this.#delayBefore = 0;
+    return this.#padUpTo(at - (delay - stretch.leastDelay));
   }
 
   /** What is skipped in a file reads as zeros. */

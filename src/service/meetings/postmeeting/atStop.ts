@@ -122,8 +122,10 @@ export class AtStop {
       logger.warn('Background diarization failed', { error: messageOf(error) }, 'speaker');
     }
     const lines = withIds(found?.segments ?? segments);
-    await stopped.pageBack;
-    push.to(window, 'onMeetingDiarizationComplete', { ...found, sessionId, noteId, segments: lines });
+    const tell = () =>
+      push.to(window, 'onMeetingDiarizationComplete', { ...found, sessionId, noteId, segments: lines });
+    if (stopped.pageBack) void stopped.pageBack.then(tell);
+    else tell();
   }
 
   async #archiveMeetingAudio(
