@@ -12,7 +12,8 @@ import { playBrowser } from './playBrowser.ts';
 import { unlockKeyring } from './unlockKeyring.ts';
 import { startVirtualDesktop } from './virtualDesktop.ts';
 
-const [ADA, BEN] = ['ada@example.org', 'ben@example.org'];
+const [ADA, BEN, CY] = ['ada@example.org', 'ben@example.org', 'cy@example.org'];
+const BY_HAND = { origin: 'typing' } as const;
 const LONG = 300_000;
 const PATIENTLY = { timeout: 60_000 };
 
@@ -60,7 +61,7 @@ async function signIn(email: string, theme: 'light' | 'dark' = 'light') {
   cloud.signsIn = email;
   expect(await (await fetch(await nextOpened())).text()).toContain('signed in');
   await page.locator('#account').getByText(email).waitFor();
-  return Object.assign(orvane, { page });
+  return Object.assign(orvane, { page, nextOpened });
 }
 
 async function startAgain({ desktop }: Orvane): Promise<Orvane> {
@@ -156,6 +157,18 @@ it('shares a folder with a teammate, who reads nothing new once removed', { time
   await ben.page.locator('#sync code').waitFor();
   await look(ben.page, 'team.dark', 'team');
 
+  // Both write into it, and hers is there already when his device hears of it
+  await laptop.bridge.updateNote(1, { content: 'Zyzzyva, says Ada' }, BY_HAND);
+  const [plans] = ben.rows<{ id: number }>("SELECT id FROM notes WHERE title = 'Plans'");
+  await ben.bridge.updateNote(plans?.id ?? 0, { content: 'Zyzzyva, says Ben' }, BY_HAND);
+  await syncEach(laptop, ben, laptop);
+  await laptop.page.getByText('“Plans” was changed somewhere else').waitFor();
+  expect(notesOf(laptop)).toContain('Plans: Zyzzyva, says Ben');
+  await laptop.page.keyboard.press('Escape'); // from the settings
+  await press(laptop.page, 'Undo');
+  await expect.poll(() => notesOf(laptop), PATIENTLY).toContain('Plans: Zyzzyva, says Ada');
+  await openSettings(laptop.page, 'account');
+
   // Starting over gives Ben a new team key, which Ada must check before it gets the folder's. Her desk knows no other
   // key of his, and would give it the folder's unasked
   await desk.quit();
@@ -220,4 +233,23 @@ it("reaches the cloud's language model with a token that no window, file or log 
   const told = cloud.received?.map(({ url, body }) => `${url} ${body}`).join() ?? '';
   expect([token, recoveryKey].filter((secret) => seen.includes(secret))).toEqual([]);
   expect(['Zyzzyva', 'Launch', recoveryKey].filter((word) => told.includes(word))).toEqual([]);
+});
+
+it("tells of a sync that has ended, and puts nobody's notes into another account unasked", {
+  timeout: LONG,
+}, async () => {
+  const { page } = laptop;
+  for (const { id, user } of [...cloud.devices.values()]) if (user.email === ADA) cloud.revoke(id);
+  await laptop.bridge.syncNow();
+  await page.getByText('Sync has stopped: this computer was signed out').waitFor();
+  await page.keyboard.press('Escape');
+  await press(page, 'Open account');
+  await press(page, 'Sign in');
+  cloud.signsIn = CY;
+  await fetch(await laptop.nextOpened());
+  await press(page, 'Turn on sync');
+  await page.getByText(`Put the notes on this computer into ${CY}?`).waitFor();
+  await press(page, 'Cancel');
+  expect(await laptop.bridge.syncGetStatus()).toMatchObject({ state: 'needs_setup', keysOnDevice: false });
+  expect(cloud.user(CY).wrappedByRecovery).toBeUndefined();
 });

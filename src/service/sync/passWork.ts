@@ -30,7 +30,10 @@ export class PassWork {
     await breathe();
     emit(store.notes.landHeldTranscripts());
     store.records.seedMissing();
-    while (store.outgoing.fillParts(FILLED_AT_ONCE)) await breathe();
+    if (store.records.getMeta('hasParts') === null) {
+      while (store.outgoing.fillParts(FILLED_AT_ONCE)) await breathe();
+      store.records.setMeta('hasParts', 1);
+    }
     const shared = new Set(await this.shared.prepare());
     for (let round = 1; ; round++) {
       const conflicts = await this.#round(shared);

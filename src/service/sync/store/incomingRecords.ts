@@ -20,6 +20,9 @@ export interface IncomingNeeds extends StoreGround {
 
 const withoutTicks = (text: string): string => text.replace(/^(\s*[-*+] )\[[xX]\]/gm, '$1[ ]');
 
+/** A replaced text comes before the note that no longer holds it. */
+const liesDeleted = ({ payload }: PulledRecord): number => Number(Boolean(payload?.deletedAt));
+
 /** Where a pull stands once these records have landed. */
 export interface PageEnd {
   space: string;
@@ -43,7 +46,9 @@ export class IncomingRecords {
     const effects = new SyncEffects();
     const ordered = versions
       .filter(({ space, kind }) => space === PERSONAL || kind === 'folder' || kind === 'note')
-      .sort((one, other) => byKind(one, other) || one.seq - other.seq);
+      .sort(
+        (one, other) => byKind(one, other) || liesDeleted(other) - liesDeleted(one) || one.seq - other.seq,
+      );
     database.quietOperation('Error applying pulled records', () => {
       const written = ordered.filter((pulled) => this.#receive(pulled, effects) === 'written');
       folders.retryNames(

@@ -55,7 +55,11 @@ export class OutgoingRecords {
           SELECT space, kind, local_id FROM sync_records
           WHERE kind = 'note' AND parts IS NULL AND dirty = 0 AND seq > 0 LIMIT ?`)
         .all(most);
-      for (const key of keys) records.write(key, { parts: partsOf(rows.payloadOf(key).payload) ?? '' });
+      for (const key of keys) {
+        const { payload } = rows.payloadOf(key);
+        const isAsSeen = records.find(key)?.body_hash === contentHash(payload);
+        records.write(key, { parts: (isAsSeen && partsOf(payload)) || '' });
+      }
       return keys.length === most;
     });
   }

@@ -1,9 +1,11 @@
 import type { NoteText } from '../../../shared/bridge/noteRecords.ts';
-import { type Fields, textOf } from '../../../shared/looseJson.ts';
+import { type Fields, fieldsOf, parseJson, textOf } from '../../../shared/looseJson.ts';
 import { isAppOwnedTitle, placeholderTitles } from '../../../shared/notes/autoNoteTitle.ts';
 import { translate } from '../../core/i18nMain.ts';
 import { missedTexts, NOTE_TEXTS } from '../../storage/notes/missedTexts.ts';
 import { PERSONAL } from '../syncPayload.ts';
+import { clearedTexts } from './clearedTexts.ts';
+import { commonId } from './commonId.ts';
 import type { FolderWrites } from './folderWrites.ts';
 import { replaceSpeakers, textColumnsOf } from './noteColumns.ts';
 import type { StoreGround } from './pulledRecord.ts';
@@ -46,14 +48,46 @@ export class OverruledTexts {
     };
     const next = textColumnsOf(winner);
     const missed = missedTexts(version, next);
+    // A copy is named in the language of whoever made it
+    const isCopy = fieldsOf(parseJson(note.transcript_meta ?? '')).earlierOf !== undefined;
     const isTitleMissed =
-      next.title !== version.title && !isAppOwnedTitle(version, placeholderTitles(translate));
+      !isCopy && next.title !== version.title && !isAppOwnedTitle(version, placeholderTitles(translate));
     const names = texts.filter((text) => (text === 'title' ? isTitleMissed : missed.includes(text)));
     if (names.length === 0) return;
     const copyId = database.notes.kept.keep(version, names, ACT);
     if (names.includes('transcript')) replaceSpeakers(database, copyId, loser, effects);
+    this.#markUnsent(copyId);
     if (!effects.notes.has(copyId)) effects.notes.set(copyId, 'absent');
     if (isOwn || space === PERSONAL) effects.overruled.push({ title: note.title, keptId: copyId });
+  }
+
+  /**
+   * A teammate has emptied a page, perhaps by a slip. All who see it keep the same copy, but where the program that did it
+   * has left one.
+   */
+  keepCleared(note: NoteRow, payload: Fields, effects: SyncEffects): void {
+    const { database, rows, formerTexts } = this.#ground;
+    const texts = note.deleted_at === null ? clearedTexts(note, textColumnsOf(payload)) : [];
+    if (texts.length === 0) return;
+    const stableId = commonId('cleared', note.client_note_id, ...texts.map((text) => note[text] ?? ''));
+    const isKept = database.sql(
+      `SELECT 1 FROM notes WHERE deleted_at IS NOT NULL AND ${texts.map((text) => `${text} = @${text}`).join(' AND ')}`,
+    );
+    if (rows.findNote(stableId) || isKept.get(note)) return;
+    const keptId = database.notes.kept.keep(note, texts);
+    database.sql('UPDATE notes SET client_note_id = ? WHERE id = ?').run(stableId, keptId);
+    effects.notes.set(keptId, 'absent');
+    if (formerTexts.wasOwn(note.client_note_id, rows.noteFields(note)))
+      effects.overruled.push({ title: note.title, keptId });
+  }
+
+  /** A copy that has grown may meet an older version of itself. */
+  #markUnsent(copyId: number): void {
+    this.#ground.database
+      .sql(`
+        UPDATE sync_records SET edited = 1, changed_at = CAST((julianday('now') - 2440587.5) * 86400000 AS INTEGER)
+        WHERE kind = 'note' AND dirty = 1 AND local_id = (SELECT client_note_id FROM notes WHERE id = ?)`)
+      .run(copyId);
   }
 
   #folderIn(space: string, note: NoteRow, loser: Fields, effects: SyncEffects): number | null {

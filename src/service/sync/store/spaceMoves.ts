@@ -1,7 +1,7 @@
-import { createHash } from 'node:crypto';
 import { type Fields, fieldsOf, isRecord, textOf } from '../../../shared/looseJson.ts';
 import { partsOf } from '../noteParts.ts';
 import { PERSONAL, PERSONAL_TARGET, type SyncKind, TOMBSTONE_HASH } from '../syncPayload.ts';
+import { commonId } from './commonId.ts';
 import type { FolderWrites, NoteHead } from './folderWrites.ts';
 import type { KeyPins } from './keyPins.ts';
 import type { PulledRecord, StoreGround } from './pulledRecord.ts';
@@ -14,11 +14,12 @@ export function teamSpaceOf(movedTo: Fields): string {
   return movedTo.space === PERSONAL_TARGET ? PERSONAL : textOf(movedTo.space);
 }
 
-/** Each of a person's devices forgets a space by itself, and all must land on the same folder. */
-function idOfFolderLeftBehind(space: string, stableId: string): string {
-  const hex = createHash('sha256').update(['orvane left space', space, stableId].join('\n')).digest('hex');
-  return hex.replace(/^(.{8})(.{4}).(.{3}).(.{3})(.{12}).*/, '$1-$2-4$3-a$4-$5');
-}
+/**
+ * Each of a person's devices forgets a space by itself, and all must land on the same folder. A teammate's must not: he may
+ * share his with this person.
+ */
+const idOfFolderLeftBehind = (space: string, stableId: string, person: string | null): string =>
+  commonId('orvane left space', space, stableId, person ?? '');
 
 /**
  * Rows on their way between the personal space and a team's. Anybody on the team can write its records, so only a
@@ -50,12 +51,18 @@ export class SpaceMoves {
       return folder !== null && spaceOf(folder) !== space;
     }
     const note = rows.findNote(local_id);
-    if (!note || rows.spaceOfNote(note) === space) return false;
+    if (!note || rows.spaceOfNote(note) === space || this.#isLeaving(note)) return false;
     // On the device that deleted it for good there is no row to stand in the team's way, so none does here.
     const isGoneFrom = (home: string) =>
       records.find({ space: home, kind, local_id })?.body_hash === TOMBSTONE_HASH;
     if (note.deleted_at && [PERSONAL, rows.spaceOfNote(note)].some(isGoneFrom)) return false;
     return !database.sql('SELECT 1 FROM sync_evicted WHERE note_id = ?').get(note.id);
+  }
+
+  /** This person's other device has taken it into a shared folder whose key had not arrived here by then. */
+  #isLeaving(note: NoteRow): boolean {
+    const own = this.#sharedRecordOf(note.client_note_id);
+    return own !== null && own.seq > 0 && own.dirty === 0 && own.parts === null;
   }
 
   /** Turns the cursor back to before the versions that were set aside for a row which is no longer in their way. */
@@ -195,7 +202,7 @@ export class SpaceMoves {
     const isTaken = (local_id: string) =>
       rows.findFolder(local_id) || records.find({ space: PERSONAL, kind: 'folder', local_id })?.seq;
     let stableId = stableIdOf(folder);
-    do stableId = idOfFolderLeftBehind(spaceOf(folder), stableId);
+    do stableId = idOfFolderLeftBehind(spaceOf(folder), stableId, rows.self);
     while (isTaken(stableId));
     database
       .sql(

@@ -45,7 +45,10 @@ export interface SyncRecord extends RecordKey, RecordState {
   marks: number;
   /** The version that came has not landed. */
   aside: Flag;
-  /** Of a note: what each of its parts was in the version that the row was last written from, or pushed as. */
+  /**
+   * Of a note: what each of its parts was in the version that the row was last written from, or pushed as. Null where that
+   * was a move or a delete, or is not known; empty where it is older than the parts.
+   */
   parts: string | null;
 }
 
@@ -58,6 +61,7 @@ type RecordFields = Partial<Omit<SyncRecord, keyof RecordKey>>;
 type SpaceFact = 'made' | 'accepted' | 'readers' | 'rotation';
 type MetaKey =
   | 'owner'
+  | 'hasParts'
   | 'lastSyncedAt'
   | 'teamName'
   | 'accountDigest'
@@ -213,7 +217,7 @@ export class SyncRecords {
       this.#store
         .sql(`
           DELETE FROM sync_meta
-          WHERE key NOT IN ('accountDigest', 'owner') AND key NOT LIKE 'made:%' AND key NOT LIKE 'accepted:%'`)
+          WHERE key NOT IN ('accountDigest', 'owner', 'hasParts') AND key NOT LIKE 'made:%' AND key NOT LIKE 'accepted:%'`)
         .run();
     });
     this.unanswered.clear();

@@ -108,6 +108,21 @@ it('keeps what somebody has written into a note that he took out, when the team 
   expect(ben.notes().join()).toContain('private words');
 });
 
+it('keeps one copy of a page that a teammate has emptied', async () => {
+  const { ada, ben, syncing } = await team();
+  const [adasOther, cy] = [await syncing(ADA), await syncing(CY)];
+  ada.edit('Plan', { content: 'All that we have agreed on with the bank' });
+  await settle(ada, ben, adasOther, cy);
+  ben.edit('Plan', { content: 'x' });
+  await settle(ben, cy, adasOther, ada);
+  for (const device of [ada, ben, adasOther, cy])
+    expect(device.notes()).toEqual([
+      'Launch/Plan: x',
+      '(Launch/Plan (earlier version): All that we have agreed on with the bank)',
+    ]);
+  expect((await ada.bridge.syncGetStatus()).overruled).toMatchObject([{ title: 'Plan' }]);
+});
+
 it('leaves both texts to both, where two people have written into one note at once', async () => {
   const { ada, ben } = await team();
   ada.edit('Plan', { content: 'forty thousand, says Ada' });

@@ -217,6 +217,7 @@ class RandomRun {
         2 * records,
         onNote('live', ({ lockedTranscripts }, { id }) => lockedTranscripts.add(id).size),
       ],
+      'clears a text': [records, onNote('live', (device, note) => this.#clear(device, note))],
       'ends a pass': [3 * records, (device) => this.#endPass(device)],
       'renames a note': [records, onNote('live', (device, note) => this.#type(device, note, 'title'))],
       'turns sync off and on': [2 * leaves, (device) => this.#rejoin(device, 'syncDisable')],
@@ -265,6 +266,16 @@ class RandomRun {
     this.#typed.set(line, { noteId: note.client_note_id, devices });
     device.database.notes.updateNote(note.id, { [into]: (note[into] ?? '') + line }, BY_HAND);
     return `${into} ${line}`;
+  }
+
+  /** By a slip. Whoever does that to his own words has the keys that bring them back. */
+  #clear(device: TestDevice, note: NoteItem): string {
+    const lines = note.content.match(/<\d+>/g) ?? [];
+    if (lines.length < 5) return '';
+    const isOwn = (line: string) => this.#typed.get(line)?.devices.includes(device);
+    for (const line of lines.filter(isOwn)) this.#purged.add(line);
+    device.database.notes.updateNote(note.id, { content: 'x' }, BY_HAND);
+    return lines.join('');
   }
 
   #someText(): NoteField {
