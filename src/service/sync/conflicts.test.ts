@@ -1,4 +1,4 @@
-import { expect, it, vi } from 'vitest';
+import { expect, it, onTestFinished, vi } from 'vitest';
 import { ADA, settle, syncEach, syncTestBed } from './testing/syncTestBed.ts';
 
 vi.setConfig({ testTimeout: 30_000 });
@@ -85,6 +85,17 @@ it.each(['transcript', 'text'])(
       ).toEqual([['Call', 'Bring the contract.', 'in short', 'all that was said']]);
   },
 );
+
+it('leaves no copy of a list whose boxes are cleared again each week', async () => {
+  const { a, b } = await twoDevices();
+  for (const day of [0, 1, 7]) {
+    vi.useFakeTimers({ toFake: ['Date'], now: Date.UTC(2030, 0, 1 + day) });
+    onTestFinished(() => void vi.useRealTimers());
+    a.edit('Plan', { content: day === 1 ? '- [x] milk' : '- [ ] milk' });
+    await settle(a, b);
+  }
+  expect(b.notes()).toEqual(['Work/Plan: - [ ] milk']);
+});
 
 it('keeps a text that only the deleted synced data held when sync is set up anew', async () => {
   const { a, b } = await twoDevices();
