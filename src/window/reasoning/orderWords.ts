@@ -47,7 +47,7 @@ const QUESTIONS = [
 /** What tells of somebody goes on with one of these, after a comma too: "Velmor, our new colleague, …". */
 const TELLING = [
   `the|an?|this|that|these|those|my|your|his|her|its|our|their|which|who|whose|whom|where|when|while|as|like|in|on|at|by|for`,
-  `from|with|without|of|to|about|after|before|during|since|until|because|although|though|but|and|or|so|if|not|no|yes|i|i’m`,
+  `from|with|without|unlike|except|besides|of|to|about|after|before|during|since|until|because|although|though|but|and|or|so|if|not|no|yes|i|i’m`,
   `you|he|she|it|it’s|we|they|there|here|is|are|was|were|has|have|had|can|could|will|would|should|may|might|must|also|always`,
   `never|only|even|both|all|some|however|thanks?|sorry|made|built|known`,
   `de[rsmn]|die|das|eine?[rmns]?|diese[rmns]?|meine?|unsere?|und|oder|aber|als|wie|i[nm]|a[nm]|auf|aus|bei|mit|nach|vo[nm]`,
@@ -78,8 +78,9 @@ const CHINESE =
 const JAPANESE = /(?:て|で|ください|下さい|か)[。？?！!]?$/u;
 
 const TELLS = new RegExp(`^(?:${TELLING.join('|')})(?=$|[\\s\\p{P}])`, 'iu');
-/** "Based in Ashford", "Northlight and two others", "unfortunately, …". */
-const GOES_ON = /^(?:\p{L}+(?:ed|ing)\s|\S+,|\S+(?:\s\S+){0,2},?\s(?:and|or|und|oder|et|ou|y|o|e|и|или)\s)/iu;
+/** "Based in Ashford", "Northlight and two others", and what stands between two commas. */
+const GOES_ON =
+  /^(?:\p{L}+(?:ed|ing)\s|\S+(?:\s\S+){0,2},?\s(?:and|or|und|oder|et|ou|y|o|e|и|или)\s|[^.!?]+,(?!\s*please\b))/iu;
 
 const plainOf = (text: string) => text.trim().replaceAll("'", '’');
 
