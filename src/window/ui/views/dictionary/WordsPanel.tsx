@@ -105,7 +105,7 @@ function WordList({ page, onRowLeft }: WordListProps) {
         open={isClearing}
         onOpenChange={setClearing}
         title={t('dictionary.clearTitle')}
-        description={t('dictionary.clearDescription')}
+        description={t('dictionary.clearDescription', { count: page.words.length })}
         onConfirm={() => page.remove(page.words)}
       />
     </Card>
