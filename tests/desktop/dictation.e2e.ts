@@ -107,15 +107,14 @@ it('says so when it heard nothing, and pastes nothing', async () => {
   expect(await clipboard()).toBe('copied before');
 });
 
-it('keeps the recording that a dying speech server leaves behind, says so, and hears the next one', async () => {
+it('writes down a sentence although the speech server dies while it listens, and the next one', async () => {
   const closeField = await openTextField(desktop);
-  await say(SENTENCE);
+  const from = await say(SENTENCE);
   await transcribing();
   await desktop.run('pkill', ['-KILL', '-P', String(application.process.pid), '-f', 'whisper-server']);
-  await expect.poll(pillWidth).toBeGreaterThan(CARD_WIDTH);
-  await expect.poll(latest).toEqual({ text: '', status: 'failed', has_audio: 1 });
+  await application.waitFor('Paste successful', from);
   await dictate(GREETING);
-  expect(await closeField()).toBe(GREETING);
+  expect(await closeField()).toBe(`${SENTENCE} ${GREETING}`);
 });
 
 it('finds a recording in the history that was being transcribed when the service was killed', async () => {
