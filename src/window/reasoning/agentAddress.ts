@@ -184,7 +184,7 @@ function isAddressed(address: Address): boolean {
   }
   if (isCalled && rest === '') return true;
   // The verb of an order is misheard as easily as the name
-  const isMeant = isCalled || (name === 'same' && (beginsSentence || (isGreeted && beginsWithPlease(rest))));
+  const isMeant = isCalled || (name === 'same' && isGreeted && beginsWithPlease(rest));
   return isMeant && hasComma && !goesOnTelling(rest);
 }
 

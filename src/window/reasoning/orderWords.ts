@@ -18,12 +18,12 @@ const ENGLISH_ORDERS = [
 ];
 const ORDERS = [
   ...ENGLISH_ORDERS,
-  `(?:can|could|would|will) you`,
+  `(?:\\p{L}+ )?(?:can|could|would|will|do|did) you`,
   `schreib(?:e|en|t)?|übersetz(?:e|en|t)?|formulier(?:e|en)?|fass(?:e|en)?|kürz(?:e|en)?|mach(?:e|en|t)?|erstell(?:e|en)?`,
   `erklär(?:e|en)?|korrigier(?:e|en)?|verbesser(?:e|n)?|(?:be)?antwort(?:e|en)?|such(?:e|en)?|find(?:e|en)?|zeig(?:e|en)?`,
   `sag(?:e|en)?|gib|geben sie|nenn(?:e|en)?|lösch(?:e|en)?|ersetz(?:e|en)?|füg(?:e|en)?|erinner(?:e|n)?|hilf|lies`,
   `kannst du|könntest du|können sie`,
-  `écri[stv]\\p{L}*|rédige\\p{L}*|tradui[st]\\p{L}*|résume\\p{L}*|fai[st]\\p{L}*|explique\\p{L}*|corrige\\p{L}*|répond\\p{L}*`,
+  `écri[stv]\\p{L}*|rédige\\p{L}*|tradui\\p{L}*|résume\\p{L}*|fai[st]\\p{L}*|explique\\p{L}*|corrige\\p{L}*|répond\\p{L}*`,
   `trouve\\p{L}*|cherche\\p{L}*|montre\\p{L}*|donne\\p{L}*|raccourci\\p{L}*|peux-tu|pouvez-vous`,
   `escrib\\p{L}*|redact\\p{L}*|traduc\\p{L}*|resum\\p{L}*|haz|hazme|haga|explic\\p{L}*|corrig\\p{L}*|respond\\p{L}*|busca\\p{L}*`,
   `encuentra|muéstra\\p{L}*|dame|dime|acorta|puedes|podrías`,
