@@ -5,14 +5,19 @@ import { contentHash } from '../syncPayload.ts';
 /** Within a day people take back what they have typed, or tick a box and clear it again. */
 const RECENT_MS = 86_400_000;
 /** Of one note. */
-const MOST_KEPT = 400;
+const MOST_KEPT = 1000;
 
 const hashOf = ({ content, enhancedContent, transcript }: Fields): string =>
   contentHash({ content, enhancedContent, transcript });
 
+/** `own` was written on this device, `had` stood here. */
+type TextFact = 'own' | 'had';
+
+const markOf = (fact: TextFact, text: unknown): string => `${fact} ${contentHash({ text })}`;
+
 /** Of each text by itself: what loses a conflict is kept without the others. */
-const ownHashesOf = ({ content, enhancedContent, transcript }: Fields): string[] =>
-  [content, enhancedContent, transcript].filter(Boolean).map((text) => `own ${contentHash({ text })}`);
+const marksOf = (fact: TextFact, { content, enhancedContent, transcript }: Fields): string[] =>
+  [content, enhancedContent, transcript].filter(Boolean).map((text) => markOf(fact, text));
 
 /**
  * Which texts each note has had here. Nothing in a record names the one before it, so a cloud can give a new device last
@@ -30,16 +35,19 @@ export class FormerTexts {
     this.#note(stableId, [hashOf(payload)]);
   }
 
-  /** These words were written on this device, and a team has them now. */
-  rememberOwn(stableId: string, payload: Fields): void {
-    this.#note(stableId, ownHashesOf(payload));
+  /** A team has these texts now. */
+  rememberShared(stableId: string, payload: Fields, { isOwn }: { isOwn: boolean }): void {
+    this.#note(stableId, [...marksOf('had', payload), ...(isOwn ? marksOf('own', payload) : [])]);
   }
 
   wasOwn(stableId: string, payload: Fields): boolean {
-    const written = this.#store.sql(
-      'SELECT 1 FROM sync_texts JOIN notes ON id = note_id WHERE client_note_id = ? AND hash = ?',
-    );
-    return ownHashesOf(payload).some((hash) => written.get(stableId, hash) !== undefined);
+    return marksOf('own', payload).some((mark) => this.#isNoted(stableId, mark));
+  }
+
+  /** Whether a text goes back to what it was before this device wrote in it: its author may never have seen that. */
+  undoesOwn(stableId: string, before: string | null, after: string | null): boolean {
+    if (!before || before === after || !this.#isNoted(stableId, markOf('own', before))) return false;
+    return !after || this.#isNoted(stableId, markOf('had', after));
   }
 
   /** Whether a newer text took the place of this one some time ago. */
@@ -47,6 +55,13 @@ export class FormerTexts {
     const had = this.#store.sql(`
       SELECT 1 FROM sync_texts JOIN notes ON id = note_id WHERE client_note_id = ? AND hash = ? AND had_at < ?`);
     return had.get(stableId, hashOf(payload), Date.now() - RECENT_MS) !== undefined;
+  }
+
+  #isNoted(stableId: string, mark: string): boolean {
+    const noted = this.#store.sql(
+      'SELECT 1 FROM sync_texts JOIN notes ON id = note_id WHERE client_note_id = ? AND hash = ?',
+    );
+    return noted.get(stableId, mark) !== undefined;
   }
 
   #note(stableId: string, hashes: readonly string[]): void {

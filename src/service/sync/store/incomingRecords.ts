@@ -95,6 +95,8 @@ export class IncomingRecords {
     if (decision === 'apply') return this.#takeBeside(pulled, record, seen, effects);
     if (decision === 'adopt') {
       if (pulled.kind === 'note') this.#needs.notes.dropHeld(pulled.local_id);
+      // Its push went up, but no answer came
+      if (record?.edited) this.#rememberShared(pulled, true);
       const parts = partsOf(pulled.payload);
       records.write(pulled, { ...seen, parts, body_hash: pulled.hash, dirty: 0, edited: 0 });
     } else {
@@ -187,8 +189,10 @@ export class IncomingRecords {
     const { records, rows, formerTexts } = this.#needs;
     if (isConflict) this.#keepLoser(pulled, 'local', effects);
     const applied = this.#write(pulled, effects);
-    if (pulled.kind === 'note' && pulled.payload && applied !== 'settled')
+    if (pulled.kind === 'note' && pulled.payload && applied !== 'settled') {
       formerTexts.remember(pulled.local_id, pulled.payload);
+      this.#rememberShared(pulled, false);
+    }
     const wasAdjusted = applied === 'written' && contentHash(rows.payloadOf(pulled).payload) !== pulled.hash;
     const changed_at = wasAdjusted ? 0 : null;
     const parts = this.#landedParts(pulled);
@@ -200,6 +204,11 @@ export class IncomingRecords {
     }
     if (wasAdjusted && pulled.kind === 'note') this.#carryIntoSharedFolder(pulled);
     return applied;
+  }
+
+  #rememberShared({ kind, space, local_id, payload }: PulledRecord, isOwn: boolean): void {
+    if (kind === 'note' && space !== PERSONAL && payload)
+      this.#needs.formerTexts.rememberShared(local_id, payload, { isOwn });
   }
 
   /** Its device did not know yet that the folder is shared. For the team's space it is an edit that is still unsent. */

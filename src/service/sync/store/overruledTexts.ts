@@ -28,6 +28,9 @@ interface Conflict {
   texts?: readonly NoteText[];
 }
 
+const isCopy = ({ transcript_meta }: NoteRow): boolean =>
+  fieldsOf(parseJson(transcript_meta ?? '')).earlierOf !== undefined;
+
 /** Keeps what loses a conflict where every replaced text lies. */
 export class OverruledTexts {
   readonly #ground: StoreGround;
@@ -49,9 +52,10 @@ export class OverruledTexts {
     const next = textColumnsOf(winner);
     const missed = missedTexts(version, next);
     // A copy is named in the language of whoever made it
-    const isCopy = fieldsOf(parseJson(note.transcript_meta ?? '')).earlierOf !== undefined;
     const isTitleMissed =
-      !isCopy && next.title !== version.title && !isAppOwnedTitle(version, placeholderTitles(translate));
+      !isCopy(note) &&
+      next.title !== version.title &&
+      !isAppOwnedTitle(version, placeholderTitles(translate));
     const names = texts.filter((text) => (text === 'title' ? isTitleMissed : missed.includes(text)));
     if (names.length === 0) return;
     const copyId = database.notes.kept.keep(version, names, ACT);
@@ -62,13 +66,20 @@ export class OverruledTexts {
   }
 
   /**
-   * A teammate has emptied a page, perhaps by a slip. All who see it keep the same copy, but where the program that did it
-   * has left one.
+   * A teammate has emptied a page, perhaps by a slip, or has written on without what was added here. All who see it keep the
+   * same copy, but where the program that did it has left one.
    */
   keepCleared(note: NoteRow, payload: Fields, effects: SyncEffects): void {
     const { database, rows, formerTexts } = this.#ground;
-    const texts = note.deleted_at === null ? clearedTexts(note, textColumnsOf(payload)) : [];
-    if (texts.length === 0) return;
+    const next = textColumnsOf(payload);
+    const isUndone = (text: 'content' | 'enhanced_content' | 'transcript') =>
+      formerTexts.undoesOwn(note.client_note_id, note[text], next[text]);
+    const undone = (['content', 'enhanced_content', 'transcript'] as const).filter(isUndone);
+    const missed = missedTexts(note, next);
+    const texts = [...new Set([...clearedTexts(note, next), ...undone])].filter((text) =>
+      missed.includes(text),
+    );
+    if (texts.length === 0 || isCopy(note)) return;
     const stableId = commonId('cleared', note.client_note_id, ...texts.map((text) => note[text] ?? ''));
     const isKept = database.sql(
       `SELECT 1 FROM notes WHERE deleted_at IS NOT NULL AND ${texts.map((text) => `${text} = @${text}`).join(' AND ')}`,
