@@ -7,6 +7,7 @@ import { decodePng } from '../../src/shell/png.ts';
 import { handsOn } from '../desktop/hands.ts';
 import { bridgeOf, type LaunchOptions, launchOrvane, type Orvane } from '../desktop/orvane.ts';
 import { shownPrompt } from '../desktop/shownPrompt.ts';
+import { openTextProgram, TEXT_PROGRAMS } from './programs.ts';
 import { openTextField } from './textField.ts';
 import type { WaylandDesktop } from './waylandSession.ts';
 
@@ -122,6 +123,16 @@ export function takeMainRoads(startDesktop: () => Promise<WaylandDesktop>): void
       await expect.poll(copied).toBe(COPIED);
       await expect.poll(heard).toBe(await closeField());
     }
+  });
+
+  it.each(Object.entries(TEXT_PROGRAMS))('puts it into %s', async (_, program) => {
+    const field = await openTextProgram(desktop, program);
+    await copy(COPIED);
+    await orvane.waitFor('Paste successful', await greet(tap));
+    await expect.poll(copied).toBe(COPIED);
+    await field.save();
+    await expect.poll(async () => (await field.read()).includes(heard() ?? GREETING)).toBe(true);
+    await field.end();
   });
 
   it('forgets what was said before Escape, in front of any program', async () => {
