@@ -1,16 +1,21 @@
 import { useEffect, useEffectEvent, useRef, useState } from 'react';
 import { messageOf } from '../../../../shared/messageOf.ts';
+import { bridge } from '../../../bridge/index.ts';
 import { logger } from '../../../logger.ts';
+import { useTextUndo } from '../../../notes/useTextUndo.ts';
 import { deliverAssistantResponse } from '../../../reasoning/chat/assistantResponseDelivery.ts';
 import { newMessage } from '../../../reasoning/chat/chatRecords.ts';
 import { type ChatReply, chatFailureText, type SendOptions } from '../../../reasoning/chat/chatTurns.ts';
 import { useChat } from '../../../reasoning/chat/useChat.ts';
-import { i18n } from '../../../settings/index.ts';
-import { useToast } from '../../kit/toasts/index.ts';
+import { undoToolUse } from '../../../reasoning/tools/toolUndo.ts';
+import { getSettings, i18n } from '../../../settings/index.ts';
+import { useToast, useUndoToast } from '../../kit/toasts/index.ts';
 import type { PendingAssistantCommand } from './assistantLifecycle.ts';
 import type { AssistantPanel } from './useAssistantPanel.ts';
 
 type Chat = ReturnType<typeof useChat>;
+
+const UNDO_NEEDS = { bridge, getVocabulary: getSettings };
 
 /** A conversation that cannot be loaded gives way to a new one, so the panel never shows half of it. */
 function useRestored({ conversationId, loadConversation, handleNewChat }: Chat): boolean {
@@ -70,6 +75,8 @@ export function useSpokenCommand(
   witness: CommandWitness,
 ) {
   const takenId = useRef<number>(null);
+  const offerUndo = useUndoToast();
+  const takeBack = useTextUndo();
 
   const send = useEffectEvent(async (command: PendingAssistantCommand) => {
     const { id, text, attachment, selectedContext, delivery } = command;
@@ -77,10 +84,13 @@ export function useSpokenCommand(
     witness.onSelectionHidden(command.isSelectionHidden === true);
     if (selectedContext) witness.onSelectionUsed();
     let isPasted = false;
-    async function onComplete({ content }: ChatReply): Promise<void> {
+    async function onComplete({ content, toolCalls }: ChatReply): Promise<void> {
       if (!delivery) return;
       const { pasted, copied } = await deliverAssistantResponse(delivery, content);
       isPasted = pasted;
+      // The panel, where it would be offered back, stays away from somebody who writes
+      for (const { result = '', undo } of pasted ? toolCalls : [])
+        if (undo) offerUndo(result, () => takeBack(() => undoToolUse(undo, UNDO_NEEDS)));
       if (copied) witness.onCopied(content);
     }
     const suppressResponseContent = delivery?.mode === 'paste';
