@@ -223,6 +223,8 @@ describe('a recording', () => {
   it('goes on in the same note after a break, also when the devices are not back at once', async () => {
     vi.useFakeTimers({ shouldAdvanceTime: true, advanceTimeDelta: 1000 });
     const { recorder, start, hear, saved, answerStart } = windowWith();
+    const finalized = vi.fn();
+    recorder.onRecordingFinalized(finalized);
     await start();
     const sessionId = recorder.getActiveMeetingSessionId() ?? '';
     hear('mic', 'Before.', 1);
@@ -232,7 +234,9 @@ describe('a recording', () => {
     await recorder.recordOn(sessionId);
     expect(recorder.getActiveMeetingSessionId()).not.toBe(sessionId);
     hear('mic', 'After.', 600);
+    expect(finalized).not.toHaveBeenCalled();
     await recorder.stopMeetingRecording();
+    expect(finalized).toHaveBeenCalledOnce();
     expect(saved().map(([text]) => text)).toEqual(['Before.', 'After.']);
   });
 

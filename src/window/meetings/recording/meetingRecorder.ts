@@ -84,10 +84,15 @@ export function createMeetingRecorder(needs: RecorderNeeds) {
     return true;
   }
 
-  async function finalize(recording: NoteRecording): Promise<MeetingRecordingStopResult> {
+  async function finalize(recording: NoteRecording, isBreak: boolean): Promise<MeetingRecordingStopResult> {
     const { recordingNoteId: noteId, recordingStartedAt: startedAt } = getMeetingRecordingState();
     const diarizationSessionId = await recording.stop();
-    void logger.info('Meeting transcription stopped', undefined, 'meeting');
+    void logger.info('Meeting transcription stopped', { isBreak }, 'meeting');
+    if (!isBreak) tellFinalized(noteId, startedAt);
+    return { diarizationSessionId, stopped: true };
+  }
+
+  function tellFinalized(noteId: number | null, startedAt: number | null): void {
     for (const listener of finalizedListeners) {
       try {
         if (noteId !== null) listener({ noteId, startedAt });
@@ -95,19 +100,19 @@ export function createMeetingRecorder(needs: RecorderNeeds) {
         void logger.warn('Recording finalized listener failed', { error: messageOf(error) }, 'meeting');
       }
     }
-    return { diarizationSessionId, stopped: true };
   }
 
   /** One that comes during a start cancels it. */
-  async function stopMeetingRecording(
+  async function endRecording(
     expectedSessionId?: string | null,
+    isBreak = false,
   ): Promise<MeetingRecordingStopResult> {
     const recording = current;
     if (recording && !canStopMeetingRecordingSession(recording.sessionId, expectedSessionId))
       return NOTHING_STOPPED;
     current = null;
     if (recording?.isCommitted) {
-      const stopping = finalize(recording);
+      const stopping = finalize(recording, isBreak);
       lastStep = stopping;
       return stopping;
     }
@@ -116,18 +121,23 @@ export function createMeetingRecorder(needs: RecorderNeeds) {
     return NOTHING_STOPPED;
   }
 
+  const stopMeetingRecording = (expectedSessionId?: string | null): Promise<MeetingRecordingStopResult> =>
+    endRecording(expectedSessionId);
+
   /** What is said from now on goes into a new recording of the same note. */
   async function recordOn(sessionId: string): Promise<void> {
     const recording = current;
     if (recording?.sessionId !== sessionId) return;
     void logger.info('Recording on after a break', { sessionId }, 'meeting');
     recording.makeWay();
-    await stopMeetingRecording(sessionId);
+    const { recordingStartedAt: startedAt } = getMeetingRecordingState();
+    await endRecording(sessionId, true);
     for (let start = 0; start < RESTARTS && !current; start++) {
       if (start > 0) await delay(RESTART_AFTER_MS);
       if (!current) await startRecording(recording.into);
       if (getMeetingRecordingState().error === null) return;
     }
+    if (!current) tellFinalized(recording.into.noteId, startedAt);
   }
 
   return {
