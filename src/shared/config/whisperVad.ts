@@ -20,7 +20,8 @@ export const DEFAULT_WHISPER_VAD_CONFIG: Readonly<WhisperVadConfig> = {
   minSilenceDurationMs: 200,
   maxSpeechDurationS: 30,
   speechPadMs: 100,
-  samplesOverlap: 0.5,
+  // With more, what is said on both sides of a pause is written twice.
+  samplesOverlap: 0.1,
 };
 
 /**
