@@ -8,11 +8,11 @@ import type { Figure } from './figure.ts';
 import { instructionsUnread } from './instructionsUnread.ts';
 import { wordsUnderAWrongVoice } from './madeMeetings.ts';
 import { quietMoment } from './quietMoment.ts';
+import { shortDictationFigures, TAUGHT_WORDS } from './shortDictations.ts';
 import { buildStage, makeSettings, type Stage } from './stage.ts';
 import { TextField } from './textField.ts';
+import { wordsOf, wrongWords } from './wrongWords.ts';
 
-const DICTIONARY =
-  'Grafana Kubernetes Kvasir Zavrel Terraform Postgres Keycloak Ansible Vitest Playwright'.split(' ');
 const SENTENCES = 9;
 const LONG_DICTATIONS = 3;
 const AT_LATEST_AFTER_MS = 30_000;
@@ -36,46 +36,6 @@ function readClips(): Clip[] {
   });
 }
 
-/** The model writes them as it likes, so they don't count, nor does what only a number in words has: "hundred and two". */
-const NUMBER =
-  /^(\d.*|zero|one|two|three|four|five|six|seven|eight|nine|ten|eleven|twelve|\w+teen|(twen|thir|for|fif|six|seven|eigh|nine)ty|hundred|thousand|double|dollars|percent|(?:four|fif|six|seven|eigh|nine|ten|eleven|twelf)(?:teen)?th|first|second|third)$/;
-/** One word written in two ways is no mistake. The model spells as Americans do. */
-const OTHER_FORMS: Readonly<Record<string, string>> = {
-  mister: 'mr',
-  doctor: 'dr',
-  neighbours: 'neighbors',
-  travelled: 'traveled',
-  harbour: 'harbor',
-};
-
-function wordsOf(text: string): string[] {
-  const spoken = text.toLowerCase().replaceAll('’', "'");
-  const words = spoken.match(/[\p{L}\p{N}]+(?:['.,]?[\p{L}\p{N}]+)*/gu) ?? [];
-  const isNumber = (index: number) => NUMBER.test(words[index] ?? '');
-  return words
-    .filter((word, index) => {
-      if (isNumber(index)) return false;
-      const joinsNumbers = word === 'and' && isNumber(index - 1);
-      return !(isNumber(index + 1) && (joinsNumbers || word === 'the'));
-    })
-    .map((word) => OTHER_FORMS[word] ?? word);
-}
-
-/** The fewest words to change, add or take away that make one text of the other. */
-function wrongWords(expected: string, heard: string): number {
-  const words = wordsOf(heard);
-  let row = Array.from({ length: words.length + 1 }, (_, index) => index);
-  for (const [line, word] of wordsOf(expected).entries()) {
-    const next = [line + 1];
-    for (const [column, other] of words.entries()) {
-      const [above = 0, diagonal = 0, left = 0] = [row[column + 1], row[column], next[column]];
-      next.push(Math.min(above + 1, left + 1, diagonal + Number(word !== other)));
-    }
-    row = next;
-  }
-  return row.at(-1) ?? 0;
-}
-
 async function wordErrors(dictation: RealDictation, clips: readonly Clip[]): Promise<Figure[]> {
   const times: number[] = [];
   let wrong = 0;
@@ -92,7 +52,7 @@ async function wordErrors(dictation: RealDictation, clips: readonly Clip[]): Pro
 }
 
 async function inventedTexts(): Promise<Figure> {
-  const dictation = await realDictation({ customDictionary: DICTIONARY, preferredLanguage: 'en' });
+  const dictation = await realDictation({ customDictionary: TAUGHT_WORDS, preferredLanguage: 'en' });
   const folder = join(String(realSpeech), 'sounds');
   let texts = 0;
   for (const name of readdirSync(folder))
@@ -141,7 +101,7 @@ async function minuteOf({ desktop }: Stage, clips: readonly Clip[], name: string
 async function onDesktop(clips: readonly Clip[]): Promise<Figure[]> {
   const stage = await buildStage();
   try {
-    await makeSettings(stage);
+    await makeSettings(stage, undefined, { customDictionary: JSON.stringify(TAUGHT_WORDS) });
     const application = stage.start(undefined, withRealModels(join(stage.desktop.home, 'real')));
     await application.waitFor('whisper-server started');
     await delay(1000);
@@ -192,6 +152,7 @@ export async function speechFigures(): Promise<Figure[]> {
   return [
     ...(await onDesktop(clips)),
     ...errors,
+    ...(await shortDictationFigures()),
     await inventedTexts(),
     await cleanupFigure(),
     ...(await wordsUnderAWrongVoice(String(realModels), String(realSpeech))),

@@ -79,10 +79,18 @@ export async function buildStage(): Promise<Stage> {
 }
 
 /** The first start of all writes the settings that later ones find. */
-export async function makeSettings(stage: Stage, configuration?: string): Promise<void> {
+export async function makeSettings(
+  stage: Stage,
+  configuration?: string,
+  settings: Readonly<Record<string, string>> = {},
+): Promise<void> {
   const userData = configuration ? join(configuration, 'Orvane') : userDataOf(stage.desktop);
   // The bench listens to the microphone itself, which looks like a meeting
-  await storeForPages(userData, { onboardingCompleted: 'true', notifyMeetingDetection: 'false' });
+  await storeForPages(userData, {
+    onboardingCompleted: 'true',
+    notifyMeetingDetection: 'false',
+    ...settings,
+  });
   const application = stage.start(configuration);
   await application.waitFor('Pill painted');
   await delay(1500);

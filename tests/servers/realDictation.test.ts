@@ -13,7 +13,7 @@ beforeAll(async () => {
 afterAll(() => dictation?.stop());
 
 test.skipIf(!realModels || !realSpeech).each([
-  ['sentences/02a.flac', /^Sounds good\b/],
+  ['sentences/02a.flac', /^Sounds good[.!]?$/],
   ['sounds/cough.flac', /^$/],
 ])('the real speech model hears in %s: %s', async (file, text) => {
   expect((await dictation.hear(join(String(realSpeech), file))).text).toMatch(text);

@@ -34,6 +34,16 @@ export interface RealDictation {
   stop(): Promise<void>;
 }
 
+/** A sound as the speech server takes it: 16 kHz, one channel, 16 bits. */
+export async function samplesOf(soundFile: string): Promise<Buffer> {
+  const format = ['-ar', '16000', '-ac', '1', '-f', 's16le', '-'];
+  const { stdout } = await execute('ffmpeg', ['-v', 'error', '-i', soundFile, ...format], {
+    encoding: 'buffer',
+    maxBuffer: 64 << 20,
+  });
+  return stdout;
+}
+
 /** The window's code wants a page around it. */
 async function importWindow() {
   Object.assign(globalThis, { document: globalThis.document ?? new EventTarget() });
@@ -89,15 +99,11 @@ export async function realDictation(changes: Partial<RecordingSettings> = {}): P
   await call('whisperServerStart', 'base');
   return {
     async hear(soundFile) {
-      const format = ['-ar', '16000', '-ac', '1', '-f', 's16le', '-'];
-      const { stdout } = await execute('ffmpeg', ['-v', 'error', '-i', soundFile, ...format], {
-        encoding: 'buffer',
-        maxBuffer: 64 << 20,
-      });
+      const samples = await samplesOf(soundFile);
       const recording = {
         audio: new Blob([]),
-        rawWav: pcm16ToWav(stdout),
-        durationSeconds: stdout.length / 32_000,
+        rawWav: pcm16ToWav(samples),
+        durationSeconds: samples.length / 32_000,
         analyticsOccurredAt: '',
         routeKind: null,
       };

@@ -1,0 +1,117 @@
+import { readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { sumOf } from '../../src/shared/sumOf.ts';
+import { realDictation } from '../../tests/servers/realDictation.ts';
+import type { Figure } from './figure.ts';
+import { startPlainModel } from './plainModel.ts';
+import { wordsOf, wrongWords } from './wrongWords.ts';
+
+/** Made voices that say one to seven words, in the moment in which the key is held and not a second longer. */
+const FOLDER = 'tests/data/shortDictations';
+
+/** What somebody has taught Orvane after a year: names, products, terms and the triggers of snippets. */
+export const TAUGHT_WORDS =
+  `Grafana, Kubernetes, Kvasir, Zavrel, Terraform, Postgres, Keycloak, Ansible, Vitest, Playwright, Orvane, Kowalczyk,
+  Anneliese, Bjarne, Siobhan, Saoirse, Niamh, Xanthe, Thijs, Joaquín, Wojciech, Aoife, Eilidh, Ngozi, Oluwaseun, Chiara,
+  Giuseppe, Matteo, Ferrara, Lindqvist, Østergaard, Novak, Petrov, Ivanova, Nakamura, Takahashi, Nguyen, Okonkwo, Mbeki,
+  Papadopoulos, Schneider, Hofmann, Weißgerber, Müller, Brandenburg, Leverkusen, Eindhoven, Gdańsk, Wrocław, Reykjavik,
+  Redis, Kafka, RabbitMQ, Elasticsearch, Prometheus, Helm, Istio, Jenkins, GitLab, Jira, Confluence, Figma, Notion, Miro,
+  Trello, Asana, Slack, Zapier, Airtable, Webflow, PyTorch, TensorFlow, NumPy, Pandas, Jupyter, FastAPI, Django, Svelte,
+  Vite, Rollup, ESLint, Prettier, TypeScript, GraphQL, gRPC, Protobuf, OAuth, SAML, LDAP, WebRTC, ibuprofen, metoprolol,
+  amlodipine, atorvastatin, paracetamol, hematoma, tachycardia, Crohn, Parkinson, Hashimoto, Q4, EBITDA, OKR, KPI, SaaS,
+  ACME, Nordwind, Solvanta, Brightlake, Fennwick, my signature, my address, team greeting, zoom link, best regards`.split(
+    /,\s+/,
+  );
+
+/** Words that stand in most English sentences and in few of the other languages. */
+const ENGLISH =
+  /^(the|you|is|are|and|to|of|my|your|it|it's|i'm|i'll|we|they|this|that|what|where|thank|thanks|good|very|have|don't|can|please|will|not|for|with|at)$/;
+
+interface Clip {
+  file: string;
+  language: string;
+  text: string;
+}
+
+function readClips(): Clip[] {
+  const lines = readFileSync(join(FOLDER, 'clips.tsv'), 'utf8').trim().split('\n');
+  return lines.map((line) => {
+    const [name = '', language = '', text = ''] = line.split('\t');
+    return { file: join(FOLDER, name), language, text };
+  });
+}
+
+/** Somebody may say a word twice, so only more than what was said counts. */
+function isWrittenTwice(said: string, heard: string): boolean {
+  const [spoken, written] = [wordsOf(said), wordsOf(heard)];
+  const countIn = (words: readonly string[], word: string) => words.filter((other) => other === word).length;
+  return (
+    written.length >= 2 * spoken.length &&
+    written.some((word) => countIn(written, word) > Math.max(1, countIn(spoken, word)))
+  );
+}
+
+function isEnglish(text: string): boolean {
+  const words = text
+    .toLowerCase()
+    .split(/[^\p{L}']+/u)
+    .filter(Boolean);
+  return words.filter((word) => ENGLISH.test(word)).length * 4 >= Math.max(1, words.length);
+}
+
+interface Ear {
+  hear(soundFile: string): Promise<{ text: string }>;
+}
+
+async function hearAll({ hear }: Ear, clips: readonly Clip[]): Promise<string[]> {
+  const texts: string[] = [];
+  for (const { file } of clips) texts.push((await hear(file)).text);
+  return texts;
+}
+
+async function withDictionary(words: number, clips: readonly Clip[]): Promise<string[]> {
+  const dictation = await realDictation({ customDictionary: TAUGHT_WORDS.slice(0, words) });
+  const texts = await hearAll(dictation, clips);
+  await dictation.stop();
+  return texts;
+}
+
+/** What a growing dictionary, and a language that the user has not named, do to short dictations. */
+export async function shortDictationFigures(): Promise<Figure[]> {
+  const clips = readClips();
+  const english = clips.filter(({ language }) => language === 'en');
+  const others = clips.filter(({ language }) => language !== 'en');
+  const plain = await startPlainModel();
+  const [plainEnglish, plainOthers] = [await hearAll(plain, english), await hearAll(plain, others)];
+  plain.stop();
+  const taught = [0, 25, TAUGHT_WORDS.length];
+  const heard: string[][] = [];
+  for (const words of taught) heard.push(await withDictionary(words, english));
+
+  const wrong = (texts: readonly string[]) =>
+    sumOf([...english.entries()], ([index, { text }]) => wrongWords(text, texts[index] ?? ''));
+  const twice = (texts: readonly string[]) =>
+    english.filter(({ text }, index) => isWrittenTwice(text, texts[index] ?? '')).length;
+  const madeEnglish = (texts: readonly string[]) => texts.filter(isEnglish).length;
+  const inEnglish = madeEnglish(await withDictionary(0, others));
+  return [
+    {
+      name: `Written more than once, ${taught.join(', ')} words taught`,
+      unit: 'texts',
+      aim: 0,
+      values: [sumOf(heard, twice)],
+    },
+    {
+      name: 'Words lost in them beside the plain model',
+      unit: 'words',
+      aim: 0,
+      values: [Math.max(0, ...heard.map((texts) => wrong(texts) - wrong(plainEnglish)))],
+    },
+    {
+      name: 'Made English of other languages, beside it',
+      unit: 'texts',
+      aim: 0,
+      values: [Math.max(0, inEnglish - madeEnglish(plainOthers))],
+    },
+  ];
+}
