@@ -84,7 +84,7 @@ describe('the languages of a dictation', () => {
     preferredLanguage: 'zh-TW',
     translationSourceLanguage: '',
     translationTargetLanguage: 'zh-TW',
-    customDictionary: ['Orvane'],
+    customDictionary: ['Zavrel'],
   } as unknown as RecordingSettings;
 
   function createLanguage(settings = values, kind?: DictationKind) {
@@ -100,7 +100,7 @@ describe('the languages of a dictation', () => {
 
   it('steer the speech engine by its prompt and fix the script afterwards', async () => {
     const { dictation, language } = createLanguage();
-    expect(language.getWhisperPrompt()).toBe('traditional Orvane');
+    expect(language.getWhisperPrompt()).toBe('traditional Zavrel');
     expect(language.getWhisperPrompt(values, null)).toBe('traditional');
     expect(await language.processTranscription(' text ', 'local')).toBe('text in traditional');
     dictation.cancel();
@@ -118,10 +118,9 @@ describe('the languages of a dictation', () => {
   it('tell an echo of the dictionary, with the script sentence or without', () => {
     const { language } = createLanguage();
     expect(
-      ['Orvane', 'traditional Orvane', 'Orvane works'].map((text) => language.isDictionaryEcho(text)),
+      ['Zavrel', 'traditional Zavrel', 'Zavrel works'].map((text) => language.isDictionaryEcho(text)),
     ).toEqual([true, true, false]);
-    expect(
-      createLanguage({ ...values, customDictionary: [] }).language.getCustomDictionaryPrompt(),
-    ).toBeNull();
+    for (const customDictionary of [[], ['Orvane']])
+      expect(createLanguage({ ...values, customDictionary }).language.getCustomDictionaryPrompt()).toBeNull();
   });
 });

@@ -1,3 +1,4 @@
+import { PRODUCT_NAME } from '../../../shared/brand.ts';
 import type { ChineseScript, ChineseScriptPreference } from '../../text/index.ts';
 import type { RecordingSettings } from '../recordingSettings.ts';
 import type { Dictation } from './dictation.ts';
@@ -58,7 +59,9 @@ export class DictationLanguage {
   }
 
   getCustomDictionaryPrompt(settings = this.#needs.getSettings()): string | null {
-    return this.#needs.rules.getDictionaryHintWords(settings).join(', ') || null;
+    const words = this.#needs.rules.getDictionaryHintWords(settings).join(', ');
+    // By itself, the assistant's name misleads a speech model more often than it helps.
+    return words && words !== PRODUCT_NAME ? words : null;
   }
 
   /** A null `dictionaryPrompt` asks for the script bias alone. */
