@@ -37,6 +37,8 @@ it.each([
   ['Hey Orvane, drafta reply that says no.', true],
   ['Orvane, meghalist of all names.', false],
   ['K Orvane, find a shorter title.', true],
+  ['For vein, read me my last note.', true],
+  ['Hey Marvin, can you translate this for me?', false],
   ['Hello Orvane team, thank you for the quick answer.', false],
   ['Hello Orvane, my name is Ada, and my invoice is missing.', false],
   ['Please ask Orvane about the price of the new license.', false],

@@ -2,6 +2,7 @@
 // "Velmor, the new colleague, was there". Where that is not sure, the words are written: a command that was written
 // costs a word, a dictation that was answered costs the text.
 import type { Snippet } from '../../shared/bridge/dictionary.ts';
+import { editDistance } from '../../shared/editDistance.ts';
 import { findSnippetTriggerRanges, getBaseLanguageCode } from '../text/index.ts';
 import { beginsAsOrder, beginsWithPlease, goesOnTelling, isPlainOrder, mayBeThing } from './orderWords.ts';
 
@@ -105,19 +106,6 @@ const wordsOf = ({ text, origins }: TracedText): Word[] =>
     end: (origins[index + raw.length - 1] ?? 0) + 1,
   }));
 
-function editDistance(one: string, other: string): number {
-  let above = Array.from({ length: other.length + 1 }, (_, column) => column);
-  for (let row = 0; row < one.length; row++) {
-    const current = [row + 1];
-    for (let column = 0; column < other.length; column++) {
-      const replaced = (above[column] ?? 0) + (one[row] === other[column] ? 0 : 1);
-      current.push(Math.min(replaced, (above[column + 1] ?? 0) + 1, (current[column] ?? 0) + 1));
-    }
-    above = current;
-  }
-  return above[other.length] ?? 0;
-}
-
 /** A word without its later vowels, which are what speech recognition gets wrong in a name that it does not know. */
 const soundOf = (word: string): string =>
   word
@@ -131,6 +119,10 @@ const soundOf = (word: string): string =>
     .replace(/z/g, 's')
     .replace(/(?<=.)[aeiouy]/g, '')
     .replace(/(.)\1+/g, '$1');
+
+/** The end of the breath before it may be heard as a letter of the name: "For vein". */
+const hasOneMore = (heard: string, wanted: string): boolean =>
+  heard[1] === wanted[0] && soundOf(heard.slice(1)) === soundOf(wanted);
 
 type Likeness = 'same' | 'alike' | null;
 
@@ -149,7 +141,7 @@ function compareNames(words: Word[], name: string, isGreeted: boolean): Likeness
   const [sound, heardSound] = [soundOf(wanted), soundOf(heard)];
   const isAlike = isNear
     ? isGreeted || heardSound[0] === sound[0]
-    : sound.length >= SURE_SOUND && heardSound === sound;
+    : sound.length >= SURE_SOUND && (heardSound === sound || hasOneMore(heard, wanted));
   return isAlike ? 'alike' : null;
 }
 
