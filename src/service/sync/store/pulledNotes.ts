@@ -91,9 +91,10 @@ export class PulledNotes {
         const version = parseJson(payload);
         this.dropHeld(local_id);
         if (!note || !isRecord(version)) return;
-        this.#noteLanded(note, version);
         const standing = rows.noteFields(note);
-        if (transcriptHash(standing) !== base_hash) {
+        const isRewritten = transcriptHash(standing) !== base_hash;
+        this.#noteLanded(note, version, isRewritten);
+        if (isRewritten) {
           const space = rows.spaceOfNote(note);
           const texts = ['transcript'] as const;
           return overruled.keep({ note, loser: version, winner: standing, space, texts }, effects);
@@ -118,11 +119,14 @@ export class PulledNotes {
     this.#needs.database.sql('DELETE FROM sync_deferred WHERE local_id = ?').run(stableId);
   }
 
-  #noteLanded(note: NoteRow, version: Fields): void {
+  /** What the pass wrote is still to go up, also where the rest of the note has been settled since. */
+  #noteLanded(note: NoteRow, version: Fields, isRewritten: boolean): void {
     const { records, rows } = this.#needs;
     const key = { space: rows.spaceOfNote(note), kind: 'note', local_id: note.client_note_id } as const;
     const record = records.find(key);
-    if (record?.parts) records.write(key, { parts: withTranscriptOf(record.parts, partsOf(version)) });
+    if (!record) return;
+    const parts = withTranscriptOf(record.parts, partsOf(version));
+    records.write(key, { parts, ...(isRewritten && { dirty: 1, edited: 1 }) });
   }
 
   /** The notes of a folder that was deleted for good go to the default folder, as on every other device. */

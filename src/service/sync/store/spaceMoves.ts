@@ -149,7 +149,8 @@ export class SpaceMoves {
     effects.folders.add(folder.id);
   }
 
-  applyNoteMove({ space, payload }: PulledRecord, note: NoteRow, effects: SyncEffects): void {
+  applyNoteMove(pulled: PulledRecord, note: NoteRow, effects: SyncEffects): void {
+    const { space, payload } = pulled;
     const movedTo = fieldsOf(payload?.movedTo);
     const target = this.#targetOf(movedTo, space, effects);
     if (target) {
@@ -158,7 +159,7 @@ export class SpaceMoves {
     } else if (space !== PERSONAL && !this.#isOwn(movedTo)) {
       this.#folders.moveNote(note, this.#folders.defaultFolderFor(note.note_type), effects);
       this.#folders.trashNote(note, effects);
-      this.#markEvicted(note);
+      this.#markEvicted(note, this.#ground.records.find(pulled)?.edited);
     }
   }
 
