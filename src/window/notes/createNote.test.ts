@@ -67,3 +67,16 @@ test('what is typed before the text of a new note stands goes into it, and the f
   expect([written, hasFocus, field.isConnected]).toEqual([['Milk\n', '<b>bread</b>', ''], true, false]);
   expect(getNoteState().activeContext?.folderId).toBe(PERSONAL);
 });
+
+test('a menu that fades away takes no key that is meant for the new note', async () => {
+  const made = createNote();
+  document.body.insertAdjacentHTML(
+    'beforeend',
+    '<div role="menu" data-state="closed"><a href="#">Note</a></div>',
+  );
+  const row = document.querySelector('a');
+  row?.focus();
+  row?.dispatchEvent(new KeyboardEvent('keydown', { key: 'M', bubbles: true }));
+  expect(document.activeElement?.tagName).toBe('TEXTAREA');
+  await made;
+});

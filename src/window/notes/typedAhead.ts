@@ -45,6 +45,15 @@ function keepPasted(event: ClipboardEvent): void {
   field.setRangeText(standIn, field.selectionStart, field.selectionEnd, 'end');
 }
 
+/** A menu holds the focus until it has faded away, and would take the keys for its rows. */
+function leaveClosingMenu(event: KeyboardEvent): void {
+  if (!catcher || !document.activeElement?.closest('[role=menu][data-state=closed]')) return;
+  event.stopPropagation();
+  // The letter itself goes to what has the focus now
+  catcher.focus({ preventScroll: true });
+}
+addEventListener('keydown', leaveClosingMenu, true);
+
 /** Call `sendTypingTo` next, or `dropTyping`. */
 export function catchTyping(label: string): void {
   const field = document.createElement('textarea');
@@ -65,7 +74,7 @@ export function catchTyping(label: string): void {
   catcher = field;
   isComposing = false;
   wantedNoteId = null;
-  // A menu takes it back once as it closes
+  // A menu takes it back once, before it closes
   setTimeout(() => field.isConnected && field.focus({ preventScroll: true }));
 }
 
