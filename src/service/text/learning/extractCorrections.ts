@@ -1,3 +1,4 @@
+import { editDistance } from '../../../shared/editDistance.ts';
 import { COMMON_WORDS } from './commonWords.ts';
 import { findSubstitutions } from './findSubstitutions.ts';
 
@@ -80,19 +81,4 @@ function findBestPlace(pasted: readonly string[], words: readonly string[]) {
     if (shared > best.shared) best = { start, shared };
   }
   return best;
-}
-
-/** How many letters to add, drop or replace. */
-function editDistance(from: string, to: string): number {
-  let above = Array.from({ length: to.length + 1 }, (_, column) => column);
-  for (let row = 1; row <= from.length; row++) {
-    const distances = [row];
-    for (let column = 1; column <= to.length; column++) {
-      const replaced = (above[column - 1] ?? 0) + (from[row - 1] === to[column - 1] ? 0 : 1);
-      const dropped = (above[column] ?? 0) + 1;
-      distances.push(Math.min(replaced, dropped, (distances[column - 1] ?? 0) + 1));
-    }
-    above = distances;
-  }
-  return above[to.length] ?? 0;
 }

@@ -12,7 +12,7 @@ afterEach(() => void vi.useRealTimers());
 /** As if the time for copying had passed. */
 async function read(...args: Parameters<typeof copySelection>) {
   const reading = copySelection(...args);
-  await vi.advanceTimersByTimeAsync(1500);
+  await vi.advanceTimersByTimeAsync(2500);
   return reading;
 }
 

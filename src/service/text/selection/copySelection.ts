@@ -15,7 +15,7 @@ type SelectionClipboard = Pick<
 >;
 
 /** How long a program may take to copy. A command spoken with nothing selected waits for all of it. */
-const COPY_MS = 1200;
+const COPY_MS = 2000;
 const POLL_MS = 20;
 const GIVE_BACK_ATTEMPTS = 5;
 

@@ -41,7 +41,7 @@ function aDesktop(
       expected,
       { probeEditable: true },
     );
-    await vi.advanceTimersByTimeAsync(1500);
+    await vi.advanceTimersByTimeAsync(2500);
     return reading;
   };
   return { read, programs };
