@@ -2,8 +2,8 @@
 const MODEL_NAMES: Readonly<Record<string, string>> = { nb: 'no', fil: 'tl' };
 
 /**
- * Those that the user speaks; before they are known, those of Orvane and of the system. Where the server is unsure what
- * it hears, the likeliest of them counts.
+ * Those that the user speaks; before they are known, those of Orvane and of the system. The server takes what it hears for
+ * one of them where that is nearly as likely as another language.
  */
 export function ownLanguages({ SPOKEN_LANGUAGES, UI_LANGUAGE = '' } = process.env): string {
   const { locale } = Intl.DateTimeFormat().resolvedOptions();
