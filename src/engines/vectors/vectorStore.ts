@@ -11,17 +11,23 @@ export interface Point {
 }
 
 export interface Filter {
-  must?: Array<{ key: string; match: { value: unknown } }>;
+  must?: Array<{ key: string; match: { value: unknown } | { any: unknown[] } }>;
 }
 
 const toBlob = (vector: readonly number[]) => Buffer.from(Float32Array.from(vector).buffer);
 /** A vector of zeros has no direction, and so no cosine with any other. */
 const hasDirection = (vector: readonly number[]) => vector.some((value) => value !== 0);
 
+const IS = '(payload -> ?) = ?';
+const ANY = '(payload ->> ?) IN (SELECT value FROM json_each(?))';
+
 function conditionOf({ must = [] }: Filter): { sql: string; values: string[] } {
   return {
-    sql: ['TRUE', ...must.map(() => '(payload -> ?) = ?')].join(' AND '),
-    values: must.flatMap(({ key, match }) => [`$.${JSON.stringify(key)}`, JSON.stringify(match.value)]),
+    sql: ['TRUE', ...must.map(({ match }) => ('any' in match ? ANY : IS))].join(' AND '),
+    values: must.flatMap(({ key, match }) => [
+      `$.${JSON.stringify(key)}`,
+      JSON.stringify('any' in match ? match.any : match.value),
+    ]),
   };
 }
 

@@ -62,7 +62,7 @@ test('what stands at the end of a long note is found there, until it is gone', a
   const [best] = await vectors.search('puppy', 5);
   expect([best?.noteId, long.slice(best?.start)]).toEqual([1, expect.stringContaining('a dog')]);
   await vectors.upsertNote(note(1, 'tax'));
-  expect((await vectors.search('puppy', 5)).filter(({ score }) => score > 0.3)).toEqual([]);
+  expect((await vectors.search('puppy', 5)).filter(({ score }) => score > 0.01)).toEqual([]);
 });
 
 test('a chat is found once, by its best chunk, until it is rewritten or deleted', async () => {
