@@ -31,8 +31,10 @@ async function startRecording(press = () => desktop.key('F8')): Promise<number> 
 }
 
 function latestRecording(): string | undefined {
-  const [row] = orvane.rows<{ id: number }>('SELECT id FROM transcriptions ORDER BY id DESC LIMIT 1');
-  return readdirSync(join(orvane.userData, 'audio')).find((name) => name.endsWith(`-${row?.id}.webm`));
+  const [row] = orvane.rows<{ owner: string }>(
+    'SELECT client_transcription_id AS owner FROM transcriptions ORDER BY id DESC LIMIT 1',
+  );
+  return readdirSync(join(orvane.userData, 'audio')).find((name) => name.endsWith(`-${row?.owner}.webm`));
 }
 
 async function secondsIn(folder: string, file = ''): Promise<number> {
