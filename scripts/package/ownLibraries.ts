@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process';
-import { copyFileSync, mkdirSync } from 'node:fs';
+import { copyFileSync, existsSync, mkdirSync, realpathSync } from 'node:fs';
 import { basename, dirname, join, relative } from 'node:path';
 
 /**
@@ -27,10 +27,14 @@ function librariesOf(program: string): string[] {
   });
 }
 
+/** Other packages may have a library of the same name for themselves. */
 function packageOf(library: string): string {
   // A program may find it through a linked folder, which no package knows
-  const [owner = ''] = linesOf('dpkg-query', '--search', `*/${basename(library)}`);
-  return owner.replace(/:.*/, '');
+  const isIt = (path: string) => existsSync(path) && realpathSync(path) === realpathSync(library);
+  const owner = linesOf('dpkg-query', '--search', `*/${basename(library)}`).find((line) =>
+    isIt(line.slice(line.indexOf(': ') + 2)),
+  );
+  return owner?.replace(/:.*/, '') ?? '';
 }
 
 /** Debian 13 has given some packages another ending, and answers to the old name too. */
