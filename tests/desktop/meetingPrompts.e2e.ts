@@ -128,6 +128,8 @@ it('reminds of the next meeting while this one is recorded', async () => {
   await expect.poll(() => orvane.log.slice(from), NEXT_REMINDER).toContain('Meeting prompt visible');
   const prompt = await orvane.window('meeting-notification');
   await prompt.getByRole('heading', { name: 'Retrospective' }).waitFor();
+  // Its cross shows only under the pointer
+  await prompt.getByRole('region').hover();
   await prompt.getByRole('button', { name: 'Close' }).click();
   expect(await orvane.bridge.isMeetingRecorded()).toBe(true);
 });
