@@ -6,6 +6,7 @@ import { toNoteListItem } from '../../../shared/notes/notePaging.ts';
 import { madeNote } from '../../../shared/notes/testing/madeNote.ts';
 import { fakeService } from '../../bridge/testing/fakeService.ts';
 import { getNoteState } from '../../notes/store/index.ts';
+import { dropTyping } from '../../notes/typedAhead.ts';
 import { followNavigationRequests } from '../../panel/navigationRequests.ts';
 import { openSettings, setCommandSearchOpen, showView, usePanelStore } from '../../panel/panelNavigation.ts';
 import { followTitleBarDrag } from '../../panel/titleBarDrag.ts';
@@ -102,6 +103,9 @@ test('the search waits for a pause in the typing, and an early Enter for its ans
   fireEvent.keyDown(screen.getByRole('combobox'), { key: 'Enter' });
   await vi.waitUntil(() => getNoteState().activeNoteId === 9);
   expect(usePanelStore.getState()).toMatchObject({ commandSearchOpen: false, settingsOpen: false });
+  // Whoever types on means the found note. Its page is not here, and the next test wants the focus
+  await vi.waitUntil(() => document.activeElement?.matches('textarea'), { timeout: 10_000 });
+  dropTyping();
 });
 
 test('a sidebar that was just collapsed peeks only once the pointer has left and come back', () => {
