@@ -48,13 +48,14 @@ export class UnstoredMessages {
 
   /** To be called before a window could show the conversations without them. */
   restore(): void {
-    for (const entry of this.#file.read()) {
+    const left = this.#file.read();
+    for (const entry of left) {
       const [conversation, , ...message] = listOf(entry) as [string, ...Message];
       const id = this.#conversations.findByIdentity(conversation);
       if (id === null) this.#messages.set(JSON.stringify(entry), [conversation, 0, ...message]);
       else attempt(() => this.add(id, ...message), null);
     }
-    this.#write();
+    if (left.length > 0) this.#write();
   }
 
   async reserve(): Promise<void> {
