@@ -30,7 +30,8 @@ function librariesOf(program: string): string[] {
 /** Other packages may have a library of the same name for themselves. */
 function packageOf(library: string): string {
   // A program may find it through a linked folder, which no package knows
-  const isIt = (path: string) => existsSync(path) && realpathSync(path) === realpathSync(library);
+  const file = realpathSync(library);
+  const isIt = (path: string) => existsSync(path) && realpathSync(path) === file;
   const owner = linesOf('dpkg-query', '--search', `*/${basename(library)}`).find((line) =>
     isIt(line.slice(line.indexOf(': ') + 2)),
   );

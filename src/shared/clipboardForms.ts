@@ -36,8 +36,9 @@ export function allForms({ text, forms = {} }: ClipboardContent): Array<[name: s
     textEncodingOf(name) === 'utf8'
       ? new TextEncoder().encode(value)
       : Uint8Array.from(value, (character) => character.charCodeAt(0));
-  const texts = text === undefined ? [] : TEXT_FORMS.map((name) => [name, bytesOf(name, text)] as const);
-  return [...texts.map(([name, bytes]): [string, Uint8Array] => [name, bytes]), ...Object.entries(forms)];
+  const texts =
+    text === undefined ? [] : TEXT_FORMS.map((name): [string, Uint8Array] => [name, bytesOf(name, text)]);
+  return [...texts, ...Object.entries(forms)];
 }
 
 /** Whether one of them may well be a copy of the other. */

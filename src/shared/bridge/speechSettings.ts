@@ -1,6 +1,3 @@
-/** An OpenAI-compatible server, or a whisper server on the local network. */
-export type SelfHostedType = 'openai-compatible' | 'lan';
-
 /** How dictated Chinese is written. */
 export type ChineseScriptPreference = 'simplified' | 'traditional' | 'as-transcribed';
 

@@ -65,6 +65,7 @@ const OF_PEOPLE =
 const beginsWith = (words: readonly string[], rest = '') =>
   new RegExp(`^(?:(?:${PLEASE})[\\s,]+)*(?:${words.join('|')})(?=$|[\\s\\p{P}])${rest}`, 'iu');
 const ORDER = beginsWith(ORDERS);
+const PLEA = beginsWith([PLEASE]);
 const ENGLISH_ORDER = beginsWith(ENGLISH_ORDERS);
 /** In other languages the same words tell what somebody does, and without its object "Velmor test" may be a thing. */
 const PLAIN_ORDER = new RegExp(
@@ -84,7 +85,7 @@ const GOES_ON =
 
 const plainOf = (text: string) => text.trim().replaceAll("'", '’');
 
-export const beginsWithPlease = (text: string): boolean => beginsWith([PLEASE]).test(plainOf(text));
+export const beginsWithPlease = (text: string): boolean => PLEA.test(plainOf(text));
 
 /** The same where no comma parts it from a name. */
 export const isPlainOrder = (text: string): boolean => PLAIN_ORDER.test(plainOf(text));

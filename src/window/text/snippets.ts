@@ -3,6 +3,8 @@ import type { Snippet } from '../../shared/bridge/dictionary.ts';
 /** Finds every trigger at once. Its pattern knows more spellings than there are keys, so a match may have no text. */
 interface SnippetMatcher {
   readonly pattern: RegExp;
+  /** The trigger, and the full stop that was heard behind it. */
+  readonly withStop: RegExp;
   readonly replacements: ReadonlyMap<string, string>;
 }
 
@@ -38,7 +40,8 @@ function buildMatcher(snippets: readonly Snippet[]): SnippetMatcher | null {
   const longestFirst = [...replacements.keys()].sort((one, other) => other.length - one.length);
   const triggers = longestFirst.map(patternOf).join('|');
   const pattern = new RegExp(`(?<=^|${BOUNDARY})(?:${triggers})(?=$|${BOUNDARY})`, 'giu');
-  return { pattern, replacements };
+  const withStop = new RegExp(String.raw`(${pattern.source})(\.(?=\s|$))?`, pattern.flags);
+  return { pattern, withStop, replacements };
 }
 
 /** The settings replace the whole list at every change, so the list itself is the key. */
@@ -70,13 +73,15 @@ export function expandSnippets(text: string, snippets: readonly Snippet[]): stri
   const matcher = getMatcher(snippets);
   if (!text || !matcher) return text;
   const spoken = text.normalize('NFC');
-  const pattern = new RegExp(String.raw`(${matcher.pattern.source})(\.(?=\s|$))?`, matcher.pattern.flags);
-  return spoken.replace(pattern, (match: string, trigger: string, stop: string | undefined, at: number) => {
-    const replacement = resolveReplacement(matcher, trigger);
-    if (replacement === undefined) return match;
-    const isSpoilt = needsNoStop(replacement, spoken.slice(0, at), spoken.slice(at + match.length));
-    return stop && !isSpoilt ? replacement + stop : replacement;
-  });
+  return spoken.replace(
+    matcher.withStop,
+    (match: string, trigger: string, stop: string | undefined, at: number) => {
+      const replacement = resolveReplacement(matcher, trigger);
+      if (replacement === undefined) return match;
+      const isSpoilt = needsNoStop(replacement, spoken.slice(0, at), spoken.slice(at + match.length));
+      return stop && !isSpoilt ? replacement + stop : replacement;
+    },
+  );
 }
 
 /** The places where `expandSnippets` would change the text. */

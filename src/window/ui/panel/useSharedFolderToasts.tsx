@@ -29,7 +29,6 @@ export function useSharedFolderToasts(): void {
   }, [news, t, toast]);
 
   useEffect(() => {
-    // It was answered on the account's page or on another device
     for (const [spaceId, toastId] of asked.current) {
       if (invitations?.some((invitation) => invitation.spaceId === spaceId)) continue;
       // Answered on the account's page or on another device
