@@ -309,9 +309,7 @@ it("answers about a note and sums it up through the maker's cloud", async () => 
   const signedIn = orvane.bridge.accountSignIn();
   await fetch(await nextOpened());
   await signedIn;
-  cloud.world.reply = ({ system, user }) => ({
-    text: `${system}${user}`.includes('Friday') ? 'It is Friday.' : '?',
-  });
+  cloud.world.reply = ({ first }) => ({ text: first.includes('Friday') ? 'It is Friday.' : '?' });
 
   await page.getByText('Sawmill').filter({ visible: true }).first().click();
   await page.getByPlaceholder('Ask about this meeting').click();

@@ -164,10 +164,10 @@ it('goes on where the caret was after a save, and never shows the text from befo
 
 it('has a model write about a note, and answer about it and about its folder', async () => {
   await orvane.bridge.saveOpenAIKey(KEYS.openai);
-  providers.world.reply = ({ system, user }) => {
+  providers.world.reply = ({ first, user }) => {
     if (user.includes('oak')) return { text: 'Dear Mei, **thank you** for the oak.' };
-    const place = system.includes('the folder "Personal"') ? 'folder' : 'note';
-    return { text: system.includes('the oak') ? `The ${place} knows.` : 'I cannot tell.' };
+    const place = first.includes('the folder "Personal"') ? 'folder' : 'note';
+    return { text: first.includes('the oak') ? `The ${place} knows.` : 'I cannot tell.' };
   };
   const id = await openNewNote('Timber', 'Mei brings the oak on Thursday.');
   await panel.getByRole('button', { name: 'follow-up email' }).click();

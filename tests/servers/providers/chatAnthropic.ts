@@ -32,6 +32,7 @@ function questionOf({ system, messages }: z.infer<typeof body>): ModelQuestion {
   return {
     system: system?.[0]?.text ?? '',
     user: blocks.findLast(({ text }) => text)?.text ?? '',
+    first: blocks[0]?.text ?? '',
     picture: blocks.find(({ source }) => source)?.source?.data,
     toolResults: blocks.flatMap(({ content }) => content ?? []),
   };

@@ -60,10 +60,11 @@ function questionOf({ messages }: Body): ModelQuestion {
       .map(({ content }): z.infer<typeof part>[] =>
         Array.isArray(content) ? content : [{ type: 'text', text: content ?? '' }],
       );
-  const [text, picture] = said('user').at(-1) ?? [];
+  const [[first] = [], [text, picture] = []] = [said('user')[0], said('user').at(-1)];
   return {
     system: said('system')[0]?.[0]?.text ?? '',
     user: text?.text ?? '',
+    first: first?.text ?? '',
     picture: base64Of(picture?.image_url?.url),
     toolResults: said('tool').map(([result]) => result?.text ?? ''),
   };

@@ -45,6 +45,7 @@ function questionOf({ systemInstruction, contents }: Body): ModelQuestion {
   return {
     system: systemInstruction?.parts[0]?.text ?? '',
     user: parts.findLast(({ text }) => text)?.text ?? '',
+    first: parts[0]?.text ?? '',
     picture: parts.find(({ inlineData }) => inlineData)?.inlineData?.data,
     toolResults: parts.flatMap(({ functionResponse }) =>
       functionResponse ? JSON.stringify(functionResponse.response.content) : [],

@@ -38,14 +38,17 @@ const body = z.strictObject({
 });
 
 function questionOf({ input }: z.infer<typeof body>): ModelQuestion {
-  function lastOf(...roles: unknown[]): z.infer<typeof part>[] {
-    const { content = [] } = input.findLast(({ role }) => roles.includes(role)) ?? {};
-    return typeof content === 'string' ? [{ type: 'input_text', text: content }] : content;
-  }
-  const [text, picture] = lastOf('user');
+  const said = (...roles: unknown[]) =>
+    input
+      .filter(({ role }) => roles.includes(role))
+      .map(({ content = [] }): z.infer<typeof part>[] =>
+        typeof content === 'string' ? [{ type: 'input_text', text: content }] : content,
+      );
+  const [text, picture] = said('user').at(-1) ?? [];
   return {
-    system: lastOf('system', 'developer')[0]?.text ?? '',
+    system: said('system', 'developer').at(-1)?.[0]?.text ?? '',
     user: text?.text ?? '',
+    first: said('user')[0]?.[0]?.text ?? '',
     picture: base64Of(picture?.image_url),
     toolResults: input.flatMap(({ output }) => output ?? []),
   };

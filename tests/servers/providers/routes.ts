@@ -24,6 +24,8 @@ export interface ModelQuestion {
   system: string;
   /** The user's last message. */
   user: string;
+  /** The first one: a chat begins with the notes that may help. */
+  first: string;
   /** Base64. */
   picture?: string;
   /** What the tools that it called have answered, as JSON text. */

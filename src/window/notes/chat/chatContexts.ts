@@ -1,5 +1,6 @@
 // What a chat's model is told of the note or the folder that the user asks about.
 import type { FolderItem, NoteItem, NoteListItem, SpaceItem } from '../../../shared/bridge/noteRecords.ts';
+import { quoted, quoteNote } from '../../reasoning/chat/noteData.ts';
 
 export type ChatNote = Pick<NoteItem, 'id' | 'folder_id' | 'title' | 'content' | 'transcript'>;
 
@@ -20,9 +21,9 @@ export const describeNote = ({ id, folder_id, title, content }: ChatNote, transc
   [
     `Note ID: ${id}`,
     folder_id !== null && `Folder ID: ${folder_id}`,
-    `Title: ${title}`,
-    `Content:\n${content}`,
-    transcript && `\nTranscript:\n${transcript}`,
+    `Title: ${quoted(title)}`,
+    `Content:\n${quoted(content)}`,
+    transcript && `\nTranscript:\n${quoted(transcript)}`,
   ]
     .filter(Boolean)
     .join('\n');
@@ -31,11 +32,8 @@ export function describeContainer({ space, folder, notes, total }: ChatContainer
   const place = `${folder ? `the folder "${folder.name}" in ` : ''}the space "${space.name}"`;
   const previews = notes
     .slice(0, MAX_CONTEXT_NOTES)
-    .map(
-      ({ id, title, updated_at, preview }) =>
-        `<note id="${id}" title="${title}" updated="${updated_at}">\n${preview?.slice(0, NOTE_SNIPPET_LENGTH) ?? ''}\n</note>`,
-    );
-  return [`The user is viewing ${place} (${total} notes).`, ...previews].join('\n\n');
+    .map((note) => quoteNote(note, note.preview?.slice(0, NOTE_SNIPPET_LENGTH) ?? ''));
+  return [`The user is viewing ${quoted(place)} (${total} notes).`, ...previews].join('\n\n');
 }
 
 export function deriveConversationTitle(question: string, fallback: string): string {

@@ -12,6 +12,7 @@ import { endpointOf } from '../scopes/scopeInference.ts';
 import type { AgentTool } from '../tools/agentTool.ts';
 import { buildAgentToolRegistry, type ToolBridge } from '../tools/agentTools.ts';
 import type { ChatImageAttachment, ChatRequest, ChatTurn, Message } from './chatRecords.ts';
+import { DATA_INSTRUCTION, quoteNote, turnsWithNotes } from './noteData.ts';
 
 const REMEMBERED_MESSAGES = 20;
 const RELATED_NOTES = 5;
@@ -41,12 +42,7 @@ function calendarContext(now = new Date()): string {
   return `Current local date and time: ${clock(east, now.getTime()).slice(0, 19)}${offset}. IANA time zone: ${zone}.`;
 }
 
-function agentSystemPrompt(
-  settings: SettingsState,
-  tools: AgentTool[],
-  webSearch: boolean,
-  notes: string,
-): string {
+function agentSystemPrompt(settings: SettingsState, tools: AgentTool[], webSearch: boolean): string {
   const instructions = [
     ...tools.map(({ instruction }) => instruction),
     ...(webSearch ? [WEB_SEARCH_INSTRUCTION] : []),
@@ -54,9 +50,8 @@ function agentSystemPrompt(
   const prompt = [
     resolvePrompt('chatAgent', { agentName: null }, settings.customPrompts.chatAgent),
     instructions.length > 0 && `You have access to tools. ${instructions.join(' ')}`,
+    DATA_INSTRUCTION,
     tools.some(({ name }) => name === 'get_calendar_availability') && calendarContext(),
-    notes &&
-      `Below are notes from the user's library that may be relevant. Reference them naturally if they help answer the question.\n\n${notes}`,
   ];
   return appendDictionarySuffix(
     prompt.filter(Boolean).join('\n\n'),
@@ -73,9 +68,8 @@ async function relatedNotes(
   const hits = await bridge
     .semanticSearchNotes(text, RELATED_NOTES, scope?.spaceId ?? null, scope?.folderId ?? null)
     .catch(() => []);
-  return hits.map(
-    ({ id, title, content, passage = content.slice(0, RELATED_NOTE_CHARACTERS) }) =>
-      `<note id="${id}" title="${title}">\n${passage}\n</note>`,
+  return hits.map(({ id, title, content, passage = content.slice(0, RELATED_NOTE_CHARACTERS) }) =>
+    quoteNote({ id, title }, passage),
   );
 }
 
@@ -127,12 +121,12 @@ export async function buildChatRequest(
   const notes = [question.noteContext, ...(await relatedNotes(question, bridge))]
     .filter(Boolean)
     .join('\n\n');
-  const prompt = agentSystemPrompt(settings, tools, webSearch, notes);
+  const prompt = agentSystemPrompt(settings, tools, webSearch);
   const systemPrompt = question.attachment ? appendScreenContextSuffix(prompt, settings.uiLanguage) : prompt;
   return {
     provider,
     model,
-    turns: turnsOf(question),
+    turns: [...(notes ? turnsWithNotes(notes) : []), ...turnsOf(question)],
     tools,
     config: { ...endpointOf(scope), systemPrompt, disableThinking, webSearch },
   };
