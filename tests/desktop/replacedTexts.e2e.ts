@@ -28,6 +28,7 @@ beforeAll(async () => {
   orvane = await launchOrvane(desktop, {
     panel: true,
     env: providers.env,
+    storage: { notesOnboardingComplete: 'true' },
     settings: {
       noteFormattingMode: 'providers',
       noteFormattingProvider: 'openai',
