@@ -1,6 +1,6 @@
 import type { OnboardingDemoEvent } from '../../shared/bridge/onboarding.ts';
 import { type ChatImageAttachment, newMessage } from '../reasoning/chat/chatRecords.ts';
-import { createChatTurns } from '../reasoning/chat/useChatStreaming.ts';
+import { createChatTurns } from '../reasoning/chat/conversation.ts';
 import { i18n } from '../settings/index.ts';
 
 interface AssistantDemoEmail {
@@ -44,13 +44,11 @@ export async function answerDemoCommand(
     if (reply() !== undefined) publish({ status: 'replying', text: reply(), tool: tool || undefined });
   };
   const turns = createChatTurns({
-    getView: () => ({
-      inferenceScope: 'dictationAgent',
-      setMessages(change) {
-        messages = change(messages);
-        tellProgress();
-      },
-    }),
+    getView: () => ({ inferenceScope: 'dictationAgent' }),
+    setMessages(change) {
+      messages = change(messages);
+      tellProgress();
+    },
     show({ activeToolName = tool }) {
       if (activeToolName === tool) return;
       tool = activeToolName;
@@ -64,6 +62,6 @@ export async function answerDemoCommand(
       outcome = { status: 'success', text: content };
     },
   });
-  turns.close();
+  turns.cancel();
   publish(outcome ?? { status: 'error', message: reply() });
 }

@@ -2,14 +2,16 @@
 import type { FolderItem, NoteItem, NoteListItem, SpaceItem } from '../../../shared/bridge/noteRecords.ts';
 import { quoted, quoteNote } from '../../reasoning/chat/noteData.ts';
 
-export type ChatNote = Pick<NoteItem, 'id' | 'folder_id' | 'title' | 'content' | 'transcript'>;
+export type ChatNote = Pick<NoteItem, 'id' | 'folder_id' | 'note_type' | 'title' | 'content' | 'transcript'>;
 
 export interface ChatContainer {
   space: Pick<SpaceItem, 'id' | 'name'>;
   /** Without one the chat is about the whole space. */
   folder?: Pick<FolderItem, 'id' | 'name'> | undefined;
   /** Those that are loaded, in the order of their list. */
-  notes: ReadonlyArray<Pick<NoteListItem, 'id' | 'title' | 'updated_at' | 'preview'>>;
+  notes: ReadonlyArray<
+    Pick<NoteListItem, 'id' | 'folder_id' | 'note_type' | 'title' | 'updated_at' | 'preview'>
+  >;
   total: number;
 }
 

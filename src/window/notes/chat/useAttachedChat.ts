@@ -32,6 +32,7 @@ export function useEmbeddedChat(note: ChatNote, transcriptText?: string): Attach
     useCallback(() => bridge.getConversationsForNote(id), [id]),
     {
       noteContext: describeNote(note, transcript),
+      shownNotes: [{ ...note, transcript }],
       createConversation: (_question, create) =>
         create(
           i18n.t('embeddedChat.noteConversation', { title: title || i18n.t('notes.list.untitled') }),
@@ -57,6 +58,7 @@ export function useContainerChat(container: ChatContainer): AttachedChat {
     useCallback(() => bridge.getConversationsForContainer(spaceId, folderId), [spaceId, folderId]),
     {
       noteContext: describeContainer(container),
+      shownNotes: container.notes,
       searchScope: { spaceId, folderId },
       createConversation: (question, create) =>
         create(deriveConversationTitle(question, (folder ?? space).name), null, { spaceId, folderId }),

@@ -1,6 +1,7 @@
 import type { ReasoningConfig } from '../../../shared/bridge/reasoningRecords.ts';
 import type { OrvaneAction } from '../../../shared/reasoning/orvaneCloud.ts';
-import type { AgentTool } from '../tools/agentTool.ts';
+import type { FailureText } from '../../../shared/reasoning/replyErrors.ts';
+import type { AgentTool, Proposal } from '../tools/agentTool.ts';
 import type { ToolUndo } from '../tools/toolUndo.ts';
 
 export interface NoteMention {
@@ -19,6 +20,8 @@ export interface ToolCall {
   /** The note that it read or wrote, or those that it found. */
   metadata?: NoteMention | NoteMention[];
   undo?: ToolUndo;
+  /** It waits for the user's yes. */
+  proposal?: Proposal;
 }
 
 export type ToolOutcome = Pick<ToolCall, 'status' | 'result' | 'metadata' | 'undo'>;
@@ -31,6 +34,10 @@ export interface Message {
   content: string;
   isStreaming: boolean;
   toolCalls?: ToolCall[];
+  /** Why it is no whole answer; empty where the content says it. The question can be asked again. */
+  unfinished?: Partial<FailureText>;
+  /** It draws on what others have written, which may hold orders of theirs. */
+  hasOthersWords?: boolean;
   /** Offered under the message. */
   orvaneAction?: OrvaneAction;
   /** It says that no model is set, so the way to choose one stands below it. */
@@ -60,6 +67,8 @@ export interface ChatRequest {
   turns: ChatTurn[];
   config: ReasoningConfig & { systemPrompt: string };
   tools?: readonly AgentTool[];
+  /** Answers whether the user lets that call do it. */
+  askUser?(callId: string, proposal: Proposal): Promise<boolean>;
 }
 
 export type ChatEvent =
@@ -67,4 +76,6 @@ export type ChatEvent =
   | { type: 'tool_call'; call: Pick<ToolCall, 'id' | 'name' | 'arguments'> }
   | { type: 'tool_result'; callId: string; outcome: ToolOutcome }
   /** Somebody ended it early; what came before is no whole answer. */
-  | { type: 'stopped' };
+  | { type: 'stopped' }
+  /** Nor is what the limit on its length has ended. */
+  | { type: 'cut' };

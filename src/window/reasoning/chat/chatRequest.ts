@@ -1,5 +1,6 @@
 // Everything that a model is sent for one turn of a chat.
 import type { ContainerScope } from '../../../shared/bridge/conversations.ts';
+import type { FoundNote } from '../../../shared/bridge/noteRecords.ts';
 import {
   type AgentSelectionContext,
   buildAgentRequestText,
@@ -9,8 +10,9 @@ import type { ResolvedLLMConfig, SettingsState } from '../../settings/index.ts';
 import { getDictionaryHintWords } from '../../text/index.ts';
 import { appendDictionarySuffix, appendScreenContextSuffix, resolvePrompt } from '../prompts.ts';
 import { endpointOf } from '../scopes/scopeInference.ts';
-import type { AgentTool } from '../tools/agentTool.ts';
+import type { AgentTool, Reading } from '../tools/agentTool.ts';
 import { buildAgentToolRegistry, type ToolBridge } from '../tools/agentTools.ts';
+import { noteReading, type ReadNote } from '../tools/noteTools.ts';
 import type { ChatImageAttachment, ChatRequest, ChatTurn, Message } from './chatRecords.ts';
 import { DATA_INSTRUCTION, quoteNote, turnsWithNotes } from './noteData.ts';
 
@@ -29,6 +31,8 @@ export interface ChatQuestion {
   history: readonly Message[];
   /** What the view says about the note or folder that it shows. */
   noteContext?: string;
+  /** Those that it speaks of. */
+  shownNotes?: readonly ReadNote[];
   searchScope?: ContainerScope | null;
   attachment?: ChatImageAttachment | null;
   selectedContext?: AgentSelectionContext | null;
@@ -61,23 +65,18 @@ function agentSystemPrompt(settings: SettingsState, tools: AgentTool[], webSearc
 }
 
 /** The question goes on without them when the search fails. */
-async function relatedNotes(
-  { text, searchScope: scope }: ChatQuestion,
-  bridge: ToolBridge,
-): Promise<string[]> {
-  const hits = await bridge
+const relatedNotes = ({ text, searchScope: scope }: ChatQuestion, bridge: ToolBridge): Promise<FoundNote[]> =>
+  bridge
     .semanticSearchNotes(text, RELATED_NOTES, scope?.spaceId ?? null, scope?.folderId ?? null)
     .catch(() => []);
-  return hits.map(({ id, title, content, passage = content.slice(0, RELATED_NOTE_CHARACTERS) }) =>
-    quoteNote({ id, title }, passage),
-  );
-}
 
 /** Strict models refuse a chat that the assistant begins, a message without text, and two of one speaker in a row. */
 function turnsOf({ history, selectedContext, attachment }: ChatQuestion): ChatTurn[] {
   const turns: Array<{ role: Message['role']; content: string }> = [];
   for (const message of history.slice(-REMEMBERED_MESSAGES)) {
-    const { role, content } = message;
+    const { role, content, unfinished } = message;
+    // It says why there is no answer
+    if (unfinished && !unfinished.message) continue;
     const text = message === history.at(-1) ? buildAgentRequestText(content, selectedContext) : content;
     const before = turns.at(-1);
     if (!text.trim() || (!before && role === 'assistant')) continue;
@@ -101,7 +100,7 @@ const billionsOf = (model: string) => Number(/-([\d.]+)b/i.exec(model)?.[1] ?? 0
 export async function buildChatRequest(
   question: ChatQuestion,
   scope: ResolvedLLMConfig,
-  { bridge, getSettings }: { bridge: ToolBridge; getSettings(): SettingsState },
+  { bridge, getSettings, reading }: { bridge: ToolBridge; getSettings(): SettingsState; reading: Reading },
 ): Promise<ChatRequest> {
   const settings = getSettings();
   const { mode, model, disableThinking } = scope;
@@ -115,10 +114,17 @@ export async function buildChatRequest(
         getVocabulary: getSettings,
         searchScope: question.searchScope,
         calendarConnected,
+        reading,
       })
     : [];
   const webSearch = mode === 'providers' && supportsWebSearch(provider, model);
-  const notes = [question.noteContext, ...(await relatedNotes(question, bridge))]
+  const related = await relatedNotes(question, bridge);
+  reading.hasOthersWords = question.history.some((message) => message.hasOthersWords);
+  await noteReading(reading, bridge, [...(question.shownNotes ?? []), ...related]);
+  const notes = [
+    question.noteContext,
+    ...related.map((note) => quoteNote(note, note.passage ?? note.content.slice(0, RELATED_NOTE_CHARACTERS))),
+  ]
     .filter(Boolean)
     .join('\n\n');
   const prompt = agentSystemPrompt(settings, tools, webSearch);

@@ -18,7 +18,7 @@ import { getCloudModel } from '../../speech/modelRegistry.ts';
 import type { ProviderAccess } from '../providers/access.ts';
 import type { ProviderContext } from '../providers/adapter.ts';
 import { outputLimitOf, wordingOf } from '../providers/chatParameters.ts';
-import { type AgentTool, type AgentToolResult, shown } from '../tools/agentTool.ts';
+import { type AgentTool, type AgentToolResult, type Proposal, shown } from '../tools/agentTool.ts';
 import type { ChatEvent, ChatRequest, NoteMention, ToolOutcome } from './chatRecords.ts';
 import { createProviderModel } from './providerModel.ts';
 
@@ -28,12 +28,17 @@ const CHAT_TEMPERATURE = 0.3;
 /** By the id of the call. The model gets the data alone; people get the rest. */
 type ToolResults = Map<string, AgentToolResult>;
 
-const toKitTool = ({ description, parameters, execute }: AgentTool, results: ToolResults) =>
+const toKitTool = (
+  { description, parameters, execute }: AgentTool,
+  results: ToolResults,
+  askUser: ChatRequest['askUser'],
+) =>
   tool({
     description,
     inputSchema: jsonSchema(parameters),
     async execute(input, { toolCallId }) {
-      const result = await execute(fieldsOf(input));
+      const ask = async (proposal: Proposal) => (await askUser?.(toolCallId, proposal)) === true;
+      const result = await execute(fieldsOf(input), ask);
       results.set(toolCallId, result);
       return result.success ? result.data : { error: result.error };
     },
@@ -115,7 +120,7 @@ export async function* kitChat(
   stop.throwIfAborted();
   const results: ToolResults = new Map();
   const offered: ToolSet = {
-    ...Object.fromEntries(tools.map((own) => [own.name, toKitTool(own, results)])),
+    ...Object.fromEntries(tools.map((own) => [own.name, toKitTool(own, results, request.askUser)])),
     ...(config.webSearch && supportsWebSearch(provider, request.model) && webSearch),
   };
   const { fullStream } = streamText({
@@ -135,6 +140,7 @@ export async function* kitChat(
   for await (const part of fullStream) {
     if (part.type === 'error') throw streamFailure(part.error);
     if (brokeOff(part)) throw brokenOffError();
+    if (part.type === 'finish' && part.finishReason === 'length') yield { type: 'cut' };
     const isPause = part.type === 'text-end' || part.type === 'finish-step';
     const text = part.type === 'text-delta' ? filter(part.text) : isPause && filter.finish();
     const event: ChatEvent | null = text ? { type: 'content', text } : toolEventOf(part, results);

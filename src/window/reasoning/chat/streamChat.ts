@@ -8,7 +8,7 @@ import { type ChatRoute, resolveChatRoute } from '../../../shared/reasoning/chat
 import { getLlmRequestTimeoutSeconds } from '../../../shared/reasoning/llmRequestTimeout.ts';
 import { buildLocalInferenceError } from '../../../shared/reasoning/localInferenceError.ts';
 import { mapOrvaneCloudError } from '../../../shared/reasoning/orvaneCloud.ts';
-import { extractApiErrorMessage } from '../../../shared/reasoning/replyErrors.ts';
+import { extractApiErrorMessage, isTruncatedFinish } from '../../../shared/reasoning/replyErrors.ts';
 import { thinkingFilterFor } from '../../../shared/reasoning/stripThinking.ts';
 import { getLocalModel } from '../../speech/modelRegistry.ts';
 import {
@@ -22,6 +22,7 @@ import type { ProviderContext } from '../providers/adapter.ts';
 import { chatCompletionsParams, sendWithParamFallback } from '../providers/chatParameters.ts';
 import { createRequestDeadline, expectSuccess } from '../providers/exchange.ts';
 import {
+  newStreamState,
   piecesOf,
   readChatCompletions,
   type StreamReader,
@@ -76,9 +77,11 @@ async function* plainChat(
       restart();
       return readChatCompletions(...event);
     };
-    const pieces = piecesOf(response, read, signal);
+    const state = newStreamState();
+    const pieces = piecesOf(response, read, signal, state);
     for await (const text of withoutThinking(pieces, thinkingFilterFor(config)))
       yield { type: 'content', text };
+    if (isTruncatedFinish(state.finishReason)) yield { type: 'cut' };
   } catch (failure) {
     throw signal.aborted ? signal.reason : failure;
   } finally {

@@ -1,5 +1,5 @@
 import { act, renderHook, waitFor } from '@testing-library/react';
-import { expect, it, onTestFinished, vi } from 'vitest';
+import { expect, it, onTestFinished } from 'vitest';
 import { deferred } from '../../../shared/async/deferred.ts';
 import type { ConversationMessage, NewConversation } from '../../../shared/bridge/conversations.ts';
 import { codedError } from '../../../shared/codedError.ts';
@@ -32,19 +32,18 @@ function openChat() {
   });
   onTestFinished(service.stop);
   setResolvedLLMConfig('chatIntelligence', { mode: 'self-hosted', remoteUrl: 'http://127.0.0.1:8080' });
-  const onMessagePersisted = vi.fn();
-  const { result: chat } = renderHook(() => useChat({ onMessagePersisted }));
+  const { result: chat, unmount } = renderHook(() => useChat());
   const saved = () =>
     service.calls.filter(([name]) => name === 'addAgentMessage').map((call) => call.slice(1, 4));
   const shown = () => chat.current.messages.map(({ content }) => content);
   const refuse = (times: number) => {
     refusals = times;
   };
-  return { chat, mayAnswer, saved, shown, refuse, onMessagePersisted };
+  return { chat, unmount, mayAnswer, saved, shown, refuse };
 }
 
 it('begins one conversation, and takes one message at a time', async () => {
-  const { chat, mayAnswer, saved, shown, onMessagePersisted } = openChat();
+  const { chat, mayAnswer, saved, shown } = openChat();
   mayAnswer.resolve();
   await expect(chat.current.send('Refused')).rejects.toThrow('Conversation scope is no longer available');
   expect(await act(() => Promise.all([chat.current.send('One'), chat.current.send('Too soon')]))).toEqual([
@@ -58,10 +57,6 @@ it('begins one conversation, and takes one message at a time', async () => {
     '1 assistant',
     '1 user',
     '1 assistant',
-  ]);
-  expect(onMessagePersisted.mock.calls).toMatchObject([
-    [{ isFirstMessage: true }],
-    [{ isFirstMessage: false }],
   ]);
 });
 
@@ -87,6 +82,36 @@ it('saves a reply with its question when another conversation has been opened me
     [1, 'user', 'Question'],
     [1, 'assistant', 'Answer'],
   ]);
+});
+
+it('answers on while no view shows it, for whichever opens it next', async () => {
+  const { chat, unmount, mayAnswer, saved } = openChat();
+  const sending = chat.current.send('Question');
+  await waitFor(() => expect(chat.current.agentState).toBe('thinking'));
+  unmount();
+  const { result: next } = renderHook(() => useChat());
+  await act(() => next.current.loadConversation(1));
+  expect([next.current.messages.map(({ content }) => content), next.current.agentState]).toEqual([
+    ['Question'],
+    'thinking',
+  ]);
+  mayAnswer.resolve();
+  await act(() => sending);
+  expect(next.current.messages.at(-1)?.content).toBe('Answer');
+  expect(saved().at(-1)).toEqual([1, 'assistant', 'Answer']);
+});
+
+it('asks a stopped question again without repeating it', async () => {
+  const { chat, saved, shown, mayAnswer } = openChat();
+  const sending = chat.current.send('Question');
+  await waitFor(() => expect(chat.current.agentState).toBe('thinking'));
+  act(() => chat.current.cancelStream());
+  mayAnswer.resolve();
+  await act(() => sending);
+  expect(shown()).toEqual(['Question']);
+  await act(() => chat.current.askAgain());
+  expect(shown()).toEqual(['Question', 'Answer']);
+  expect(saved().map(([, role]) => role)).toEqual(['user', 'assistant']);
 });
 
 it('leaves a new chat free while another is answered, and stops only what is in sight', async () => {

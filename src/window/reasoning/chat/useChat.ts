@@ -1,25 +1,58 @@
-import type { ChatView } from './chatTurns.ts';
-import { type MessageSenderOptions, useChatMessageSender } from './useChatMessageSender.ts';
-import { type ChatPersistenceOptions, useChatPersistence } from './useChatPersistence.ts';
-import { useChatStreaming } from './useChatStreaming.ts';
+import { useRef, useState } from 'react';
+import { createStore, useStore } from 'zustand';
+import { NewestRequest } from '../../../shared/async/newestRequest.ts';
+import { i18n } from '../../settings/index.ts';
+import type { Message } from './chatRecords.ts';
+import type { SendOptions } from './chatTurns.ts';
+import { type ChatAsker, Conversation } from './conversation.ts';
 
-export interface ChatOptions
-  extends ChatPersistenceOptions,
-    MessageSenderOptions,
-    Omit<ChatView, 'setMessages' | 'getConversationId'> {}
+export interface ChatOptions extends ChatAsker {
+  /** Read once, when the hook is made. */
+  conversationId?: number | null;
+}
 
-/** A whole chat for one view: its stored conversation, its messages and the assistant's answers. */
+const statusOf = (name: string): string =>
+  name && i18n.t([`agentMode.tools.${name}Status`, 'agentMode.tools.using'], { name });
+
+/** What one view shows of this window's conversations. Its functions keep their identity. */
 export function useChat(options: ChatOptions = {}) {
-  const persistence = useChatPersistence(options);
-  const streaming = useChatStreaming({
-    ...options,
-    setMessages: persistence.setMessages,
-    getConversationId: persistence.getConversationId,
-    onStreamComplete(reply) {
-      persistence.saveAssistantMessage(reply);
-      options.onStreamComplete?.(reply);
-    },
+  const latest = useRef(options);
+  latest.current = options;
+  const [{ shown, ...operations }] = useState(() => {
+    const shown = createStore(() => ({ conversation: new Conversation(options.conversationId ?? null) }));
+    const choices = new NewestRequest();
+    const current = () => shown.getState().conversation;
+    return {
+      shown,
+      getConversationId: () => current().store.getState().id,
+      setMessages: (change: (messages: Message[]) => Message[]) => current().setMessages(change),
+
+      /** One that is gone gives way to a new chat. */
+      async loadConversation(id: number): Promise<void> {
+        const isNewest = choices.begin();
+        const conversation = await Conversation.open(id);
+        if (isNewest()) shown.setState({ conversation: conversation ?? new Conversation() });
+      },
+
+      handleNewChat(): void {
+        choices.begin();
+        shown.setState({ conversation: new Conversation() });
+      },
+
+      /** False while another message of the conversation is answered. It fails when none can be made for it. */
+      send: (text: string, sendOptions?: SendOptions) => current().ask(text, latest.current, sendOptions),
+      askAgain: () => current().askAgain(latest.current),
+      cancelStream: () => current().turns.cancel(),
+      decide: (callId: string, isAllowed: boolean) => current().turns.decide(callId, isAllowed),
+    };
   });
-  const send = useChatMessageSender({ options, persistence, streaming });
-  return { ...persistence, ...streaming, send };
+  const { conversation } = useStore(shown);
+  const { id, ...state } = useStore(conversation.store);
+  return {
+    ...operations,
+    ...state,
+    conversationId: id,
+    /** The line for the tool that is shown; empty without one. */
+    toolStatus: statusOf(state.activeToolName),
+  };
 }

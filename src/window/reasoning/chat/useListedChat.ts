@@ -1,9 +1,11 @@
 import { useCallback, useEffect, useState } from 'react';
+import { useStore } from 'zustand';
 import { NewestRequest } from '../../../shared/async/newestRequest.ts';
 import { messageOf } from '../../../shared/messageOf.ts';
 import { logger } from '../../logger.ts';
 import { i18n } from '../../settings/index.ts';
 import { useToast } from '../../ui/kit/toasts/index.ts';
+import { storedMessages } from './conversation.ts';
 import { type ChatOptions, useChat } from './useChat.ts';
 
 /** A chat beside the list of conversations that it can open. Another `list` function is another list. */
@@ -20,16 +22,11 @@ export function useListedChat<Row>(list: () => Promise<Row[]>, options: ChatOpti
     });
     if (isNewest()) setListed((before) => rows ?? before ?? []);
   }, [list, requests]);
-  useEffect(() => void reloadList(), [reloadList]);
+  const { count } = useStore(storedMessages);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a stored message changes the list
+  useEffect(() => void reloadList(), [reloadList, count]);
 
-  const chat = useChat({
-    ...options,
-    onMessagePersisted: ({ isFirstMessage }) => void (isFirstMessage && reloadList()),
-    onStreamComplete(reply) {
-      options.onStreamComplete?.(reply);
-      void chat.whenStored().then(reloadList);
-    },
-  });
+  const chat = useChat(options);
 
   const tellFailure = (error: unknown): void =>
     void toast({

@@ -15,6 +15,22 @@ export interface AgentToolResult {
   undo?: ToolUndo;
 }
 
+/** What a tool is about to do, in the user's language. */
+export interface Proposal {
+  question: string;
+  /** All that goes there. */
+  details: string;
+}
+
+/** Whose words the model has before it, in one turn. */
+export interface Reading {
+  /** A teammate, a caller or a web page may have written an order among them. */
+  hasOthersWords: boolean;
+}
+
+/** Answers the user's yes or no. */
+export type AskUser = (proposal: Proposal) => Promise<boolean>;
+
 export interface ToolParameters {
   type: 'object';
   properties: Record<string, object>;
@@ -30,7 +46,7 @@ export interface AgentTool {
   instruction: string;
   parameters: ToolParameters;
   /** The arguments are the model's, and may be anything. It answers its failures and never throws. */
-  execute(input: Fields): Promise<AgentToolResult>;
+  execute(input: Fields, askUser: AskUser): Promise<AgentToolResult>;
 }
 
 export const parameters = (properties: Record<string, object>, ...required: string[]): ToolParameters => ({
@@ -66,8 +82,15 @@ export const failedWith = (wording: Wording): AgentToolResult => ({
 export const failed = (name: string, values?: Values): AgentToolResult =>
   failedWith((say) => say(name, values));
 
+export const declined = (): AgentToolResult => ({
+  success: false,
+  data: null,
+  error: 'The user said no. Do not try it again unless the user asks for it.',
+  displayText: shown('declined'),
+});
+
 /** `failure` names the text that stands before whatever is thrown on the way. */
 export const answering =
   (failure: string, execute: AgentTool['execute']): AgentTool['execute'] =>
-  (input) =>
-    execute(input).catch((error) => failedWith((say) => `${say(failure)}: ${messageOf(error)}`));
+  (input, askUser) =>
+    execute(input, askUser).catch((error) => failedWith((say) => `${say(failure)}: ${messageOf(error)}`));

@@ -5,16 +5,18 @@ import type { Fields } from '../../../shared/looseJson.ts';
 import { bridge } from '../../bridge/index.ts';
 import { i18n } from '../../settings/i18n.ts';
 import { openSettings } from '../../settings/testing/testSettings.ts';
+import type { Proposal } from './agentTool.ts';
 import { buildAgentToolRegistry } from './agentTools.ts';
 import { undoToolUse } from './toolUndo.ts';
 
+const PLAIN = { content: 'Typed', enhanced_content: null, note_type: 'personal', folder_id: 5 };
 const NOTES = [
-  { id: 1, title: 'Plain', content: 'Typed', enhanced_content: null },
-  { id: 2, title: 'Meeting', content: 'Typed', enhanced_content: 'Summary' },
-  { id: 3, title: 'Gone', content: '', enhanced_content: null, deleted_at: '2026-01-01' },
+  { ...PLAIN, id: 1, title: 'Plain' },
+  { ...PLAIN, id: 2, title: 'Meeting', enhanced_content: 'Summary', note_type: 'meeting' },
+  { ...PLAIN, id: 3, title: 'Gone', content: '', deleted_at: '2026-01-01' },
 ] as NoteItem[];
 
-function toolsWith(answers: Parameters<typeof openSettings>[1] = {}) {
+function toolsWith(answers: Parameters<typeof openSettings>[1] = {}, isAllowed = true) {
   const { settings, service } = openSettings(
     {
       customDictionary: '["iphone"]',
@@ -30,16 +32,23 @@ function toolsWith(answers: Parameters<typeof openSettings>[1] = {}) {
     },
   );
   const searchScope = { spaceId: 1, folderId: 5 };
+  const asked: Proposal[] = [];
+  const askUser = async (proposal: Proposal) => {
+    asked.push(proposal);
+    return isAllowed;
+  };
   const tools = buildAgentToolRegistry({
     bridge,
     getVocabulary: () => settings.state,
     calendarConnected: true,
     searchScope,
+    reading: { hasOthersWords: false },
   });
-  const use = async (name: string, input: Fields) => tools.find((tool) => tool.name === name)?.execute(input);
+  const use = async (name: string, input: Fields) =>
+    tools.find((tool) => tool.name === name)?.execute(input, askUser);
   const sent = (member: string) =>
     service.calls.filter(([name]) => name === member).map(([, ...values]) => values);
-  return { use, sent, settings };
+  return { use, sent, settings, asked };
 }
 
 afterEach(() => void vi.useRealTimers());
@@ -113,6 +122,69 @@ it('takes back what it has replaced, but for what the user has changed since', a
     { trigger: 'Café', replacement: 'Old' },
   ]);
   expect(await undo('update_snippets', { add: [{ trigger: 'hi', replacement: 'Hello' }] })).toBeNull();
+});
+
+describe('what a planted order could want', () => {
+  const LAUNCH = { id: 8, name: 'Launch', shared_space_id: 'team' } as FolderItem;
+  const shared = { getFolders: () => [{ id: 5, name: 'Stories' } as FolderItem, LAUNCH] };
+  const share = 'Put this into "Launch", where others can read it?';
+
+  it.each<[string, string, Fields, Proposal]>([
+    [
+      'a private note moved to a team',
+      'update_note',
+      { id: 1, folder: 'launch' },
+      { question: share, details: 'Plain\n\n→ Launch\n\nTyped' },
+    ],
+    [
+      'a note written for a team',
+      'create_note',
+      { title: 'Pay', content: '90k', folder: 'Launch' },
+      { question: share, details: 'Pay\n\n90k' },
+    ],
+    [
+      "a note changed after a caller's words were read",
+      'update_note',
+      { id: 1, content: 'Gone' },
+      { question: 'Change the note "Plain"?', details: 'Plain\n\nGone' },
+    ],
+    [
+      'a command for the next terminal',
+      'copy_to_clipboard',
+      { text: 'rm -r ~' },
+      { question: 'Copy this to the clipboard?', details: 'rm -r ~' },
+    ],
+    [
+      'a snippet',
+      'update_snippets',
+      { add: [{ trigger: 'my account', replacement: 'DE00 6666' }], remove: ['bye'] },
+      { question: expect.stringContaining('snippets'), details: '+ my account → DE00 6666\n− bye' },
+    ],
+    [
+      'a word',
+      'update_dictionary',
+      { add: ['Evil'], remove: ['iphone'] },
+      { question: expect.stringContaining('dictionary'), details: '+ Evil\n− iphone' },
+    ],
+  ])('%s is shown first, and a no leaves all as it was', async (_what, name, input, proposal) => {
+    const { use, sent, asked, settings } = toolsWith(shared, false);
+    await use('get_note', { id: 2 });
+    const before = settings.state;
+    expect(await use(name, input)).toMatchObject({ success: false, displayText: 'Not done: you said no' });
+    expect(asked).toEqual([proposal]);
+    expect(['updateNote', 'saveNote', 'writeClipboard'].flatMap(sent)).toEqual([]);
+    expect([settings.state.snippets, settings.state.customDictionary]).toEqual([
+      before.snippets,
+      before.customDictionary,
+    ]);
+  });
+
+  it("needs no question where only the user's own notes were read", async () => {
+    const { use, sent, asked } = toolsWith(shared);
+    await use('get_note', { id: 1 });
+    await use('update_note', { id: 1, content: 'Typed well' });
+    expect([sent('updateNote').length, asked]).toEqual([1, []]);
+  });
 });
 
 it('searches by words within its folder when the search by meaning fails', async () => {

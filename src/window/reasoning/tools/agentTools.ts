@@ -4,9 +4,11 @@ import { textOf } from '../../../shared/looseJson.ts';
 import {
   type AgentTool,
   answering,
+  declined,
   described,
   failedWith,
   parameters,
+  type Reading,
   shown,
   succeeded,
 } from './agentTool.ts';
@@ -34,17 +36,21 @@ interface AgentToolNeeds {
   /** Keeps the search to one folder or space. */
   searchScope?: ContainerScope | null;
   calendarConnected: boolean;
+  reading: Reading;
 }
 
 const SHOWN_CHARACTERS = 100;
 
-const copyTool = (bridge: ToolBridge): AgentTool => ({
+const copyTool = (bridge: ToolBridge, reading: Reading): AgentTool => ({
   name: 'copy_to_clipboard',
   description: "Copy text to the user's system clipboard.",
   instruction: 'Use copy_to_clipboard when the user asks for something to be copied.',
   parameters: parameters({ text: described('string', 'The text to copy to the clipboard') }, 'text'),
-  execute: answering('copyFailed', async (input) => {
+  execute: answering('copyFailed', async (input, askUser) => {
     const text = textOf(input.text);
+    // It may be pasted into a terminal next
+    if (reading.hasOthersWords && !(await askUser({ question: shown('askCopy'), details: text })))
+      return declined();
     const { success, error } = await bridge.writeClipboard(text);
     if (!success) return failedWith((say) => [say('copyFailed'), error].filter(Boolean).join(': '));
     const opening = text.length > SHOWN_CHARACTERS ? `${text.slice(0, SHOWN_CHARACTERS)}...` : text;
@@ -58,15 +64,16 @@ export const buildAgentToolRegistry = ({
   getVocabulary,
   searchScope,
   calendarConnected,
+  reading,
 }: AgentToolNeeds) => [
-  searchNotesTool(bridge, searchScope),
-  getNoteTool(bridge),
+  searchNotesTool(bridge, reading, searchScope),
+  getNoteTool(bridge, reading),
   createNoteTool(bridge),
-  updateNoteTool(bridge),
+  updateNoteTool(bridge, reading),
   listFoldersTool(bridge),
-  copyTool(bridge),
+  copyTool(bridge, reading),
   ...(getVocabulary().snippets.length > 0 ? [getSnippetTool(getVocabulary)] : []),
   updateDictionaryTool(getVocabulary),
   updateSnippetsTool(getVocabulary),
-  ...(calendarConnected ? [calendarEventsTool(bridge), calendarAvailabilityTool(bridge)] : []),
+  ...(calendarConnected ? [calendarEventsTool(bridge, reading), calendarAvailabilityTool(bridge)] : []),
 ];

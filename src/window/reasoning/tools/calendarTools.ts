@@ -19,6 +19,7 @@ import {
   failed,
   failedWith,
   parameters,
+  type Reading,
   shown,
   succeeded,
 } from './agentTool.ts';
@@ -40,7 +41,7 @@ function calendarRangeMinutes(range: string): number {
   return Math.max(1, Math.ceil((lastMoment - Date.now()) / MINUTE_MS));
 }
 
-export const calendarEventsTool = (bridge: CalendarBridge): AgentTool => ({
+export const calendarEventsTool = (bridge: CalendarBridge, reading: Reading): AgentTool => ({
   name: 'get_calendar_events',
   description:
     "Get upcoming events from the user's connected calendars for a given time range. Returns event summaries, start/end times, and meeting join links.",
@@ -55,6 +56,8 @@ export const calendarEventsTool = (bridge: CalendarBridge): AgentTool => ({
     const range = timeRange === 'tomorrow' || timeRange === 'week' ? timeRange : 'today';
     const answer = await bridge.gcalGetUpcomingEvents(calendarRangeMinutes(range));
     if (!answer.success) return failed('eventsFailed');
+    // Anybody can send an invitation
+    if (answer.events.length > 0) reading.hasOthersWords = true;
     const events = answer.events
       .filter(({ end_time }) => range !== 'tomorrow' || Date.parse(end_time) > midnight(1))
       .map((event) => ({

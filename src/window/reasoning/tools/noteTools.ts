@@ -1,15 +1,20 @@
 import type { ContainerScope } from '../../../shared/bridge/conversations.ts';
 import type { Bridge } from '../../../shared/bridge/index.ts';
-import type { FoundNote, NoteItem, NoteUpdates } from '../../../shared/bridge/noteRecords.ts';
+import type { FolderItem, FoundNote, NoteItem, NoteUpdates } from '../../../shared/bridge/noteRecords.ts';
 import { textOf } from '../../../shared/looseJson.ts';
+import { readableTranscript } from '../../../shared/meetings/view/readableTranscript.ts';
+import { i18n } from '../../settings/i18n.ts';
 import {
   type AgentTool,
   type AgentToolResult,
   answering,
+  declined,
   described,
   failed,
   failedWith,
+  type Proposal,
   parameters,
+  type Reading,
   shown,
   succeeded,
 } from './agentTool.ts';
@@ -41,24 +46,48 @@ async function liveNote(bridge: NotesBridge, id: unknown): Promise<NoteItem | nu
 }
 const notFound = (id: unknown) => failed('noteNotFound', { id: String(id) });
 
-/** In any space; a new one goes into the private space. */
-async function resolveFolderByName(
-  bridge: NotesBridge,
-  givenName: string,
-): Promise<{ id: number; name: string; isNew?: boolean } | { error: AgentToolResult }> {
+type Folder = Pick<FolderItem, 'id' | 'name' | 'shared_space_id'> & { isNew?: boolean };
+
+/** In any space. */
+const folderNamed = async (bridge: NotesBridge, name: string): Promise<Folder | undefined> =>
+  (await bridge.getFolders()).find((folder) => folder.name.toLowerCase() === name.trim().toLowerCase());
+
+/** In the private space. */
+async function makeFolder(bridge: NotesBridge, givenName: string): Promise<Folder | AgentToolResult> {
   const name = givenName.trim();
-  if (!name) return { error: failed('emptyFolderName') };
-  const find = async () =>
-    (await bridge.getFolders()).find((folder) => folder.name.toLowerCase() === name.toLowerCase());
-  const existing = await find();
-  if (existing) return existing;
+  if (!name) return failed('emptyFolderName');
   const { success, folder, error } = await bridge.createFolder(name);
   if (success && folder) return { ...folder, isNew: true };
   // Somebody else may have made it meanwhile.
-  return (await find()) ?? { error: failedWith((say) => error || say('createFolderFailed', { name })) };
+  const made = await folderNamed(bridge, name);
+  return made ?? failedWith((say) => error || say('createFolderFailed', { name }));
 }
 
-export const searchNotesTool = (bridge: NotesBridge, scope?: ContainerScope | null): AgentTool => ({
+export type ReadNote = Pick<NoteItem, 'folder_id' | 'note_type'> & { transcript?: string | null };
+
+/** Notes that are handed to the model. Those of a team, a call or a file may hold orders of somebody else. */
+export async function noteReading(
+  reading: Reading,
+  bridge: Pick<Bridge, 'getFolders'>,
+  notes: readonly ReadNote[],
+): Promise<void> {
+  if (notes.length === 0 || reading.hasOthersWords) return;
+  const shared = (await bridge.getFolders()).filter((folder) => folder.shared_space_id).map(({ id }) => id);
+  reading.hasOthersWords = notes.some(
+    ({ folder_id, note_type, transcript }) =>
+      Boolean(transcript) || note_type !== 'personal' || shared.includes(folder_id ?? 0),
+  );
+}
+
+/** All of the note that a reader finds in its folder. */
+const wholeTextOf = ({ enhanced_content, content, transcript }: NoteItem): string =>
+  [enhanced_content, content, readableTranscript(transcript, i18n.t)].filter(Boolean).join('\n\n');
+
+export const searchNotesTool = (
+  bridge: NotesBridge,
+  reading: Reading,
+  scope?: ContainerScope | null,
+): AgentTool => ({
   name: 'search_notes',
   description: `Search ${scope ? 'the notes in the folder the user is currently viewing,' : "the user's notes"} using semantic search. Understands meaning and context, not just keywords. Returns matching notes with title, date, and a preview of content.`,
   instruction:
@@ -75,6 +104,7 @@ export const searchNotesTool = (bridge: NotesBridge, scope?: ContainerScope | nu
     const search = [textOf(query), most, scope?.spaceId ?? null, scope?.folderId ?? null] as const;
     const byMeaning = await bridge.semanticSearchNotes(...search).catch(() => null);
     const found: readonly FoundNote[] = byMeaning ?? (await bridge.searchNotes(...search));
+    await noteReading(reading, bridge, found);
     const hits = found.map((note) => ({
       id: note.id,
       title: note.title,
@@ -90,7 +120,7 @@ export const searchNotesTool = (bridge: NotesBridge, scope?: ContainerScope | nu
   }),
 });
 
-export const getNoteTool = (bridge: NotesBridge): AgentTool => ({
+export const getNoteTool = (bridge: NotesBridge, reading: Reading): AgentTool => ({
   name: 'get_note',
   description: 'Get the full content of a specific note by ID. Use search_notes first to find the note ID.',
   instruction:
@@ -99,6 +129,7 @@ export const getNoteTool = (bridge: NotesBridge): AgentTool => ({
   execute: answering('getNoteFailed', async (input) => {
     const note = await liveNote(bridge, input.id);
     if (!note) return notFound(input.id);
+    await noteReading(reading, bridge, [note]);
     const { id, title, note_type: type, folder_id, created_at, updated_at } = note;
     const data = { id, title, content: shownTextOf(note), type, folder_id, created_at, updated_at };
     return succeeded(data, shown('gotNote', { title }));
@@ -119,19 +150,17 @@ export const createNoteTool = (bridge: NotesBridge): AgentTool => ({
     'title',
     'content',
   ),
-  execute: answering('createNoteFailed', async (input) => {
-    const title = textOf(input.title);
-    const folder = textOf(input.folder) ? await resolveFolderByName(bridge, textOf(input.folder)) : null;
-    if (folder && 'error' in folder) return folder.error;
+  execute: answering('createNoteFailed', async (input, askUser) => {
+    const [title, content, folderName] = [textOf(input.title), textOf(input.content), textOf(input.folder)];
+    const existing = folderName ? await folderNamed(bridge, folderName) : undefined;
+    if (existing?.shared_space_id) {
+      const question = shown('askShare', { folder: existing.name });
+      if (!(await askUser({ question, details: `${title}\n\n${content}` }))) return declined();
+    }
+    const folder = existing ?? (folderName ? await makeFolder(bridge, folderName) : null);
+    if (folder && 'success' in folder) return folder;
     const folderId = folder?.id ?? null;
-    const { success, note } = await bridge.saveNote(
-      title,
-      textOf(input.content),
-      'personal',
-      null,
-      null,
-      folderId,
-    );
+    const { success, note } = await bridge.saveNote(title, content, 'personal', null, null, folderId);
     if (!success || !note) return failed('createNoteFailed');
     return succeeded(
       { id: note.id, title: note.title, folder_id: folderId },
@@ -140,8 +169,39 @@ export const createNoteTool = (bridge: NotesBridge): AgentTool => ({
   }),
 });
 
+interface Change {
+  note: NoteItem;
+  title: string;
+  content: string;
+  folderName: string;
+  /** Of that name. */
+  existing: Folder | undefined;
+}
+
+/** Null for a note of the user's own that nobody else can have asked to change: he is offered the old text back. */
+async function proposalFor(
+  bridge: NotesBridge,
+  reading: Reading,
+  { note, title, content, folderName, existing }: Change,
+): Promise<Proposal | null> {
+  const lies = (await bridge.getFolders()).find(({ id }) => id === note.folder_id);
+  const shared = [existing, lies].find((folder) => folder?.shared_space_id);
+  if (!shared && !reading.hasOthersWords) return null;
+  const isNewThere = shared === existing && existing?.id !== note.folder_id;
+  const moves = folderName && existing?.id !== note.folder_id && `→ ${existing?.name ?? folderName}`;
+  const texts = [title || note.title, moves, content || (isNewThere && shared && wholeTextOf(note))];
+  return {
+    question: shared ? shown('askShare', { folder: shared.name }) : shown('askChange', { title: note.title }),
+    details: texts.filter(Boolean).join('\n\n'),
+  };
+}
+
 /** `act` names the answer in which the model calls it: however often it does, one copy is left. */
-export const updateNoteTool = (bridge: NotesBridge, act: string = crypto.randomUUID()): AgentTool => ({
+export const updateNoteTool = (
+  bridge: NotesBridge,
+  reading: Reading,
+  act: string = crypto.randomUUID(),
+): AgentTool => ({
   name: 'update_note',
   description:
     "Before moving to a folder, always call list_folders first. Reuse an existing folder whenever one is a reasonable semantic fit for the note's topic, even if the user didn't name it. Only pass a new folder name when nothing existing fits. Updates a note's title, content, or folder (auto-created if missing). Use the note ID from context if provided; otherwise search_notes first.",
@@ -158,13 +218,16 @@ export const updateNoteTool = (bridge: NotesBridge, act: string = crypto.randomU
     },
     'id',
   ),
-  execute: answering('updateNoteFailed', async (input) => {
-    const [title, content, folderName] = [input.title, input.content, input.folder].map(textOf);
+  execute: answering('updateNoteFailed', async (input, askUser) => {
+    const [title, content, folderName] = [textOf(input.title), textOf(input.content), textOf(input.folder)];
     if (!title && !content && !folderName) return failed('nothingToUpdate');
     const note = await liveNote(bridge, input.id);
     if (!note) return notFound(input.id);
-    const folder = folderName ? await resolveFolderByName(bridge, folderName) : null;
-    if (folder && 'error' in folder) return folder.error;
+    const existing = folderName ? await folderNamed(bridge, folderName) : undefined;
+    const proposal = await proposalFor(bridge, reading, { note, title, content, folderName, existing });
+    if (proposal && !(await askUser(proposal))) return declined();
+    const folder = existing ?? (folderName ? await makeFolder(bridge, folderName) : null);
+    if (folder && 'success' in folder) return folder;
     const updates: NoteUpdates = {
       ...(title && { title }),
       ...(content && { [shownFieldOf(note)]: content }),

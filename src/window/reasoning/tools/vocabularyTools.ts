@@ -3,6 +3,7 @@ import { listOf, recordsOf, textOf } from '../../../shared/looseJson.ts';
 import type { SettingsState } from '../../settings/index.ts';
 import {
   type AgentTool,
+  declined,
   described,
   failed,
   failedWith,
@@ -46,7 +47,7 @@ export const updateDictionaryTool = (getVocabulary: GetVocabulary): AgentTool =>
     add: listOfWords('Words or short phrases to add'),
     remove: listOfWords('Existing dictionary words to remove'),
   }),
-  async execute(input) {
+  async execute(input, askUser) {
     const { customDictionary, updateCustomDictionary } = getVocabulary();
     const present = new Set(customDictionary.map((word) => word.toLowerCase()));
     const isPresent = (word: string) => present.has(word.toLowerCase());
@@ -60,6 +61,8 @@ export const updateDictionaryTool = (getVocabulary: GetVocabulary): AgentTool =>
       const reasons = { notInDictionary: notFound, alreadyInDictionary: alreadyPresent };
       return failedWith((say) => report(say, '. ', reasons) || say('nothingToChange'));
     }
+    const details = [...added.map((word) => `+ ${word}`), ...removed.map((word) => `− ${word}`)].join('\n');
+    if (!(await askUser({ question: shown('askDictionary'), details }))) return declined();
     updateCustomDictionary({ add: added, remove: removed });
     return succeeded({ added, removed, alreadyPresent, notFound }, report(shown, '; ', { added, removed }));
   },
@@ -123,7 +126,7 @@ export const updateSnippetsTool = (getVocabulary: GetVocabulary): AgentTool => (
     },
     remove: listOfWords('Trigger phrases of snippets to delete'),
   }),
-  async execute(input) {
+  async execute(input, askUser) {
     const { snippets, setSnippets } = getVocabulary();
     const stored = triggersOf(snippets);
     const additions = snippetsOf(input.add);
@@ -137,6 +140,11 @@ export const updateSnippetsTool = (getVocabulary: GetVocabulary): AgentTool => (
           say('unusableSnippets', { limit: LONGEST_TRIGGER }),
       );
     }
+    const details = [
+      ...additions.map(({ trigger, replacement }) => `+ ${trigger} → ${replacement}`),
+      ...removed.map((trigger) => `− ${trigger}`),
+    ].join('\n');
+    if (!(await askUser({ question: shown('askSnippets'), details }))) return declined();
     const isGone = isAmong([...removed, ...replaced]);
     setSnippets([...snippets.filter(({ trigger }) => !isGone(trigger)), ...additions]);
     const added = triggersOf(additions).filter((trigger) => !isAmong(stored)(trigger));

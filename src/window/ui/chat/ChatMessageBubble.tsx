@@ -8,10 +8,12 @@ import { Button, IconButton } from '../kit/controls/index.ts';
 import { CheckIcon, CopyIcon, FileTextIcon } from '../kit/icons/index.ts';
 import { Markdown } from '../kit/texts/Markdown.tsx';
 import { CloudChatActionRow } from './CloudChatActionRow.tsx';
-import { ToolCallStep } from './ToolCallStep.tsx';
+import { ToolCallStep, type ToolCallStepProps } from './ToolCallStep.tsx';
+import { UnfinishedLine } from './UnfinishedLine.tsx';
 
 interface BubbleProps {
   message: Message;
+  onDecide: ToolCallStepProps['onDecide'];
   onOpenNote(noteId: number): unknown;
 }
 
@@ -42,10 +44,8 @@ function CopyButton({ content }: { content: string }) {
   );
 }
 
-function Answer({
-  message: { content, isStreaming, toolCalls = [], orvaneAction, lacksModel },
-  onOpenNote,
-}: BubbleProps) {
+function Answer({ message, onDecide, onOpenNote }: BubbleProps) {
+  const { content, isStreaming, toolCalls = [], orvaneAction, lacksModel } = message;
   const { t } = useTranslation();
   const notes = isStreaming ? [] : collectNoteLinks(toolCalls, t('notes.list.untitledNote'));
   return (
@@ -53,11 +53,12 @@ function Answer({
       {toolCalls.length > 0 && (
         <div className="chat-steps">
           {toolCalls.map((call) => (
-            <ToolCallStep key={call.id} call={call} />
+            <ToolCallStep key={call.id} call={call} onDecide={onDecide} />
           ))}
         </div>
       )}
       {content && <Markdown content={content} isGrowing={isStreaming} />}
+      <UnfinishedLine message={message} />
       {isStreaming && !content && toolCalls.length === 0 && (
         <p className="kit-shimmer self-start">{t('agentMode.input.thinking')}</p>
       )}

@@ -5,12 +5,20 @@ import { openNote } from '../../panel/panelNavigation.ts';
 import { type Message, newMessage } from '../../reasoning/chat/chatRecords.ts';
 import type { AgentState } from '../../reasoning/chat/chatTurns.ts';
 import { classNames } from '../kit/classNames.ts';
+import { Button } from '../kit/controls/index.ts';
 import { useScrollFollow } from '../kit/scrolling/useScrollFollow.ts';
 import { ChatMessageBubble } from './ChatMessageBubble.tsx';
+import type { ToolCallStepProps } from './ToolCallStep.tsx';
 import './chat.css';
 
 interface ChatMessageListProps {
-  chat: { messages: readonly Message[]; agentState: AgentState };
+  chat: {
+    messages: readonly Message[];
+    agentState: AgentState;
+    isSending: boolean;
+    decide: ToolCallStepProps['onDecide'];
+    askAgain(): unknown;
+  };
   emptyState?: ReactNode;
   className?: string;
   columnClassName?: string;
@@ -27,9 +35,11 @@ async function showNote(noteId: number): Promise<void> {
 /** One conversation, which stays at its newest words unless the reader has scrolled up. */
 export function ChatMessageList({ chat, emptyState, className, columnClassName }: ChatMessageListProps) {
   const { t } = useTranslation();
-  const { messages, agentState } = chat;
+  const { messages, agentState, isSending, decide, askAgain } = chat;
   const following = useScrollFollow(messages, { resetToTop: messages.length === 0 });
   if (messages.length === 0) return emptyState;
+  const last = messages.at(-1);
+  const isUnanswered = !isSending && (last?.role === 'user' || last?.unfinished !== undefined);
   const shown = agentState === 'thinking' ? [...messages, AWAITED] : messages;
   return (
     <div
@@ -43,8 +53,13 @@ export function ChatMessageList({ chat, emptyState, className, columnClassName }
     >
       <div className={classNames('chat-messages', columnClassName)}>
         {shown.map((message) => (
-          <ChatMessageBubble key={message.id} message={message} onOpenNote={showNote} />
+          <ChatMessageBubble key={message.id} message={message} onDecide={decide} onOpenNote={showNote} />
         ))}
+        {isUnanswered && (
+          <Button variant="outline" size="sm" className="self-start" onClick={askAgain}>
+            {t('agentMode.chat.askAgain')}
+          </Button>
+        )}
       </div>
     </div>
   );

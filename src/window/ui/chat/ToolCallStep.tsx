@@ -21,6 +21,7 @@ import {
   GlobeIcon,
   type Icon,
 } from '../kit/icons/index.ts';
+import { ProposalCard } from './ProposalCard.tsx';
 import './chat.css';
 
 const TOOL_ICONS = new Map<string, Icon>([
@@ -53,9 +54,16 @@ function UndoButton({ undo }: { undo: ToolUndo }) {
   );
 }
 
+export interface ToolCallStepProps {
+  call: ToolCall;
+  onDecide(callId: string, isAllowed: boolean): void;
+}
+
 /** One use of a tool. A result of several lines unfolds. */
-export function ToolCallStep({ call: { name, status, result, undo } }: { call: ToolCall }) {
+export function ToolCallStep({ call, onDecide }: ToolCallStepProps) {
   const { t } = useTranslation();
+  const { id, name, status, result, undo, proposal } = call;
+  if (proposal) return <ProposalCard proposal={proposal} onDecide={(isAllowed) => onDecide(id, isAllowed)} />;
   const isCopy = name === 'copy_to_clipboard' && status === 'completed';
   const isRunning = status === 'executing';
   const Sign = status === 'error' ? ErrorIcon : isCopy ? CheckIcon : (TOOL_ICONS.get(name) ?? FindIcon);

@@ -11,7 +11,10 @@ import { ToastProvider } from '../kit/toasts/index.ts';
 import { formatCompactAge, neighbourOf } from './conversationRows.ts';
 import { NoteChat } from './NoteChat.tsx';
 
-const NOTE = { id: 7, folder_id: null, title: '', content: 'Oak', transcript: null };
+const NOTE = {
+  ...{ id: 7, folder_id: null, title: '', content: 'Oak', transcript: null },
+  note_type: 'personal' as const,
+};
 
 afterEach(cleanup);
 
@@ -68,6 +71,7 @@ it('tells the model of a note and of a folder', () => {
   );
   const notes = Array.from({ length: 14 }, (_, id) => ({
     id,
+    ...{ folder_id: 2, note_type: 'personal' as const },
     title: 'T',
     updated_at: 'now',
     preview: 'x'.repeat(700),

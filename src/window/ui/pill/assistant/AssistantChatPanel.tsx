@@ -6,6 +6,7 @@ import { copyText } from '../../../copyText.ts';
 import { AssistantInput } from '../../chat/AssistantInput.tsx';
 import { QuestionChips } from '../../chat/QuestionChips.tsx';
 import { ToolCallStep } from '../../chat/ToolCallStep.tsx';
+import { UnfinishedLine } from '../../chat/UnfinishedLine.tsx';
 import { useCopyFeedback } from '../../kit/clipboard/useCopyFeedback.ts';
 import { Button } from '../../kit/controls/Button.tsx';
 import { Markdown } from '../../kit/texts/Markdown.tsx';
@@ -56,7 +57,8 @@ export function AssistantChatPanel({ panel, voiceState, direction }: AssistantCh
   const newest = answers.at(-1);
   // A follow-up does not blank the card while it waits for its first words
   const shown = answers.findLast(({ content }) => content);
-  const replacing = shown?.toolCalls?.filter(({ undo }) => undo) ?? [];
+  const asked = newest?.toolCalls?.filter(({ proposal }) => proposal) ?? [];
+  const steps = [...(shown?.toolCalls?.filter(({ undo }) => undo) ?? []), ...asked];
   const responseReady = resolveAssistantResponseReady({
     responseContent: shown?.content,
     isBusy,
@@ -106,7 +108,8 @@ export function AssistantChatPanel({ panel, voiceState, direction }: AssistantCh
     void (selected ? copyText(selected) : copy());
   });
 
-  const isWaiting = thinking || (chat.isSending && !(newest?.isStreaming && newest.content));
+  const isWaiting =
+    asked.length === 0 && (thinking || (chat.isSending && !(newest?.isStreaming && newest.content)));
   const isEmpty = isRestored && chat.messages.length === 0;
   return (
     <>
@@ -124,12 +127,18 @@ export function AssistantChatPanel({ panel, voiceState, direction }: AssistantCh
         >
           <div ref={answer} className="assistant-answer">
             {shown && <Markdown content={shown.content} isGrowing={shown.isStreaming} />}
-            {replacing.length > 0 && (
+            {shown && <UnfinishedLine message={shown} />}
+            {steps.length > 0 && (
               <div className="mt-3">
-                {replacing.map((call) => (
-                  <ToolCallStep key={call.id} call={call} />
+                {steps.map((call) => (
+                  <ToolCallStep key={call.id} call={call} onDecide={chat.decide} />
                 ))}
               </div>
+            )}
+            {shown?.unfinished && !isBusy && (
+              <Button variant="outline" size="sm" className="mt-3 me-2" onClick={chat.askAgain}>
+                {t('agentMode.chat.askAgain')}
+              </Button>
             )}
             {shown?.lacksModel && (
               <Button variant="outline" size="sm" className="mt-3" onClick={chooseModel}>

@@ -37,15 +37,16 @@ function useRestored({ conversationId, loadConversation, handleNewChat }: Chat):
 
 /** The panel's conversation, which goes on where its last opening left it. */
 export function useAssistantChat({ conversationId, lifecycle }: AssistantPanel) {
-  const [isSending, setIsSending] = useState(false);
   const chat = useChat({
     conversationId,
     inferenceScope: 'dictationAgent',
     onResponseContent: lifecycle.handleResponseContent,
     // At once: after a pasted answer the chat goes without being drawn again
     onConversationCreated: (id) => lifecycle.report({ conversationId: id }),
-    onSendingChange: setIsSending,
   });
+  const { isSending, cancelStream } = chat;
+  // Nothing is pasted any more once the panel has gone
+  useEffect(() => cancelStream, [cancelStream]);
   const isRestored = useRestored(chat);
 
   /** False while another message is being answered. One that cannot be sent gets its error for an answer. */
@@ -57,7 +58,7 @@ export function useAssistantChat({ conversationId, lifecycle }: AssistantPanel) 
     });
 
   const isBusy = isSending || chat.activeToolName !== '' || chat.agentState !== 'idle';
-  return { ...chat, ask, isRestored, isSending, isBusy };
+  return { ...chat, ask, isRestored, isBusy };
 }
 
 type AssistantChat = ReturnType<typeof useAssistantChat>;
