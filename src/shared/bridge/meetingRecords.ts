@@ -8,7 +8,8 @@ import type { SystemAudioMode, SystemAudioStrategy } from './systemAccess.ts';
 export type MeetingTrackKind = 'system' | 'mic';
 
 export type TranscriptSpeakerStatus = 'provisional' | 'confirmed' | 'suggested' | 'locked';
-export type TranscriptSpeakerLockSource = 'user' | 'diarization' | 'suggestion';
+/** "turn": the user named it while nobody told the voices apart. */
+export type TranscriptSpeakerLockSource = 'user' | 'turn' | 'diarization' | 'suggestion';
 
 /** One line of a meeting's transcript. */
 export interface TranscriptSegment {

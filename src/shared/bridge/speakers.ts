@@ -48,10 +48,14 @@ export const speakerMembers = {
         displayName: string,
         email?: string | null,
         profileId?: number | null,
+        options?: RecordingWriteOptions,
       ) => { success: true; profileId: number | null; correction?: SpeakerCorrection | null } | SpeakerRefusal
     >(),
   removeSpeakerMapping:
     request<(noteId: number, speakerId: string) => { success: true } | TranscriptBusyRefusal>(),
+  /** As they were before the user's last naming of these voices, with what their people had learned from it. */
+  takeBackSpeakerMappings:
+    request<(noteId: number, speakerIds: string[]) => { success: true } | TranscriptBusyRefusal>(),
   speakerCorrectionUndo: request<(correction: { id: number }) => SpeakerCorrectionUndoResult>(),
   getSpeakerProfiles: request<() => SpeakerProfile[]>(),
   attachSpeakerEmail:

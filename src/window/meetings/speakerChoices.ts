@@ -64,6 +64,17 @@ export function personFromAttendee(
   return { name: displayName || displayNameFromEmail(email ?? ''), email, profileId: null };
 }
 
+/** Who is known by this name, invited people first. */
+export const personNamed = (
+  name: string,
+  participants: readonly CalendarAttendee[],
+  profiles: readonly SpeakerChoiceProfile[],
+): PersonEntry =>
+  [
+    ...participants.map((attendee) => personFromAttendee(attendee, profiles)),
+    ...profiles.map(personFromProfile),
+  ].find((person) => person.name === name) ?? { name, email: null, profileId: null };
+
 export function findSpeakerChoices(
   query: string,
   participants: readonly CalendarAttendee[],
@@ -78,14 +89,16 @@ export function findSpeakerChoices(
       contains(profile.display_name, profile.email) &&
       !attendees.some((attendee) => isSamePerson(profile, attendee)),
   );
-  const isTaken = [
-    ...attendees.flatMap(({ displayName, email }) => [displayName, email]),
-    ...known.flatMap(({ display_name, email }) => [display_name, email]),
-  ].some((text) => text?.toLowerCase() === typed.trim());
+  const isTyped = (text: string | null) => text?.toLowerCase() === typed.trim();
+  const attendee = attendees.find(({ displayName, email }) => isTyped(displayName) || isTyped(email));
+  const profile = known.find(({ display_name, email }) => isTyped(display_name) || isTyped(email));
+  const named = attendee ? personFromAttendee(attendee, profiles) : profile && personFromProfile(profile);
   return {
     attendees: attendees.slice(0, SHOWN_OF_A_KIND),
     known: known.slice(0, SHOWN_OF_A_KIND),
+    /** Whom the query names in full. */
+    named: named ?? null,
     /** Somebody who is in neither list. */
-    newcomer: (!isTaken && query.trim()) || null,
+    newcomer: (!named && query.trim()) || null,
   };
 }

@@ -18,9 +18,11 @@ export function registerSpeakerChannels(
 ): void {
   hub.handle(speakerMembers, {
     getSpeakerMappings: (_window, noteId) => speakers.getSpeakerMappings(noteId),
-    setSpeakerMapping: (_window, noteId, speakerId, displayName, email, profileId) =>
-      naming.setSpeakerMapping({ noteId, speakerId, displayName, email, profileId }),
+    setSpeakerMapping: (_window, noteId, speakerId, displayName, email, profileId, options) =>
+      naming.setSpeakerMapping({ noteId, speakerId, displayName, email, profileId }, options),
     removeSpeakerMapping: (_window, noteId, speakerId) => naming.removeSpeakerMapping(noteId, speakerId),
+    takeBackSpeakerMappings: (_window, noteId, speakerIds) =>
+      naming.takeBackSpeakerMappings(noteId, speakerIds),
     speakerCorrectionUndo: (_window, correction) => naming.undoSpeakerCorrection(correction?.id),
     getSpeakerProfiles: () => speakers.getSpeakerProfiles(),
     attachSpeakerEmail: (_window, profileId, email) => naming.attachSpeakerEmail(profileId, email),

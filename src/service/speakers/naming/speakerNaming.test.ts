@@ -66,6 +66,22 @@ describe('naming a voice', () => {
     expect(bed.labels(alsoHere)).toEqual(['Ann Lee']);
   });
 
+  it('by a slip can be taken back, with what the person had learned from it', async () => {
+    const [here, jana] = [bed.meeting([ANN, BO]), bed.meeting([ANN])];
+    await name(jana, 'Jana');
+    const people = () => bed.database.speakers.getSpeakerProfiles(true).map(({ updated_at, ...row }) => row);
+    const before = { people: people(), mappings: mappingsOf(here) };
+    await bed.ask('setSpeakerMapping', here, 'speaker_1', 'Jana', null, 1);
+    expect(people()).not.toEqual(before.people);
+    await bed.ask('takeBackSpeakerMappings', here, ['speaker_1']);
+    expect({ people: people(), mappings: mappingsOf(here) }).toEqual(before);
+
+    await bed.ask('setSpeakerMapping', here, 'speaker_1', 'Piet');
+    await bed.ask('takeBackSpeakerMappings', here, ['speaker_1']);
+    expect(people()).toEqual(before.people);
+    await bed.settle();
+  });
+
   it('in a meeting that went to a list teaches who is on it, until the name is taken off', async () => {
     const invited = ['team@firm.test'];
     const [here, later] = [bed.meeting([ANN], { invited }), bed.meeting([ANN], { invited })];

@@ -15,6 +15,7 @@ import { cosineSimilarity, toBlob, voiceOf } from '../../../shared/speakers/voic
 import { NOTE_NOT_FOUND, type SpeakerProfileRow } from '../../storage/speakers/speakers.ts';
 import { positiveIdOrNull } from '../../storage/values.ts';
 import { announceNotes } from '../announceNotes.ts';
+import { mappingState } from '../matching/correctionRecord.ts';
 import { isAutomaticSource, mappingSource } from '../matching/mappingSource.ts';
 import { noteCalendarContext } from '../matching/noteCalendarContext.ts';
 import { propagateSpeakerCorrection } from '../matching/speakerCorrection.ts';
@@ -22,6 +23,7 @@ import { undoSpeakerCorrection } from '../matching/undoSpeakerCorrection.ts';
 import { keepPersonName } from '../meeting/participants.ts';
 import { readTranscript } from '../storedTranscript.ts';
 import type { AutomaticNaming } from './automaticNaming.ts';
+import { FormerNamings } from './formerNamings.ts';
 import type { NamingNeeds } from './namingNeeds.ts';
 import { renamePerson } from './renamePerson.ts';
 
@@ -42,6 +44,7 @@ type Named = { success: true; profileId: number | null; correction: SpeakerCorre
 export class SpeakerNaming {
   readonly #needs: NamingNeeds;
   readonly #automatic: AutomaticNaming;
+  readonly #former = new FormerNamings();
 
   constructor(needs: NamingNeeds, automatic: AutomaticNaming) {
     this.#needs = needs;
@@ -49,19 +52,25 @@ export class SpeakerNaming {
   }
 
   /** The window writes the name into the note's own lines once it has the answer. */
-  setSpeakerMapping(naming: SpeakerName): Named | SpeakerRefusal {
+  setSpeakerMapping(naming: SpeakerName, options?: RecordingWriteOptions): Named | SpeakerRefusal {
     const { database, liveVoicesOf, namesChanged } = this.#needs;
     const { noteId, speakerId } = naming;
-    const refusal = this.#busyRefusal(noteId);
+    const refusal = isRecordingWrite(options) ? null : this.#busyRefusal(noteId);
     if (refusal) return refusal;
     const note = database.notes.getNote(noteId);
     if (!note) return NOTE_NOT_FOUND;
     // Whether this is a correction depends on who picked the name that stands now.
     const prior = database.speakers.getSpeakerMapping(noteId, speakerId);
     const wasAutomatic = prior && isAutomaticSource(mappingSource(prior, readTranscript(note.transcript)));
+    const people = database.speakers.getSpeakerProfiles(true);
     const { profileId, name, person, formerNames } = database.operation('Error naming a speaker', () =>
       this.#save(naming, prior),
     );
+    this.#former.remember(noteId, speakerId, {
+      mapping: mappingState(prior),
+      personBefore: people.find(({ id }) => id === profileId) ?? null,
+      personAfter: database.speakers.getProfile(profileId),
+    });
     this.#learnCalendarGroupMembers(noteId);
     if (person && formerNames.length > 0)
       this.#announceSpeakerNotes(
@@ -80,6 +89,24 @@ export class SpeakerNaming {
     this.#needs.database.speakers.removeSpeakerMapping(noteId, speakerId);
     this.#learnCalendarGroupMembers(noteId);
     this.#needs.namesChanged(noteId);
+    return { success: true };
+  }
+
+  /** The window puts the note's own lines back. */
+  takeBackSpeakerMappings(
+    noteId: number,
+    speakerIds: readonly string[],
+  ): { success: true } | TranscriptBusyRefusal {
+    const { database, namesChanged } = this.#needs;
+    const refusal = this.#busyRefusal(noteId);
+    if (refusal) return refusal;
+    const renamed = database.operation('Error taking a name back', () =>
+      this.#former.takeBack(database, noteId, speakerIds),
+    );
+    for (const { person, formerName } of renamed)
+      this.#announceSpeakerNotes(renamePerson(database, person, [formerName], noteId));
+    this.#learnCalendarGroupMembers(noteId);
+    namesChanged(noteId);
     return { success: true };
   }
 

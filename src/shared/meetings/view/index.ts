@@ -6,3 +6,4 @@ export * from './speakerEdits.ts';
 export * from './speakerRoster.ts';
 export * from './transcriptMeta.ts';
 export * from './transcriptRows.ts';
+export * from './turnNames.ts';

@@ -9,6 +9,7 @@ import {
   parseTranscriptSegments,
   serializeTranscriptSegments,
 } from '../../../shared/meetings/transcript/transcriptSegments.ts';
+import { nameVoices, returnSpeakers, settleTurnNames } from '../../../shared/meetings/view/index.ts';
 import { messageOf } from '../../../shared/messageOf.ts';
 import { bridge } from '../../bridge/index.ts';
 import { logger } from '../../logger.ts';
@@ -17,6 +18,7 @@ import {
   setMeetingRecordingState,
   withTranscript,
 } from './meetingRecordingState.ts';
+import { nameToldVoices } from './nameToldVoices.ts';
 import { AS_RECORDING, transcriptTurns, wholeTranscript, writeTranscript } from './noteTranscript.ts';
 
 interface DiarizationCompleteEvent {
@@ -44,10 +46,7 @@ async function readNote(noteId: number): Promise<NoteItem | null> {
 }
 
 /** Null where there is no note to take it. */
-async function mergeIntoNote(
-  noteId: number,
-  { segments }: DiarizationCompleteEvent,
-): Promise<TranscriptSegment[] | null> {
+async function mergeIntoNote(noteId: number, { segments }: DiarizationCompleteEvent) {
   const note = segments.length > 0 ? await readNote(noteId) : null;
   if (!note || note.deleted_at) return null;
   // The service numbers the lines of every recording from 0; by such ids two parts of a note would be mixed up.
@@ -59,10 +58,17 @@ async function mergeIntoNote(
   const stored = wholeTranscript(noteId, note.transcript ?? '');
   const persistedSegments = stored && !isResumed ? parseTranscriptSegments(stored, logger) : null;
   const base = selectBaseSegments({ persistedSegments, liveSegments, recordingNoteId, targetNoteId: noteId });
-  const merged = mergeTranscriptSegments(base, incoming);
+  const laid = mergeTranscriptSegments(base, incoming);
+  const told = new Set(incoming.flatMap(({ id, speaker }) => (speaker ? id : [])));
+  const { names, overheard } = settleTurnNames(laid.filter(({ id }) => told.has(id)));
+  const freed = returnSpeakers(
+    laid,
+    incoming.filter(({ id }) => overheard.has(id)),
+  );
+  const merged = nameVoices(freed, names);
   if (isResumed) setMeetingRecordingState(withTranscript(merged));
   await writeTranscript(noteId, serializeTranscriptSegments(merged));
-  return merged;
+  return { note, merged, names };
 }
 
 async function handleDiarizationComplete(result: DiarizationCompleteEvent): Promise<void> {
@@ -73,17 +79,18 @@ async function handleDiarizationComplete(result: DiarizationCompleteEvent): Prom
     activeRecordingNoteId: noteBeingRecorded(),
   });
   if (noteId === null) return;
-  let merged: TranscriptSegment[] | null = null;
+  let done: Awaited<ReturnType<typeof mergeIntoNote>> = null;
   try {
-    merged = await mergeIntoNote(noteId, result);
+    done = await mergeIntoNote(noteId, result);
   } finally {
     // Also after a failure: the view waits for it.
     if (isCurrentSession)
-      setMeetingRecordingState({ completedDiarization: { noteId, segments: merged ?? [] } });
+      setMeetingRecordingState({ completedDiarization: { noteId, segments: done?.merged ?? [] } });
   }
-  if (merged && result.speakerEmbeddings) {
+  if (!done) return;
+  if (result.speakerEmbeddings)
     await bridge.saveNoteSpeakerEmbeddings(noteId, result.speakerEmbeddings, AS_RECORDING);
-  }
+  await nameToldVoices(done.note, done.names);
 }
 
 /** A result may come long after its recording, and is saved whichever note is open by then. */

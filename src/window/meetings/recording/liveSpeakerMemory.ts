@@ -4,6 +4,7 @@ import {
   applyTranscriptSpeakerPatch,
   lockTranscriptSpeaker,
 } from '../../../shared/meetings/transcript/transcriptSegments.ts';
+import { isNamedByTurn } from '../../../shared/meetings/view/index.ts';
 
 /** Who spoke from when to when, in epoch milliseconds. */
 export interface SpeakerIdentifiedEvent {
@@ -64,7 +65,7 @@ export class LiveSpeakerMemory {
     for (const segment of seed) {
       const { speaker, speakerName } = segment;
       this.#reserve(speaker);
-      if (speaker && speakerName && isTranscriptSpeakerLocked(segment))
+      if (speaker && speakerName && isTranscriptSpeakerLocked(segment) && !isNamedByTurn(segment))
         this.#namesGiven.set(speaker, speakerName);
     }
     this.#firstIndex = this.#nextIndex;
@@ -158,7 +159,8 @@ export class LiveSpeakerMemory {
         source === 'system' && speaker && timestamp !== undefined && at - timestamp <= RECENT_SPEAKER_MS,
     );
     const speaker = before?.speaker ?? this.#newPlaceholder();
-    return { speaker, speakerName: before?.speakerName, speakerIsPlaceholder: true };
+    const speakerName = before && isNamedByTurn(before) ? undefined : before?.speakerName;
+    return { speaker, speakerName, speakerIsPlaceholder: true };
   }
 
   #recentSpeaker(at: number) {

@@ -8,13 +8,14 @@ import type {
 } from '../../../shared/bridge/meetingRecords.ts';
 import type { NoteItem } from '../../../shared/bridge/noteRecords.ts';
 import type { SystemAudioStrategy } from '../../../shared/bridge/systemAccess.ts';
+import { nameTurn } from '../../../shared/meetings/view/index.ts';
 import { PAGE_ENDING } from '../../../shared/windows/pageEnding.ts';
 import { fakeService } from '../../bridge/testing/fakeService.ts';
 import { useSettingsStore } from '../../settings/index.ts';
 import type { MeetingDevices } from '../capture/meetingDevices.ts';
 import { followDiarizationResults } from './diarizationResults.ts';
 import { createMeetingRecorder } from './meetingRecorder.ts';
-import { getMeetingRecordingState as state } from './meetingRecordingState.ts';
+import { getMeetingRecordingState as state, useMeetingRecordingStore } from './meetingRecordingState.ts';
 import type { RecordingSwitch } from './recordingSwitch.ts';
 
 const EPOCH = 1_800_000_000_000;
@@ -52,7 +53,8 @@ function windowWith({
   inForce?: SystemAudioStrategy;
 } = {}) {
   useSettingsStore.setState({ meetingTranscriptionMode: 'local' });
-  const note = { id: 7, transcript: '', deleted_at: null as string | null };
+  const participants = JSON.stringify([{ email: 'anna@firm.test', displayName: 'Anna' }]);
+  const note = { id: 7, transcript: '', participants, deleted_at: null as string | null };
   const disk = { isFull: false };
   const systemAudioMode = inForce === 'unsupported' ? 'unsupported' : 'loopback';
   const answerStart = vi.fn(
@@ -74,6 +76,7 @@ function windowWith({
     updateNote: (_id, updates) => ({
       success: !disk.isFull && !note.deleted_at && Boolean(Object.assign(note, updates)),
     }),
+    getSpeakerProfiles: () => [],
     restoreNote: () => {
       const success = note.deleted_at !== null;
       note.deleted_at = null;
@@ -348,6 +351,35 @@ describe("the speakers' result", () => {
     });
     await expect.poll(() => sent('saveNoteSpeakerEmbeddings')).toEqual([{ origin: 'recording' }]);
     expect([saved(), state().completedDiarization]).toMatchObject([[['Okay.', 'speaker_3']], { noteId: 7 }]);
+  });
+
+  it('gives the name of a turn to the voice that spoke in it, and to no other', async () => {
+    const { recorder, start, hear, service, note, sent } = windowWith();
+    await start();
+    const said = ['Hello.', 'Welcome to the meeting.', 'Thanks.', 'Good.'];
+    for (const [index, text] of said.entries()) hear('system', text, index * 20);
+    const { segments } = state();
+    // Until the voices are told apart, both stand in one turn
+    const clicked = segments.slice(1, 3).map(({ id }) => id);
+    useMeetingRecordingStore.setState({ segments: nameTurn(segments, clicked, 'Anna') });
+    await recorder.stopMeetingRecording();
+    service.push('onMeetingDiarizationComplete', {
+      noteId: 7,
+      segments: said.map((text, index) => found(text, index * 20, `speaker_${index % 2}`)),
+      speakerEmbeddings: {},
+    });
+    await expect.poll(() => sent('setSpeakerMapping')).toHaveLength(1);
+    expect(service.calls.findLast(([name]) => name === 'setSpeakerMapping')).toEqual([
+      'setSpeakerMapping',
+      7,
+      'speaker_1',
+      'Anna',
+      'anna@firm.test',
+      null,
+      { origin: 'recording' },
+    ]);
+    const lines: TranscriptSegment[] = JSON.parse(note.transcript);
+    expect(lines.map(({ speakerName }) => speakerName)).toEqual([undefined, 'Anna', undefined, 'Anna']);
   });
 
   it('leaves no line out that a full disk had refused', async () => {

@@ -87,6 +87,8 @@ function openNote(
   return {
     ...render(<Page first={note} {...props} />, { wrapper: ToastProvider }),
     store,
+    forget: (speakerId: string) =>
+      mappings.splice(0, mappings.length, ...mappings.filter(({ speaker_id }) => speaker_id !== speakerId)),
     meta: () => JSON.parse(note.transcript_meta ?? '{}'),
     asked: (name: string) =>
       service.calls.flatMap(([member, , ...values]) => (member === name ? [values] : [])),
@@ -144,6 +146,51 @@ test('a name that is given during a recording goes into its live lines, and the 
     .poll(() => useMeetingRecordingStore.getState().segments)
     .toMatchObject([{ speakerName: 'Bob', speakerLocked: true }]);
   expect([names(), page.asked('updateNote')]).toEqual([['Bob', 'You'], []]);
+});
+
+test('while nobody tells the voices apart, a name belongs to the turn on which it was given', async () => {
+  const lines = [0, 20, 40].map((second) => ({
+    id: `seg-${second}`,
+    text: 'So it is.',
+    source: 'system' as const,
+    speaker: 'speaker_0',
+    speakerStatus: 'provisional' as const,
+    timestamp: ORIGIN + second * 1000,
+  }));
+  useMeetingRecordingStore.setState({ segments: lines });
+  onTestFinished(() => useMeetingRecordingStore.setState(useMeetingRecordingStore.getInitialState()));
+  const page = openNote({}, {}, { isRecording: true });
+  await userEvent.click(turn(1).getByRole('button', { name: 'Rename Speaker 1' }));
+  await userEvent.keyboard('Anna{Enter}');
+  await expect.poll(names).toEqual(['Speaker 1', 'Anna', 'Speaker 1']);
+  await name('Rename Anna', 'Rob');
+  await expect.poll(names).toEqual(['Speaker 1', 'Rob', 'Speaker 1']);
+  expect(page.asked('setSpeakerMapping')).toEqual([]);
+});
+
+test('a name that makes two speakers one is told, and can be taken back', async () => {
+  const page = openNote(
+    {},
+    {
+      getSpeakerProfiles: () => [
+        { id: 4, display_name: 'Jana', email: null, sample_count: 1, created_at: '', updated_at: '' },
+      ],
+      takeBackSpeakerMappings: () => ({ success: true }),
+    },
+  );
+  await name('Rename Speaker 1', 'jana');
+  await expect.poll(names).toEqual(['Jana', 'Jana', 'Jana', 'Speaker 2']);
+  await name('Rename Speaker 2', 'Jana');
+  await expect.poll(names).toEqual(['Jana', 'Jana', 'Jana', 'Jana']);
+  expect(page.asked('setSpeakerMapping')).toEqual([
+    ['speaker_0', 'Jana', null, 4],
+    ['speaker_1', 'Jana', null, 4],
+  ]);
+  await screen.findByText('Speaker 2 is now Jana, too');
+  page.forget('speaker_1');
+  await press('Undo');
+  await expect.poll(names).toEqual(['Jana', 'Jana', 'Jana', 'Speaker 2']);
+  expect(page.asked('takeBackSpeakerMappings')).toEqual([[['speaker_1']]]);
 });
 
 test('a newer stored transcript takes the place of an edit, and the next edit is made on it', async () => {

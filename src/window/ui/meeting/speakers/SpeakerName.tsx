@@ -1,5 +1,6 @@
 import { type ReactNode, useState } from 'react';
 import { useTranslation } from 'react-i18next';
+import type { TranscriptTurn } from '../../../../shared/meetings/transcript/transcriptTurns.ts';
 import {
   canBeNamed,
   FIRST_SPEAKER_COLOR,
@@ -19,17 +20,22 @@ export const SpeakerDot = ({ color = FIRST_SPEAKER_COLOR }: { color?: string }) 
   <span aria-hidden="true" className="speaker-dot" style={{ background: color }} />
 );
 
-interface NamingProps {
+interface NamedSpeaker {
   entry: SpeakerRosterEntry;
+  /** Where the name stands, if it is that of one turn. */
+  turn?: TranscriptTurn | undefined;
+}
+
+interface NamingProps extends NamedSpeaker {
   onDone(): void;
 }
 
-function Picker({ entry, onDone }: NamingProps) {
+function Picker({ entry, turn, onDone }: NamingProps) {
   const { t } = useTranslation();
   const naming = useSpeakerNaming();
   const person = savedPersonOf(entry, naming.speakerProfiles);
   const choose = (choice: SpeakerChoice) => {
-    void naming.onMap(entry, choice);
+    void naming.onMap(entry, choice, turn);
     onDone();
   };
   return (
@@ -46,11 +52,11 @@ function Picker({ entry, onDone }: NamingProps) {
 }
 
 /** Where there is a guess, that is asked first. */
-function Naming({ entry, onDone }: NamingProps) {
+function Naming({ entry, turn, onDone }: NamingProps) {
   const { t } = useTranslation();
   const { onConfirm, onDismiss } = useSpeakerNaming();
   const [isSomeoneElse, setSomeoneElse] = useState(false);
-  if (!entry.suggestedName || isSomeoneElse) return <Picker entry={entry} onDone={onDone} />;
+  if (!entry.suggestedName || isSomeoneElse) return <Picker entry={entry} turn={turn} onDone={onDone} />;
   const answer = (act: typeof onConfirm) => () => {
     void act(entry);
     onDone();
@@ -75,7 +81,7 @@ function Naming({ entry, onDone }: NamingProps) {
   );
 }
 
-function SpeakerNamePopover({ entry, children }: { entry: SpeakerRosterEntry; children: string }) {
+function SpeakerNamePopover({ entry, turn, children }: NamedSpeaker & { children: string }) {
   const { t } = useTranslation();
   const [isOpen, setOpen] = useState(false);
   const { suggestedName } = entry;
@@ -94,7 +100,7 @@ function SpeakerNamePopover({ entry, children }: { entry: SpeakerRosterEntry; ch
       </PopoverTrigger>
       {isOpen && (
         <SpeakerPickerContent aria-label={label}>
-          <Naming entry={entry} onDone={() => setOpen(false)} />
+          <Naming entry={entry} turn={turn} onDone={() => setOpen(false)} />
         </SpeakerPickerContent>
       )}
     </Popover>
@@ -104,11 +110,9 @@ function SpeakerNamePopover({ entry, children }: { entry: SpeakerRosterEntry; ch
 /** A speaker's colour and name. Where the name can be changed, it is the button for that. */
 export function SpeakerName({
   entry,
+  turn,
   readOnly,
-}: {
-  entry: SpeakerRosterEntry | undefined;
-  readOnly: boolean;
-}) {
+}: Omit<NamedSpeaker, 'entry'> & { entry: SpeakerRosterEntry | undefined; readOnly: boolean }) {
   const { t } = useTranslation();
   const speaker = entry?.label ?? t('notes.speaker.unknown');
   // A guess never stands in the place of who it may be
@@ -119,7 +123,9 @@ export function SpeakerName({
     <span className="flex min-w-0 items-center gap-2">
       <SpeakerDot color={entry?.color} />
       {entry && !readOnly && canBeNamed(entry) ? (
-        <SpeakerNamePopover entry={entry}>{name}</SpeakerNamePopover>
+        <SpeakerNamePopover entry={entry} turn={turn}>
+          {name}
+        </SpeakerNamePopover>
       ) : (
         <bdi data-guess={entry?.suggestedName} className="speaker-name">
           {name}

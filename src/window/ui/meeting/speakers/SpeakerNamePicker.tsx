@@ -105,7 +105,7 @@ export function SpeakerNamePicker({ speakerProfiles, participants, onChoose }: S
   const { t } = useTranslation();
   const [query, setQuery] = useState('');
   const [person, setPerson] = useState<PersonEntry | null>(null);
-  const { attendees, known, newcomer } = findSpeakerChoices(query, participants, speakerProfiles);
+  const { attendees, known, newcomer, named } = findSpeakerChoices(query, participants, speakerProfiles);
   const hint = t('notes.speaker.nameOrEmailPlaceholder');
 
   function create(): void {
@@ -135,7 +135,8 @@ export function SpeakerNamePicker({ speakerProfiles, participants, onChoose }: S
           if (!isEnter(event)) return;
           // The focus may be back on the button that opened this before the key is through
           event.preventDefault();
-          create();
+          if (named) onChoose(named);
+          else create();
         }}
       />
       <Section title={t('notes.speaker.meetingAttendees')}>

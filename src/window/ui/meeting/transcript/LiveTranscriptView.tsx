@@ -8,6 +8,7 @@ import { buildTurns, type TranscriptMode } from '../../../../shared/meetings/tra
 import {
   buildSpeakerRoster,
   buildTranscriptRows,
+  hasGuessedVoice,
   meetingStartEpochMs,
   type SpeakerRoster,
   unnamedSpeakerLabel,
@@ -126,7 +127,12 @@ export function LiveTranscriptView({
           ) : (
             <SpeakerIdentificationPill hasParticipants={participants.length > 0} />
           )}
-          <SpeakerTimeline turns={turns} roster={roster} />
+          <SpeakerTimeline
+            turns={turns}
+            roster={roster}
+            // A name belongs to a turn until the voices are told apart
+            readOnly={segments.some(hasGuessedVoice)}
+          />
           <RecordingStartedLine startedAtMs={meetingStartEpochMs(segments, null)} />
           {turns.length === 0 && !hasPartial && !missing && (
             <p className="pt-16 text-center text-muted-foreground text-sm">

@@ -183,7 +183,7 @@ export const TranscriptTurnRow = memo(function TurnRow(props: TranscriptTurnRowP
       )}
       <div className="turn-columns">
         <div className="turn-speaker">
-          <SpeakerName entry={props.entry} readOnly={props.readOnly} />
+          <SpeakerName entry={props.entry} turn={turn} readOnly={props.readOnly} />
           <span className="turn-marks">
             {!turn.backchannel && <StartTime {...props} />}
             {props.pinned && (

@@ -1,0 +1,48 @@
+import type { DatabaseManager } from '../../storage/databaseManager.ts';
+import type { MappingState, SpeakerProfileRow } from '../../storage/speakers/speakers.ts';
+
+interface Naming {
+  mapping: MappingState | null;
+  /** Before it learned this voice. Null where the naming made it. */
+  personBefore: SpeakerProfileRow | null;
+  personAfter: SpeakerProfileRow | null;
+}
+
+const keyOf = (noteId: number, speakerId: string): string => `${noteId} ${speakerId}`;
+
+const isSameVoice = (one: SpeakerProfileRow, other: SpeakerProfileRow): boolean =>
+  one.sample_count === other.sample_count && Buffer.compare(one.embedding, other.embedding) === 0;
+
+/** What the user's last naming of each voice has replaced, for as long as the application runs. */
+export class FormerNamings {
+  readonly #namings = new Map<string, Naming>();
+
+  remember(noteId: number, speakerId: string, naming: Naming): void {
+    this.#namings.set(keyOf(noteId, speakerId), naming);
+  }
+
+  /** Newest first. Answers the people whose own names came back with it. A person who has learned more since keeps that. */
+  takeBack(
+    { speakers }: Pick<DatabaseManager, 'speakers'>,
+    noteId: number,
+    speakerIds: readonly string[],
+  ): Array<{ person: SpeakerProfileRow; formerName: string }> {
+    return speakerIds.toReversed().flatMap((speakerId) => {
+      const naming = this.#namings.get(keyOf(noteId, speakerId));
+      if (!naming) return [];
+      this.#namings.delete(keyOf(noteId, speakerId));
+      const { mapping, personBefore, personAfter } = naming;
+      if (mapping) speakers.restoreSpeakerMapping(noteId, speakerId, mapping);
+      else speakers.removeSpeakerMapping(noteId, speakerId);
+      const person = speakers.getProfile(personAfter?.id);
+      if (!person || !personAfter || !isSameVoice(person, personAfter)) return [];
+      if (personBefore) {
+        speakers.updateProfile(person, personBefore);
+        const isRenamed = person.display_name !== personBefore.display_name;
+        return isRenamed ? [{ person: personBefore, formerName: person.display_name }] : [];
+      }
+      speakers.deleteProfileIfUnused(person.id);
+      return [];
+    });
+  }
+}
