@@ -2,6 +2,8 @@ import type { TranscriptSegment } from '../bridge/meetingRecords.ts';
 import type { NoteItem } from '../bridge/noteRecords.ts';
 import { isRecord, listOf, parseJson, textOf } from '../looseJson.ts';
 import { isEpochStamp } from '../meetings/transcript/segmentFields.ts';
+import { toTimeline } from '../meetings/transcript/timeline.ts';
+import { meetingClock } from '../meetings/view/meetingTimes.ts';
 import type { Translate } from '../translate.ts';
 
 /** As it is stored. Only recorded meetings say who spoke. */
@@ -35,25 +37,24 @@ export const hasText = (segment: StoredSegment): segment is StoredSegment & { te
   textOf(segment.text).trim() !== '';
 
 /**
- * Puts all segments on one clock that counts seconds. A live recording writes epoch times and a pass writes seconds, so
- * a note that was resumed after its pass holds both: the later recording then follows the earlier one.
+ * The zero of a note's seconds, in epoch milliseconds. Where its sound is gone, what was recorded after a pass follows
+ * the rebuilt part, which counts seconds already.
  */
-function normalizeSegmentTimestamps(segments: readonly StoredSegment[]): readonly StoredSegment[] {
-  const starts = segments
-    .map(({ timestamp }) => timestamp)
-    .filter(isTime)
-    .filter(isEpochStamp);
-  if (starts.length === 0) return segments;
-  const zero = starts.reduce((first, time) => Math.min(first, time));
-  const before = segments
-    .flatMap(({ timestamp, endTimestamp }) => [timestamp, endTimestamp].filter(isTime))
-    .reduce((last, time) => (isEpochStamp(time) ? last : Math.max(last, time)), 0);
-  const seconds = (time: number | undefined) =>
-    isTime(time) && isEpochStamp(time) ? before + (time - zero) / 1000 : time;
-  return segments.map((segment) => ({
+function originOf(segments: readonly StoredSegment[]): number | null {
+  const times = segments.flatMap(({ timestamp, endTimestamp }) => [timestamp, endTimestamp].filter(isTime));
+  const live = times.filter(isEpochStamp);
+  const rebuiltSeconds = times.reduce((last, time) => (isEpochStamp(time) ? last : Math.max(last, time)), 0);
+  return live.length > 0 ? live.reduce((first, time) => Math.min(first, time)) - rebuiltSeconds * 1000 : null;
+}
+
+/** In the order and with the times of the note's page. */
+function onPageClock(segments: readonly StoredSegment[], audioOrigin: number | null): StoredSegment[] {
+  const timed = toTimeline(segments, audioOrigin ?? originOf(segments));
+  const { at } = meetingClock(timed.filter(hasText));
+  return timed.map(({ start, end, ...segment }) => ({
     ...segment,
-    timestamp: seconds(segment.timestamp),
-    endTimestamp: seconds(segment.endTimestamp),
+    timestamp: at(start),
+    endTimestamp: isTime(segment.endTimestamp) ? at(end) : undefined,
   }));
 }
 
@@ -87,13 +88,17 @@ export function mergeSegments(segments: readonly StoredSegment[]): TranscriptEnt
   return entries;
 }
 
-/** The entries of a note's transcript, on one clock. An upload is one mix, so its lines' source tells of no speaker. */
+/**
+ * The entries of a note's transcript, on the clock of its sound, which begins at `audioOrigin`. An upload is one mix, so
+ * its lines' source tells of no speaker.
+ */
 export function transcriptEntries(
   note: Partial<Pick<NoteItem, 'note_type'>>,
   segments: readonly StoredSegment[],
+  audioOrigin: number | null = null,
 ): TranscriptEntry[] {
   const lines = note.note_type === 'upload' ? segments.map(({ source: _source, ...line }) => line) : segments;
-  return mergeSegments(normalizeSegmentTimestamps(lines));
+  return mergeSegments(onPageClock(lines, audioOrigin));
 }
 
 export function resolveSpeaker(segment: StoredSegment, names: SpeakerNames, translate: Translate): string {

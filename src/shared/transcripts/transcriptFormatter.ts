@@ -18,6 +18,8 @@ export type TranscriptFormatter = (
   segments: readonly StoredSegment[],
   speakerNames: SpeakerNames,
   translate: Translate,
+  /** When the note's sound begins, in epoch milliseconds. */
+  audioOrigin?: number | null,
 ) => string;
 
 /** How long a text is taken to be spoken where its end is not known. */
@@ -81,8 +83,8 @@ export function headOfTxt(note: TranscribedNote, translate: Translate): string[]
 }
 
 /** A transcript to read, in Markdown. */
-export const formatMd: TranscriptFormatter = (note, segments, speakerNames, translate) => {
-  const entries = transcriptEntries(note, segments);
+export const formatMd: TranscriptFormatter = (note, segments, speakerNames, translate, audioOrigin) => {
+  const entries = transcriptEntries(note, segments, audioOrigin);
   const speakerOf = speakerIn(entries, speakerNames, translate);
   return [
     ...headOfMd(note, translate),
@@ -96,8 +98,8 @@ export const formatMd: TranscriptFormatter = (note, segments, speakerNames, tran
   ].join('\n');
 };
 
-export const formatTxt: TranscriptFormatter = (note, segments, speakerNames, translate) => {
-  const entries = transcriptEntries(note, segments);
+export const formatTxt: TranscriptFormatter = (note, segments, speakerNames, translate, audioOrigin) => {
+  const entries = transcriptEntries(note, segments, audioOrigin);
   const speakerOf = speakerIn(entries, speakerNames, translate);
   return [
     ...headOfTxt(note, translate),
@@ -116,8 +118,8 @@ function srtTime(seconds: number): string {
   return `${clockTime(milliseconds / 1000)},${String(milliseconds % 1000).padStart(3, '0')}`;
 }
 
-export const formatSrt: TranscriptFormatter = (note, segments, speakerNames, translate) => {
-  const entries = transcriptEntries(note, segments);
+export const formatSrt: TranscriptFormatter = (note, segments, speakerNames, translate, audioOrigin) => {
+  const entries = transcriptEntries(note, segments, audioOrigin);
   const speakerOf = speakerIn(entries, speakerNames, translate);
   const cues = entries.flatMap((entry, index) => {
     const next = entries[index + 1]?.timestamp ?? Number.POSITIVE_INFINITY;
@@ -134,8 +136,8 @@ export const formatSrt: TranscriptFormatter = (note, segments, speakerNames, tra
     .join('\n');
 };
 
-export const formatJson: TranscriptFormatter = (note, segments, speakerNames, translate) => {
-  const entries = transcriptEntries(note, segments);
+export const formatJson: TranscriptFormatter = (note, segments, speakerNames, translate, audioOrigin) => {
+  const entries = transcriptEntries(note, segments, audioOrigin);
   const lines = entries.map((entry) => ({
     speaker: resolveSpeaker(entry, speakerNames, translate),
     timestamp: entry.timestamp,

@@ -2,6 +2,7 @@ import { readdirSync, readFileSync, readlinkSync, statSync, symlinkSync, writeFi
 import { basename, join } from 'node:path';
 import { parseSync } from 'subtitle';
 import { expect, it } from 'vitest';
+import type { MeetingAudioMeta } from '../../../shared/meetings/audioMeta.ts';
 import type { StoredSegment } from '../../../shared/transcripts/transcriptEntries.ts';
 import type { SaveDialog } from '../../../shell/index.ts';
 import { fakeHub } from '../../core/hub/testing/fakeHub.ts';
@@ -15,7 +16,12 @@ const EPOCH = 1_800_000_000_000;
 
 function setUp(
   transcript: StoredSegment[] | string,
-  { type = 'meeting', title = 'Talk', chosen = 'out' as string | null } = {},
+  {
+    type = 'meeting',
+    title = 'Talk',
+    chosen = 'out' as string | null,
+    audio = null as MeetingAudioMeta | null,
+  } = {},
 ) {
   const { hub, call } = fakeHub();
   const proposed: string[] = [];
@@ -23,7 +29,8 @@ function setUp(
     proposed.push(basename(startAt));
     return chosen && join(bed.userData, chosen);
   };
-  registerExportChannels({ ...bed, hub, translate, shell: { dialogs: { save } } });
+  const archive = { read: () => audio };
+  registerExportChannels({ ...bed, archive, hub, translate, shell: { dialogs: { save } } });
   const { id } = bed.database.notes.saveNote(title, '**Body**', type).note;
   bed.database.notes.updateNote(id, {
     transcript: typeof transcript === 'string' ? transcript : JSON.stringify(transcript),
@@ -76,6 +83,26 @@ it.each<[string, string, StoredSegment[] | string, unknown[]]>([
 ])('writes subtitles for %s', async (_name, type, transcript, cues) => {
   const read = parseSync(await setUp(transcript, { type }).exported('srt'));
   expect(read.map(({ data }) => typeof data === 'object' && [data.start, data.end, data.text])).toEqual(cues);
+});
+
+it('counts from the beginning of the sound, as the page does, and not the night before a meeting was resumed', async () => {
+  const audio = {
+    sessions: [{ startedAt: EPOCH, tracks: { system: { startedAt: EPOCH, durationSeconds: 60 } } }],
+  } as MeetingAudioMeta;
+  const hour = 3_600_000;
+  const { exported } = setUp(
+    [
+      { text: 'First', source: 'system', timestamp: EPOCH + 7000, endTimestamp: EPOCH + 10_000 },
+      { text: 'Next', source: 'system', timestamp: EPOCH + 8 * hour },
+    ],
+    { audio },
+  );
+  const times = /^(?:\d\d:.*|\[.*)$/gm;
+  expect((await exported('srt')).match(times)).toEqual([
+    '00:00:07,000 --> 00:00:10,000',
+    '00:00:10,000 --> 00:00:13,000',
+  ]);
+  expect((await exported('txt')).match(times)).toEqual(['[00:00:07] Others:', '[00:00:10] Others:']);
 });
 
 it('writes a transcript as text and as JSON', async () => {

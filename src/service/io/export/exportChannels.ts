@@ -1,14 +1,17 @@
 import { homedir } from 'node:os';
 import { join } from 'node:path';
+import { attempt } from '../../../shared/attempt.ts';
 import { exportMembers } from '../../../shared/bridge/imports.ts';
 import type { NoteItem } from '../../../shared/bridge/noteRecords.ts';
 import type { IpcResult } from '../../../shared/ipcResult.ts';
 import type { Logger } from '../../../shared/logger.ts';
+import { timelineOrigin } from '../../../shared/meetings/audioMeta.ts';
 import { messageOf } from '../../../shared/messageOf.ts';
 import type { Translate } from '../../../shared/translate.ts';
 import type { Shell, ShellWindow } from '../../../shell/index.ts';
 import { replaceChosenFile } from '../../core/files/replaceFile.ts';
 import type { Hub } from '../../core/hub/hub.ts';
+import type { MeetingAudioArchive } from '../../meetings/archive/meetingAudioArchive.ts';
 import type { DatabaseManager } from '../../storage/databaseManager.ts';
 import { dictionaryFile, type ExportFile, noteFile, transcriptFile } from './exportFiles.ts';
 
@@ -16,6 +19,7 @@ export interface ExportNeeds {
   hub: Hub;
   shell: { dialogs: Pick<Shell['dialogs'], 'save'> };
   database: Pick<DatabaseManager, 'notes'>;
+  archive: Pick<MeetingAudioArchive, 'read'>;
   translate: Translate;
   logger: Logger;
 }
@@ -30,7 +34,14 @@ function fileNameOf({ title, extension }: ExportFile, translate: Translate): str
 }
 
 /** The path of a file comes from the save dialog alone. */
-export function registerExportChannels({ hub, shell, database, translate, logger }: ExportNeeds): void {
+export function registerExportChannels({
+  hub,
+  shell,
+  database,
+  archive,
+  translate,
+  logger,
+}: ExportNeeds): void {
   function noteOf(id: number): NoteItem {
     const note = database.notes.getNote(id);
     if (!note) throw new Error(translate('exportedFile.noteNotFound'));
@@ -60,7 +71,13 @@ export function registerExportChannels({ hub, shell, database, translate, logger
       save(window, 'note', () => noteFile(noteOf(id), format, shown, translate)),
     exportTranscript: (window, id, format) =>
       save(window, 'transcript', () =>
-        transcriptFile(noteOf(id), format, database.notes.getSpeakerNames(id), translate),
+        transcriptFile(
+          noteOf(id),
+          format,
+          database.notes.getSpeakerNames(id),
+          translate,
+          timelineOrigin(attempt(() => archive.read(id), null)),
+        ),
       ),
     async exportDictionary(window, words) {
       const file = dictionaryFile(words);

@@ -44,11 +44,13 @@ export function transcriptFile(
   format: Extension,
   names: SpeakerNames,
   translate: Translate,
+  audioOrigin: number | null,
 ): ExportFile {
   const segments = parseTranscript(note.transcript);
   if (segments.length === 0) throw new Error(translate('exportedFile.noTranscript'));
   const extension = Object.hasOwn(FORMATTERS, format) ? format : 'txt';
-  return { title: note.title, extension, text: FORMATTERS[extension](note, segments, names, translate) };
+  const text = FORMATTERS[extension](note, segments, names, translate, audioOrigin);
+  return { title: note.title, extension, text };
 }
 
 export const dictionaryFile = (words: unknown): ExportFile & { count: number } => ({

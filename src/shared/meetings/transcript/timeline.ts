@@ -1,4 +1,6 @@
-import { isEpochStamp, type StoredTranscriptSegment, type TranscriptSegment } from './segmentFields.ts';
+import { isEpochStamp, type TranscriptSegment } from './segmentFields.ts';
+
+type Timed = Partial<Pick<TranscriptSegment, 'text' | 'timestamp' | 'endTimestamp'>>;
 
 /** `start` and `end` are seconds on the clock that transcript, player and speaker bar share. */
 export type TimedSegment<Segment = TranscriptSegment> = Segment & { start: number; end: number };
@@ -9,7 +11,7 @@ const MIN_SEGMENT_SECONDS = 0.6;
 export const countWords = (text: string | null | undefined): number =>
   (text ?? '').split(/\s+/).filter((piece) => /[\p{L}\p{N}]/u.test(piece)).length;
 
-const earliestEpochStamp = (segments: readonly StoredTranscriptSegment[]): number | undefined =>
+const earliestEpochStamp = (segments: readonly Timed[]): number | undefined =>
   segments.reduce<number | undefined>(
     (earliest, { timestamp = 0 }) =>
       isEpochStamp(timestamp) ? Math.min(earliest ?? timestamp, timestamp) : earliest,
@@ -17,7 +19,7 @@ const earliestEpochStamp = (segments: readonly StoredTranscriptSegment[]): numbe
   );
 
 /** Lines in time order, each with an end: its own, or one guessed from its words. */
-export function toTimeline<Segment extends StoredTranscriptSegment>(
+export function toTimeline<Segment extends Timed>(
   segments: readonly Segment[],
   originEpochMs?: number | null,
 ): TimedSegment<Segment>[] {
