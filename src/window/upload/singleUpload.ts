@@ -39,11 +39,9 @@ interface TranscribeNeeds {
   prepareDiarization(): Promise<UploadDiarizationOptions>;
 }
 
-/** One file or address on its way to a note, outside the queue. It lives as long as the page is shown. */
-export class SingleUpload {
+/** One file or address on its way to a note, outside the queue. */
+class SingleUpload {
   readonly store = createStore<SingleUploadState>(() => ({ phase: 'idle' }));
-  /** The request that was under way when the user left the page. */
-  #leftRunning: string | null = null;
 
   select(file: SelectedUploadFile): void {
     this.reset();
@@ -73,7 +71,7 @@ export class SingleUpload {
     const showProgress = (progress: number) => this.#show({ phase: 'transcribing', id, file, progress });
     showProgress(0);
     const diarization = await prepareDiarization();
-    if (this.#isAt(id) || this.#leftRunning === id) {
+    if (this.#isAt(id)) {
       const outcome = await runProcessUpload(
         {
           filePath: file.path,
@@ -103,24 +101,17 @@ export class SingleUpload {
   /** Cancels what is under way. */
   reset(): void {
     const state = this.store.getState();
+    // Its file is not touched: the transcription discards that when it ends
     if (state.phase === 'transcribing') cancelUpload(state.id);
-    this.#letGo();
-  }
-
-  /** A transcription goes on, and its note will be in the list. */
-  leave(): void {
-    const state = this.store.getState();
-    if (state.phase === 'transcribing') this.#leftRunning = state.id;
-    this.#letGo();
-  }
-
-  /** The file of a running transcription is not touched: that discards it when it ends. */
-  #letGo(): void {
-    const state = this.store.getState();
-    const file = this.#waitingFile;
     if (state.phase === 'downloading') cancelDownload(state.id);
+    const file = this.#waitingFile;
     if (file?.fromUrl) discardDownload(file);
     this.#show({ phase: 'idle' });
+  }
+
+  /** The user has seen how it ended, and finds room for the next file when the page comes back. */
+  leave(): void {
+    if (this.store.getState().phase === 'complete') this.#show({ phase: 'idle' });
   }
 
   get #waitingFile(): SelectedUploadFile | null {
@@ -138,3 +129,6 @@ export class SingleUpload {
     this.store.setState(state, true);
   }
 }
+
+/** It belongs to the window, as the queue does: work goes on while the user looks at other views. */
+export const singleUpload = new SingleUpload();

@@ -8,7 +8,7 @@ import { inBackground } from '../inBackground.ts';
 import { findPersonalFolder, findVideosFolder } from '../notes/folderNames.ts';
 import { useSettingsStore } from '../settings/index.ts';
 import { useJobLanes } from '../settings/jobs/useJobLanes.ts';
-import { isUnderWay, SingleUpload } from './singleUpload.ts';
+import { isUnderWay, singleUpload as single } from './singleUpload.ts';
 import { addToQueue, clearQueue, processQueue, useUploadQueue } from './uploadQueue.ts';
 import { selectUploadConfig } from './uploadSettings.ts';
 import { parseUrlList, pickFiles, readDroppedFiles, type UploadFile } from './uploadSources.ts';
@@ -33,13 +33,12 @@ export function useUploadPage() {
   const config = useSettingsStore(useShallow(selectUploadConfig));
   const speakers = useSpeakerDetection(config);
   const { folders, addFolder } = useUploadFolders();
-  const [single] = useState(() => new SingleUpload());
   const state = useStore(single.store);
   const [address, setAddress] = useState('');
   const [notice, setNotice] = useState<string | null>(null);
   const [chosenFolderId, chooseQueueFolder] = useState<number | null>(null);
   const isPicking = useRef(false);
-  useEffect(() => () => single.leave(), [single]);
+  useEffect(() => () => single.leave(), []);
 
   const personalId = findPersonalFolder(folders)?.id ?? null;
   const videosId = findVideosFolder(folders)?.id ?? personalId;

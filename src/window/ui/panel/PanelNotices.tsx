@@ -9,6 +9,7 @@ import { restartToInstallUpdate, useUpdateState } from '../../updates/index.ts';
 import { ToastActionButton, useToast } from '../kit/toasts/index.ts';
 import { useSharedFolderToasts } from './useSharedFolderToasts.tsx';
 import { useSyncToasts } from './useSyncToasts.tsx';
+import { useUploadToasts } from './useUploadToasts.tsx';
 
 function useUpdateReadyToast(): void {
   const { t } = useTranslation();
@@ -146,5 +147,6 @@ export function PanelNotices() {
   useSetAsideToast();
   useSharedFolderToasts();
   useSyncToasts();
+  useUploadToasts();
   return null;
 }

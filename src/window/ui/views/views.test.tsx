@@ -10,10 +10,13 @@ import { fakeService } from '../../bridge/testing/fakeService.ts';
 import { planWordEdit } from '../../dictionary/dictionaryWords.ts';
 import { replaceSnippet } from '../../dictionary/snippetRules.ts';
 import { setMeetingRecordingState } from '../../meetings/recording/meetingRecordingState.ts';
+import { type ControlPanelView, showView, usePanelStore } from '../../panel/panelNavigation.ts';
 import { getSettings, type SettingsFields, useSettingsStore } from '../../settings/index.ts';
+import { singleUpload } from '../../upload/singleUpload.ts';
 import { addToQueue, clearQueue } from '../../upload/uploadQueue.ts';
 import { parseSpeakerCount } from '../../upload/useSpeakerDetection.ts';
 import { ToastProvider } from '../kit/toasts/index.ts';
+import { useUploadToasts } from '../panel/useUploadToasts.tsx';
 import { DictionaryView } from './dictionary/DictionaryView.tsx';
 import { IntegrationsView } from './integrations/IntegrationsView.tsx';
 import { MacWhisperPanel } from './integrations/MacWhisperPanel.tsx';
@@ -39,6 +42,7 @@ function serveUploads(
   answers: Parameters<typeof fakeService>[0] = {},
 ) {
   onTestFinished(clearQueue);
+  onTestFinished(() => singleUpload.reset());
   return serve(
     {
       processUpload,
@@ -73,6 +77,41 @@ test('a queue goes on while its page is away, and discards what it downloaded', 
   await vi.waitFor(() => expect(callsOf('deleteTempFile')).toEqual(['/talk']));
   show(<UploadAudioView />);
   await screen.findByText('2/2 completed');
+});
+
+function SmallPanel() {
+  useUploadToasts();
+  return usePanelStore(({ activeView }) => activeView === 'upload') && <UploadAudioView />;
+}
+
+test('one file is heard on while its page is away, and its end is told there', async () => {
+  const answers = [deferred<ProcessUploadResult>(), deferred<ProcessUploadResult>()];
+  const [first, second] = answers;
+  serveUploads(() => (answers.shift() ?? deferred<ProcessUploadResult>()).promise, {
+    selectAudioFile: () => ({ canceled: false, filePaths: ['/lecture.mp3'] }),
+    getFileSize: () => 1,
+  });
+  const look = (view: ControlPanelView) => act(() => showView(view));
+  onTestFinished(() => look('home'));
+  look('upload');
+  show(<SmallPanel />);
+  await press(/^Drop an audio/);
+  await press('Transcribe');
+  look('home');
+  look('upload');
+  await screen.findByRole('button', { name: 'Cancel transcription' });
+  look('home');
+  first?.resolve({ success: false, code: 'NO_SPEECH_DETECTED' });
+  await screen.findByText('No speech detected in this audio.');
+  await press('Show');
+  await press('Retry');
+  look('home');
+  second?.resolve(UPLOADED);
+  await screen.findByText('Transcription complete');
+  await press('Open Note');
+  expect(usePanelStore.getState().activeView).toBe('personal-notes');
+  look('upload');
+  await screen.findByRole('button', { name: /^Drop an audio/ });
 });
 
 test('a retry uploads the downloaded file again, which goes only once it is a note', async () => {

@@ -6,6 +6,7 @@ import {
   cancelAll,
   isFinished,
   removeFromQueue,
+  summaryOf,
   tryAgain,
   type UploadQueueItem,
   useUploadQueue,
@@ -112,13 +113,9 @@ export function UploadQueueList({ page }: { page: UploadPage }) {
   const { queue, run } = useUploadQueue();
   if (queue.length === 0) return null;
   const finished = queue.filter(isFinished).length;
-  const failed = queue.filter(({ status }) => status === 'error').length;
   const isOver = finished === queue.length;
   const isRunning = run !== null && !isOver;
-  const summary = [
-    t('notes.upload.queueProgress', { completed: finished - failed, total: queue.length }),
-    ...(failed > 0 ? [t('notes.upload.queueFailed', { count: failed })] : []),
-  ].join(' · ');
+  const summary = summaryOf(queue, t);
   return (
     <Card divided>
       <div className="flex min-h-12 items-center gap-4 ps-4 pe-2">
