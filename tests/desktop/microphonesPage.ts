@@ -13,11 +13,11 @@ import { noReasoning } from '../../src/window/recording/testing/noReasoning.ts';
 import { noStreaming } from '../../src/window/recording/testing/noStreaming.ts';
 
 let settings = {
-  useLocalWhisper: true,
+  transcriptionMode: 'local',
   localTranscriptionProvider: 'whisper',
   preferredLanguage: 'auto',
   micWarmHoldSeconds: 0,
-} as RecordingSettings;
+} as Partial<RecordingSettings> as RecordingSettings;
 let changed: (settings: RecordingSettings) => void = () => undefined;
 
 const bridge = {
@@ -63,7 +63,7 @@ async function choose(label: string): Promise<void> {
     selectedMicDeviceId: devices.find((device) => device.label === label)?.deviceId ?? '',
     selectedMicDeviceLabel: label,
   };
-  settings = { ...settings, ...chosen } as RecordingSettings;
+  settings = { ...settings, ...chosen } as Partial<RecordingSettings> as RecordingSettings;
   changed(settings);
 }
 

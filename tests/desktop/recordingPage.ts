@@ -24,11 +24,11 @@ export interface RecordedSound {
 const OPENING_MS = 200;
 
 const settings = {
-  useLocalWhisper: true,
+  transcriptionMode: 'local',
   localTranscriptionProvider: 'whisper',
   preferredLanguage: 'auto',
   micWarmHoldSeconds: 0,
-} as RecordingSettings;
+} as Partial<RecordingSettings> as RecordingSettings;
 
 const samplesOf = (wav: Uint8Array<ArrayBuffer> | undefined) =>
   wav ? [...new Int16Array(wav.buffer, 44)] : [];

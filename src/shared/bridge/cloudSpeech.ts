@@ -35,8 +35,8 @@ export interface ProviderConnectionResult {
   baseUrl?: string;
 }
 
-export interface ByokFileTranscriptionOptions {
-  filePath: string;
+/** Where a recording is transcribed, without any key. */
+export interface CloudRecordingRequest {
   baseUrl: string;
   model: string;
   diarize?: boolean;
@@ -48,6 +48,10 @@ export interface ByokFileTranscriptionOptions {
   transcriptionMode?: string;
   remoteTranscriptionUrl?: string;
   remoteTranscriptionModel?: string;
+}
+
+export interface ByokFileTranscriptionOptions extends CloudRecordingRequest {
+  filePath: string;
 }
 
 export interface ByokFileTranscriptionResult extends IpcResult {

@@ -1,5 +1,7 @@
+import type { ErrorDetails } from '../codedError.ts';
 import type { IpcResult } from '../ipcResult.ts';
 import type { CalendarEvent } from './calendarRecords.ts';
+import type { CloudRecordingRequest } from './cloudSpeech.ts';
 import type { NoteType } from './noteRecords.ts';
 import type { LocalTranscriptionProvider, RealtimeProvider } from './speechSettings.ts';
 import type { SystemAudioMode, SystemAudioStrategy } from './systemAccess.ts';
@@ -108,8 +110,8 @@ export interface MeetingAudioStatus {
 export type MeetingLinesMissing =
   | { reason: 'no-connection' }
   | { reason: 'no-model' }
-  /** The speech server's or the provider's own words. */
-  | { reason: 'failing'; error: string };
+  /** In the speech server's or the provider's own words, where no text says it. */
+  | ({ reason: 'failing'; error: string } & ErrorDetails);
 
 export interface MeetingSystemAudioInterruption {
   systemAudioStrategy: SystemAudioStrategy;
@@ -131,8 +133,10 @@ export interface NotificationPreferences {
 }
 
 export interface MeetingTranscriptionOptions {
-  /** "local", or a provider that streams. */
-  provider?: 'local' | RealtimeProvider;
+  /** "local", a provider that streams, or one that takes recordings and hears the meeting in pieces. */
+  provider?: 'local' | RealtimeProvider | 'in-pieces';
+  /** How those pieces are sent. */
+  recordings?: CloudRecordingRequest;
   model?: string;
   language?: string;
   mode?: 'byok';

@@ -17,15 +17,11 @@ it('names a day by the local calendar', () => {
 });
 
 it.each([
-  [true, 'local', 'openai-fallback', 'byok'],
-  [false, 'providers', 'local-fallback', 'local'],
-  [false, 'self-hosted', 'openai', 'self_hosted'],
-  [false, 'other', 'lan', 'self_hosted'],
-  [false, 'other', undefined, 'unknown'],
-  [true, 'providers', 'openai', 'local'],
-])(
-  'with a local engine %s, mode %s and provider %s was transcribed: %s',
-  (useLocalWhisper, transcriptionMode, provider, mode) => {
-    expect(resolveAnalyticsMode({ useLocalWhisper, transcriptionMode }, provider)).toBe(mode);
-  },
-);
+  ['local', 'openai-fallback', 'byok'],
+  ['providers', 'local-fallback', 'local'],
+  ['self-hosted', 'openai', 'self_hosted'],
+  ['providers', 'lan', 'self_hosted'],
+  ['providers', undefined, 'byok'],
+] as const)('with mode %s and provider %s was transcribed: %s', (chosen, provider, mode) => {
+  expect(resolveAnalyticsMode(chosen, provider)).toBe(mode);
+});

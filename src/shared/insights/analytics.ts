@@ -1,4 +1,5 @@
 import type { AnalyticsMode } from '../bridge/home.ts';
+import type { InferenceMode } from '../config/inferenceScopes.ts';
 
 // How a dictation is counted. Counters made when it ends and those rebuilt from the history must agree.
 
@@ -27,20 +28,17 @@ function modeOfProvider(provider: string): AnalyticsMode {
   return provider.includes('self-hosted') || provider === 'lan' ? 'self_hosted' : 'byok';
 }
 
-const modesBySetting: Readonly<Record<string, AnalyticsMode>> = {
+const ANALYTICS_MODES: Readonly<Record<InferenceMode, AnalyticsMode>> = {
   local: 'local',
   'self-hosted': 'self_hosted',
   providers: 'byok',
 };
 
 /** Where a dictation was transcribed. What really ran counts more than what is chosen. */
-export function resolveAnalyticsMode(
-  settings: { readonly useLocalWhisper: boolean; readonly transcriptionMode: string },
-  provider = '',
-): AnalyticsMode {
+export function resolveAnalyticsMode(chosen: InferenceMode, provider = ''): AnalyticsMode {
   const ran = modeOfProvider(provider);
-  if (ran === 'local' || ran === 'self_hosted' || provider.endsWith('-fallback')) return ran;
-  return settings.useLocalWhisper ? 'local' : (modesBySetting[settings.transcriptionMode] ?? ran);
+  const isSure = ran === 'local' || ran === 'self_hosted' || provider.endsWith('-fallback');
+  return isSure ? ran : ANALYTICS_MODES[chosen];
 }
 
 /** The history does not tell whose key a provider was asked with. */

@@ -1,7 +1,4 @@
 const RECORDING_PROBLEMS = [
-  'unsupportedSelfHosted',
-  'unsupportedProvider',
-  'noProviderSelected',
   'startFailed',
   'microphoneOnly',
   'systemAudioOnly',

@@ -1,10 +1,8 @@
 import type { UploadTranscriptionConfig } from '../bridge/audioFiles.ts';
-import type { ByokFileTranscriptionOptions } from '../bridge/cloudSpeech.ts';
+import type { CloudRecordingRequest } from '../bridge/cloudSpeech.ts';
 
 /** The speech settings under the names that the cloud transcription of a file takes. */
-export const cloudFileRequestOf = (
-  settings: UploadTranscriptionConfig,
-): Omit<ByokFileTranscriptionOptions, 'filePath'> => ({
+export const cloudFileRequestOf = (settings: UploadTranscriptionConfig): CloudRecordingRequest => ({
   provider: settings.cloudTranscriptionProvider,
   baseUrl: settings.cloudTranscriptionBaseUrl,
   model: settings.cloudTranscriptionModel,

@@ -40,15 +40,12 @@ it('names the counted settings that differ, in the order of the list', () => {
 });
 
 it.each([
-  [true, 'nvidia', 'openai', 'local-parakeet', 'parakeet'],
-  [true, 'whisper', 'openai', 'openai-fallback', 'openai'],
-  [true, 'whisper', 'openai', 'local-fallback', 'local_fallback'],
-  [false, 'whisper', 'custom', 'openai', 'self_hosted'],
-  [false, 'whisper', '', undefined, 'other'],
-])(
-  'with a local engine %s (%s) and provider %s names the source %s %s',
-  (useLocalWhisper, localTranscriptionProvider, cloudTranscriptionProvider, source, engine) => {
-    const settings = { useLocalWhisper, localTranscriptionProvider, cloudTranscriptionProvider };
-    expect(dictationEngineFor(settings, source)).toBe(engine);
-  },
-);
+  ['local', 'nvidia', 'local-parakeet', 'parakeet'],
+  ['local', 'whisper', 'openai-fallback', 'openai'],
+  ['providers', 'groq', 'local-fallback', 'local_fallback'],
+  ['providers', 'custom', 'openai', 'self_hosted'],
+  ['self-hosted', '', 'openai', 'self_hosted'],
+  ['providers', '', undefined, 'other'],
+] as const)('with mode %s and provider "%s" names the source %s %s', (mode, provider, source, engine) => {
+  expect(dictationEngineFor({ mode, provider }, source)).toBe(engine);
+});

@@ -1,3 +1,5 @@
+import type { InferenceMode } from '../config/inferenceScopes.ts';
+
 // What usage statistics tell: families, ranges and names of settings, never the value itself.
 
 const MINUTE = 60_000;
@@ -70,16 +72,11 @@ const LOCAL_ENGINES: Readonly<Record<string, string>> = {
 
 /** The engine family of a dictation whose text came from `source`. */
 export function dictationEngineFor(
-  settings: {
-    readonly useLocalWhisper: boolean;
-    readonly localTranscriptionProvider: string;
-    readonly cloudTranscriptionProvider: string;
-  },
+  { mode, provider }: { readonly mode: InferenceMode; readonly provider: string },
   source = '',
 ): string {
   const fallback = FALLBACK_ENGINES[source];
   if (fallback) return fallback;
-  if (settings.useLocalWhisper) return LOCAL_ENGINES[settings.localTranscriptionProvider] ?? 'other';
-  const provider = settings.cloudTranscriptionProvider;
-  return provider === 'custom' ? 'self_hosted' : provider || 'other';
+  if (mode === 'local') return LOCAL_ENGINES[provider] ?? 'other';
+  return mode === 'self-hosted' || provider === 'custom' ? 'self_hosted' : provider || 'other';
 }

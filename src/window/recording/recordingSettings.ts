@@ -1,17 +1,10 @@
-import type { SettingsFields } from '../settings/index.ts';
+import { type SettingsFields, type SpeechChoices, speechRoute } from '../settings/index.ts';
 
 /** The settings that a dictation reads, each at the moment it needs it. */
 export type RecordingSettings = Pick<
   SettingsFields,
-  | 'transcriptionMode'
-  | 'useLocalWhisper'
-  | 'localTranscriptionProvider'
-  | 'whisperModel'
-  | 'parakeetModel'
-  | 'cohereModel'
+  | Exclude<keyof SpeechChoices, 'localEngineId'>
   | 'allowOpenAIFallback'
-  | 'cloudTranscriptionProvider'
-  | 'remoteTranscriptionUrl'
   | 'preferredLanguage'
   | 'translationSourceLanguage'
   | 'translationTargetLanguage'
@@ -32,6 +25,10 @@ export type RecordingSettings = Pick<
   | 'selectedMicDeviceLabel'
   | 'micWarmHoldSeconds'
 >;
+
+/** The choice may have moved elsewhere since this computer began to listen. */
+export const localModelOf = (settings: RecordingSettings): string =>
+  speechRoute({ ...settings, transcriptionMode: 'local' }).model;
 
 /** Where the settings come from; `subscribe` calls back after every change and answers its own end. */
 export interface SettingsSource {

@@ -19,7 +19,7 @@ test('each job remembers the model it used with a provider', () => {
 });
 
 test.each([
-  ['meeting', 'groq', 'whisper-1'],
+  ['meeting', 'groq', 'whisper-large-v3'],
   ['meeting', 'openai', 'gpt-live-transcribe'],
   ['upload', 'openai', 'gpt-transcribe'],
 ] as const)('a %s that moves to %s starts with a model fit for it', (job, provider, model) => {

@@ -1,5 +1,6 @@
 import type { InferenceMode, InferenceScope } from '../../shared/config/inferenceScopes.ts';
 import { buildReasoningScopePatches, deriveReasoningMode } from '../../shared/reasoning/reasoningRouting.ts';
+import { STREAMING_ONLY_PROVIDERS } from '../../shared/speech/streamingOnlyProviders.ts';
 import {
   API_KEYS,
   type ApiKeyChange,
@@ -77,26 +78,36 @@ export function updateCustomDictionary(
 export const updateTranscriptionSettings = (settings: KeptSettings, change: TranscriptionChange): void =>
   changeEach(settings, TRANSCRIPTION_SETTINGS, change);
 
-const deriveTranscriptionMode = (useLocal: boolean, provider: string): InferenceMode =>
-  useLocal ? 'local' : provider === 'custom' ? 'self-hosted' : 'providers';
+/** A server that asks for a key is a custom provider. The keyless way has an address of its own. */
+function modeOfChoice({
+  useLocalWhisper,
+  cloudTranscriptionProvider,
+  remoteTranscriptionUrl,
+}: StoredSettings) {
+  if (useLocalWhisper) return 'local';
+  return cloudTranscriptionProvider === 'custom' && remoteTranscriptionUrl.trim()
+    ? 'self-hosted'
+    : 'providers';
+}
 
-/** Makes dictation's choice that of meetings and uploads too. */
+/** Makes dictation's choice that of meetings and uploads too. Files that its provider doesn't take stay on this computer. */
 export function setCloudTranscriptionForAllScopes(settings: KeptSettings, change: TranscriptionChange): void {
   updateTranscriptionSettings(settings, change);
   const { state } = settings;
   const { useLocalWhisper, localTranscriptionProvider, cloudTranscriptionMode } = state;
   const { cloudTranscriptionProvider: provider, cloudTranscriptionModel: model } = state;
-  const mode = deriveTranscriptionMode(useLocalWhisper, provider);
+  const mode: InferenceMode = modeOfChoice(state);
+  const uploadMode = mode === 'providers' && STREAMING_ONLY_PROVIDERS.has(provider) ? 'local' : mode;
   settings.keep({
     transcriptionMode: mode,
     meetingTranscriptionMode: mode,
-    uploadTranscriptionMode: mode,
+    uploadTranscriptionMode: uploadMode,
     meetingUseLocalWhisper: useLocalWhisper,
     meetingLocalTranscriptionProvider: localTranscriptionProvider,
     meetingCloudTranscriptionMode: cloudTranscriptionMode,
     meetingCloudTranscriptionProvider: provider,
     meetingCloudTranscriptionModel: model,
-    uploadUseLocalWhisper: useLocalWhisper,
+    uploadUseLocalWhisper: uploadMode === 'local',
     uploadLocalTranscriptionProvider: localTranscriptionProvider,
     uploadCloudTranscriptionMode: cloudTranscriptionMode,
     uploadCloudTranscriptionProvider: provider,

@@ -1,6 +1,17 @@
 export { getAgentName } from './agentName.ts';
 export { bindDocumentLanguage } from './documentLanguage.ts';
 export { i18n, textsLoaded, useUiLocale } from './i18n.ts';
+export {
+  type JobRoute,
+  jobRoute,
+  providerHasKey,
+  type Route,
+  type SpeechChoices,
+  type SpeechModelJob,
+  speechChoicesOf,
+  speechRoute,
+  splitEngineId,
+} from './jobRoute.ts';
 export { defaultLanguageModel } from './offeredModels.ts';
 export {
   type ResolvedLLMConfig,

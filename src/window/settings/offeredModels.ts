@@ -2,6 +2,8 @@ import { cloudProviders } from '../../shared/config/modelRegistry/cloudProviders
 import type { TranscriptionProviderData } from '../../shared/config/modelRegistry/modelEntries.ts';
 import { pickDefaultModelId } from '../../shared/config/modelRegistry/providerDefaultModel.ts';
 import { transcriptionProviders } from '../../shared/config/modelRegistry/transcriptionProviders.ts';
+import { hearsMeetingsLive } from '../../shared/meetings/meetingTranscriptionRouting.ts';
+import { STREAMING_ONLY_PROVIDERS } from '../../shared/speech/streamingOnlyProviders.ts';
 
 /** What speech recognition is wanted for, each with a choice of its own. */
 export const SPEECH_JOBS = {
@@ -14,19 +16,26 @@ export type SpeechJob = keyof typeof SPEECH_JOBS;
 type SpeechModels = TranscriptionProviderData['models'];
 
 /** Without those that only hear speech while it is spoken, unless the one row stands for both kinds. */
-export function modelsForFiles(models: SpeechModels): SpeechModels {
+function modelsForFiles(models: SpeechModels): SpeechModels {
   const whole = models.filter(({ streaming }) => !streaming);
   return whole.length > 0 ? whole : models;
 }
 
-const FITTING: Record<SpeechJob, (models: SpeechModels) => SpeechModels> = {
-  dictation: (models) => models,
-  meeting: (models) => models.filter(({ streaming }) => streaming),
-  upload: modelsForFiles,
+const FITTING: Record<SpeechJob, (provider: TranscriptionProviderData) => SpeechModels> = {
+  dictation: ({ models }) => models,
+  meeting: ({ id, models }) =>
+    hearsMeetingsLive(id) ? models.filter(({ streaming }) => streaming) : modelsForFiles(models),
+  upload: ({ id, models }) => (STREAMING_ONLY_PROVIDERS.has(id) ? [] : modelsForFiles(models)),
 };
 
+/** Who can do the job, each with just the models for it. */
+export const transcriptionProvidersFor = (job: SpeechJob): TranscriptionProviderData[] =>
+  transcriptionProviders
+    .map((provider) => ({ ...provider, models: FITTING[job](provider) }))
+    .filter(({ models }) => models.length > 0);
+
 const transcriptionModels = (provider: string, job: SpeechJob) =>
-  FITTING[job](transcriptionProviders.find(({ id }) => id === provider)?.models ?? []);
+  transcriptionProvidersFor(job).find(({ id }) => id === provider)?.models ?? [];
 
 export const defaultTranscriptionModel = (provider: string, job: SpeechJob): string =>
   transcriptionModels(provider, job)[0]?.id ?? 'whisper-1';

@@ -6,7 +6,7 @@ import {
 } from '../../shared/config/inferenceScopes.ts';
 import { inheritsFallbackEndpoint } from '../../shared/reasoning/reasoningRouting.ts';
 import { STREAMING_ONLY_PROVIDERS } from '../../shared/speech/streamingOnlyProviders.ts';
-import { defaultTranscriptionModel, offersTranscriptionModel } from './offeredModels.ts';
+import { defaultTranscriptionModel, offersTranscriptionModel, type SpeechJob } from './offeredModels.ts';
 import type { SettingsFields } from './settingsState.ts';
 
 /** One language-model scope with every fallback applied. */
@@ -64,43 +64,51 @@ export function selectResolvedNoteFormatting(settings: SettingsFields) {
   };
 }
 
-export const selectResolvedMeetingTranscription = (settings: SettingsFields) => ({
-  useLocalWhisper: settings.meetingUseLocalWhisper,
-  whisperModel: settings.meetingWhisperModel || settings.whisperModel,
-  localTranscriptionProvider: settings.meetingLocalTranscriptionProvider,
-  parakeetModel: settings.meetingParakeetModel || settings.parakeetModel,
-  cohereModel: settings.meetingCohereModel || settings.cohereModel,
-  cloudTranscriptionProvider:
-    settings.meetingCloudTranscriptionProvider || settings.cloudTranscriptionProvider,
-  cloudTranscriptionModel: settings.meetingCloudTranscriptionModel || settings.cloudTranscriptionModel,
-  cloudTranscriptionBaseUrl: settings.meetingCloudTranscriptionBaseUrl || settings.cloudTranscriptionBaseUrl,
-  cloudTranscriptionMode: settings.meetingCloudTranscriptionMode || settings.cloudTranscriptionMode,
-  transcriptionMode: settings.meetingTranscriptionMode,
-  remoteTranscriptionType: settings.meetingRemoteTranscriptionType,
-  remoteTranscriptionUrl: settings.meetingRemoteTranscriptionUrl || settings.remoteTranscriptionUrl,
-});
+/** Of a file, other models make the text than of live sound. */
+const fittingModel = (provider: string, job: SpeechJob, model: string): string =>
+  offersTranscriptionModel(provider, job, model) ? model : defaultTranscriptionModel(provider, job);
 
-/** Follows dictation where it has no choice of its own. Of a file, other models make the text than of live sound. */
+/** Follows dictation where it has no choice of its own. */
+export function selectResolvedMeetingTranscription(settings: SettingsFields) {
+  const provider = settings.meetingCloudTranscriptionProvider || settings.cloudTranscriptionProvider;
+  const model = settings.meetingCloudTranscriptionModel || settings.cloudTranscriptionModel;
+  return {
+    whisperModel: settings.meetingWhisperModel || settings.whisperModel,
+    localTranscriptionProvider: settings.meetingLocalTranscriptionProvider,
+    parakeetModel: settings.meetingParakeetModel || settings.parakeetModel,
+    cohereModel: settings.meetingCohereModel || settings.cohereModel,
+    cloudTranscriptionProvider: provider,
+    cloudTranscriptionModel: fittingModel(provider, 'meeting', model),
+    cloudTranscriptionBaseUrl:
+      settings.meetingCloudTranscriptionBaseUrl || settings.cloudTranscriptionBaseUrl,
+    transcriptionMode: settings.meetingTranscriptionMode,
+    remoteTranscriptionUrl: settings.meetingRemoteTranscriptionUrl || settings.remoteTranscriptionUrl,
+    remoteTranscriptionModel: settings.remoteTranscriptionModel,
+  };
+}
+
+/** Follows dictation where it has no choice of its own. */
 export function selectResolvedUploadTranscription(settings: SettingsFields) {
+  const mode = settings.uploadTranscriptionMode;
   const dictationTakesFiles = !STREAMING_ONLY_PROVIDERS.has(settings.cloudTranscriptionProvider);
   const provider =
     settings.uploadCloudTranscriptionProvider ||
     (dictationTakesFiles ? settings.cloudTranscriptionProvider : 'openai');
   const model =
     settings.uploadCloudTranscriptionModel || (dictationTakesFiles ? settings.cloudTranscriptionModel : '');
-  const isFitting = provider === 'custom' || offersTranscriptionModel(provider, 'upload', model);
   return {
     localEngineId: settings.uploadLocalEngineId,
-    useLocalWhisper: settings.uploadUseLocalWhisper,
     whisperModel: settings.uploadWhisperModel || settings.whisperModel,
     localTranscriptionProvider: settings.uploadLocalTranscriptionProvider,
     parakeetModel: settings.uploadParakeetModel || settings.parakeetModel,
     cohereModel: settings.uploadCohereModel || settings.cohereModel,
     cloudTranscriptionProvider: provider,
-    cloudTranscriptionModel: isFitting ? model : defaultTranscriptionModel(provider, 'upload'),
+    cloudTranscriptionModel: fittingModel(provider, 'upload', model),
     cloudTranscriptionBaseUrl: settings.uploadCloudTranscriptionBaseUrl || settings.cloudTranscriptionBaseUrl,
-    cloudTranscriptionMode: settings.uploadCloudTranscriptionMode || settings.cloudTranscriptionMode,
-    transcriptionMode: settings.uploadTranscriptionMode,
+    // Files that its provider doesn't take stay on this computer
+    transcriptionMode: STREAMING_ONLY_PROVIDERS.has(provider) && mode === 'providers' ? 'local' : mode,
+    remoteTranscriptionUrl: settings.remoteTranscriptionUrl,
+    remoteTranscriptionModel: settings.remoteTranscriptionModel,
   };
 }
 

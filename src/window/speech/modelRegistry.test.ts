@@ -9,7 +9,6 @@ import {
   isProviderValidForMode,
   resolveInferenceProvider,
 } from './modelRegistry.ts';
-import { getMeetingStreamingTranscriptionProviders } from './transcriptionProviders.ts';
 
 beforeEach(() => setStringSetting('cleanupProvider', 'openai'));
 
@@ -84,12 +83,6 @@ test('pickers show every provider by name', () => {
     'Anthropic',
     'constructor',
   ]);
-});
-
-test('meetings are heard live by the providers that can', () => {
-  const providers = getMeetingStreamingTranscriptionProviders();
-  expect(providers.map(({ id }) => id)).toEqual(['openai', 'corti', 'tinfoil', 'deepgram', 'assemblyai']);
-  expect(providers.every(({ models }) => models.every(({ streaming }) => streaming))).toBe(true);
 });
 
 test('the local engine starts on the recommended model', () => {

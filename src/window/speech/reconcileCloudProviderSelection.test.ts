@@ -3,26 +3,23 @@ import { reconcileCloudProviderSelection } from './reconcileCloudProviderSelecti
 
 const openai = { id: 'openai', models: [{ id: 'whisper-1' }, { id: 'gpt-4o-transcribe' }] };
 const groq = { id: 'groq' };
-const CUSTOM = { customAllowed: true };
-const CUSTOM_ADDRESS = { customAllowed: true, hasCustomUrl: true };
+const CUSTOM_ADDRESS = { hasCustomUrl: true };
 
 test.each([
   ['openai', 'gpt-4o-transcribe', [groq, openai], {}, null],
   ['openai', 'nova-3', [groq, openai], CUSTOM_ADDRESS, { provider: 'openai', model: 'whisper-1' }],
   ['groq', 'anything', [openai, groq], {}, null],
-  ['custom', 'mine', [openai], CUSTOM, null],
-  ['custom', 'mine', [openai], {}, { provider: 'openai', model: 'whisper-1' }],
-  ['deepgram', 'nova-3', [openai], CUSTOM, { provider: 'openai', model: 'whisper-1' }],
+  ['custom', 'mine', [openai], {}, null],
+  ['deepgram', 'nova-3', [openai], {}, { provider: 'openai', model: 'whisper-1' }],
   ['deepgram', 'nova-3', [openai], CUSTOM_ADDRESS, { provider: 'custom', model: 'nova-3' }],
-  ['deepgram', '', [], CUSTOM, { provider: 'custom', model: 'whisper-1' }],
-  ['deepgram', 'nova-3', [], {}, null],
+  ['deepgram', '', [], {}, { provider: 'custom', model: 'whisper-1' }],
   ['deepgram', 'nova-3', [groq], {}, { provider: 'groq', model: '' }],
 ])(
   '%s with %s in a picker of %j and %j becomes %j',
   (provider, model, allowedProviders, custom, repaired) => {
     const selection = { selectedProvider: provider, selectedModel: model, allowedProviders };
-    expect(
-      reconcileCloudProviderSelection({ ...selection, customAllowed: false, hasCustomUrl: false, ...custom }),
-    ).toEqual(repaired);
+    expect(reconcileCloudProviderSelection({ ...selection, hasCustomUrl: false, ...custom })).toEqual(
+      repaired,
+    );
   },
 );

@@ -8,7 +8,6 @@ interface CloudProviderChoice {
   selectedModel: string;
   /** What the picker offers, in the order shown. */
   allowedProviders: readonly CloudProviderOption[];
-  customAllowed: boolean;
   /** The user has entered an address of their own. */
   hasCustomUrl: boolean;
 }
@@ -20,8 +19,8 @@ interface CloudProviderSelection {
 
 /** Repairs a provider and model that a picker does not offer together; null when they may stay. */
 export function reconcileCloudProviderSelection(choice: CloudProviderChoice): CloudProviderSelection | null {
-  const { selectedProvider, selectedModel, allowedProviders, customAllowed, hasCustomUrl } = choice;
-  if (selectedProvider === 'custom' && customAllowed) return null;
+  const { selectedProvider, selectedModel, allowedProviders, hasCustomUrl } = choice;
+  if (selectedProvider === 'custom') return null;
 
   const selected = allowedProviders.find(({ id }) => id === selectedProvider);
   const offersModel = ({ models = [] }: CloudProviderOption) =>
@@ -29,7 +28,7 @@ export function reconcileCloudProviderSelection(choice: CloudProviderChoice): Cl
   if (selected && offersModel(selected)) return null;
 
   const [firstAllowed] = allowedProviders;
-  if (!selected && customAllowed && (hasCustomUrl || !firstAllowed)) {
+  if (!selected && (hasCustomUrl || !firstAllowed)) {
     return { provider: 'custom', model: selectedModel || 'whisper-1' };
   }
   const repaired = selected ?? firstAllowed;

@@ -1,28 +1,18 @@
 // What the speech settings mean for a file.
 import type { UploadTranscriptionConfig } from '../../shared/bridge/audioFiles.ts';
-import { getBaseLanguageCode } from '../../shared/config/languageRegistry.ts';
 import { parakeetModels, whisperModels } from '../../shared/config/modelRegistry/speechModels.ts';
 import { byokFileSizeLimit, getBatchTranscriptionModel } from '../../shared/speech/transcriptionRoute.ts';
 import type { Translate } from '../../shared/translate.ts';
-import { type SettingsState, selectResolvedUploadTranscription } from '../settings/index.ts';
+import type { SettingsState } from '../settings/index.ts';
 import { endpointHost } from '../settings/jobs/jobLanes.ts';
 import { engineLabel } from '../settings/jobs/postMeetingEngines.ts';
+import { transcriptionConfigOf } from '../speech/transcribeAudioFile.ts';
 import { getTranscriptionProvider } from '../speech/transcriptionProviders.ts';
 
 const MEBIBYTE = 1 << 20;
 
-/** All that travels with a request: no key, and nothing else of the settings. */
-export function selectUploadConfig(settings: SettingsState): UploadTranscriptionConfig {
-  const { cloudTranscriptionMode: _billing, ...resolved } = selectResolvedUploadTranscription(settings);
-  return {
-    ...resolved,
-    language: getBaseLanguageCode(settings.preferredLanguage) ?? '',
-    cortiEnvironment: settings.cortiEnvironment,
-    cortiTenant: settings.cortiTenant,
-    remoteTranscriptionUrl: settings.remoteTranscriptionUrl,
-    remoteTranscriptionModel: settings.remoteTranscriptionModel,
-  };
-}
+export const selectUploadConfig = (settings: SettingsState): UploadTranscriptionConfig =>
+  transcriptionConfigOf(settings, 'upload');
 
 export const isSelfHosted = (config: UploadTranscriptionConfig): boolean =>
   !config.useLocalWhisper && config.transcriptionMode === 'self-hosted';

@@ -15,13 +15,14 @@ import { MeetingClock } from '../sound/meetingClock.ts';
 import { computeChunkStats, isAudible } from '../sound/meetingMicGate.ts';
 import { MeetingSystemAudio } from '../systemAudio/meetingSystemAudio.ts';
 import type { MeetingSystemAudioPlan } from '../systemAudio/systemAudioSources.ts';
+import { earFor } from './ears.ts';
 import { EchoControl } from './echoControl.ts';
 import type { LiveMeetingNeeds } from './liveMeetingNeeds.ts';
 import { LiveSpeakers } from './liveSpeakers.ts';
 import { LiveTranscript } from './liveTranscript.ts';
-import { LocalTranscriber } from './localTranscriber.ts';
 import { LoggedCapture } from './loggedCapture.ts';
 import { resolveDiarizationInput } from './meetingDiarizationInput.ts';
+import { PieceTranscriber } from './pieceTranscriber.ts';
 import type { MeetingChunk, MeetingTranscriber, PushToOwner } from './records.ts';
 import type { MeetingStreams } from './streams/meetingStreams.ts';
 import { StreamingTranscriber } from './streams/streamingTranscriber.ts';
@@ -31,7 +32,7 @@ export interface MeetingSetup {
   owner: ShellWindow;
   push: PushToOwner;
   plan: MeetingSystemAudioPlan;
-  /** Null where a local server transcribes. */
+  /** Null where the meeting is heard in pieces. */
   streams: MeetingStreams | null;
   /** For how long the computer has slept since the note's recording began. */
   asleepBefore: number;
@@ -39,9 +40,6 @@ export interface MeetingSetup {
 
 /** The sound of a meeting that waits to be recorded is lost meanwhile. */
 const LAST_WORDS_BEFORE_NEXT_MS = 1000;
-
-const transcriberOf = ({ provider, localProvider, localModel }: MeetingStartOptions): string =>
-  provider === 'local' ? `${localProvider ?? 'whisper'}:${localModel ?? 'base'}` : String(provider);
 
 /** One meeting from its start to its stop. It is dropped then, so nothing that comes late can reach the next one. */
 export class LiveMeeting {
@@ -63,6 +61,7 @@ export class LiveMeeting {
   constructor(needs: LiveMeetingNeeds, setup: MeetingSetup) {
     const { options, plan, push, streams } = setup;
     const noteId = options.noteId ?? null;
+    const ear = earFor({ ...needs, options });
     this.noteId = noteId;
     this.#needs = needs;
     this.#setup = setup;
@@ -76,7 +75,7 @@ export class LiveMeeting {
         sessionId: options.sessionId,
         source: needs.watcher.consumeRecordingTrigger(noteId) ?? 'manual',
         systemAudio: plan.mode === 'unsupported' ? 'none' : 'expected',
-        transcribedBy: transcriberOf(options),
+        transcribedBy: streams ? String(options.provider) : ear.name,
         now,
       },
       {
@@ -108,7 +107,7 @@ export class LiveMeeting {
     };
     this.#transcriber = streams
       ? new StreamingTranscriber({ ...parts, streams })
-      : new LocalTranscriber(parts);
+      : new PieceTranscriber({ ...parts, ear });
     this.#speakers = new LiveSpeakers(parts);
     this.#systemAudio = new MeetingSystemAudio({
       ...parts,

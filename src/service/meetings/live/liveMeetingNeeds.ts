@@ -8,9 +8,9 @@ import type { AtStop } from '../postmeeting/atStop.ts';
 import type { WrapUps } from '../postmeeting/wrapUps.ts';
 import type { RecordingWatcher } from '../recordingWatcher.ts';
 import type { MeetingSystemAudioPlan } from '../systemAudio/systemAudioSources.ts';
+import type { LocalSpeech } from './ears.ts';
 import type { EchoCanceller } from './echoControl.ts';
 import type { SpeakerFinders } from './liveSpeakers.ts';
-import type { LocalSpeech } from './localTranscriber.ts';
 import type { CloudSpeech } from './streams/meetingStreamingProviders.ts';
 
 export interface LiveMeetingNeeds {

@@ -240,6 +240,41 @@ describe('a meeting on a local server', () => {
   });
 });
 
+describe('a provider that takes recordings', () => {
+  const recordings = { provider: 'groq', model: 'whisper-large-v3', baseUrl: '' };
+  const IN_PIECES = { provider: 'in-pieces', recordings } as const;
+
+  it('is handed ten seconds at a time, and again what it could not listen to, with what followed', async () => {
+    const bed = liveMeetingTestBed({ mode: 'unsupported', strategy: 'unsupported' });
+    const busy = codedError('Slow down', { code: 'PROVIDER_RATE_LIMITED' });
+    bed.transcribe.mockRejectedValueOnce(busy).mockResolvedValue(heard('Words.'));
+    await bed.start(IN_PIECES);
+    await bed.play(21_000, { mic: user });
+    await bed.stop();
+    const seconds = bed.transcribe.mock.calls.map(([wav]) =>
+      Math.round(((wav as Uint8Array).length - 44) / 32_000),
+    );
+    expect([seconds, bed.transcribe.mock.calls[0]?.[1]]).toEqual([[10, 19, 2], recordings]);
+    expect(bed.payloads('onMeetingLinesMissing')).toEqual([
+      { reason: 'failing', error: 'Slow down', code: 'PROVIDER_RATE_LIMITED' },
+      null,
+    ]);
+    expect(bed.stopped[0]?.archiveTracks.mic?.text).toEqual({ by: 'provider:groq', isWhole: true });
+  });
+
+  it.each([
+    ['refuses the key', 'INVALID_KEY'],
+    ['stays out of reach', 'NETWORK_ERROR'],
+  ])('and %s leaves the words to the pass', async (_what, code) => {
+    const bed = liveMeetingTestBed({ mode: 'unsupported', strategy: 'unsupported' });
+    bed.transcribe.mockRejectedValue(codedError('No', { code }));
+    await bed.start(IN_PIECES);
+    await bed.play(21_000, { mic: user });
+    await bed.stop();
+    expect(bed.stopped[0]?.archiveTracks.mic?.text).toEqual({ by: 'provider:groq', isWhole: false });
+  });
+});
+
 describe('starting and stopping', () => {
   it('refuses a second window and a provider that cannot stream', async () => {
     const bed = liveMeetingTestBed();
@@ -297,11 +332,11 @@ describe('starting and stopping', () => {
   });
 
   it('leaves nothing of a start that fails', async () => {
-    const bed = liveMeetingTestBed();
-    vi.spyOn(bed.needs.cloud, 'fetchRealtimeTokens').mockRejectedValueOnce(
-      codedError('No key', { code: 'API_KEY_MISSING' }),
-    );
-    expect(await bed.start(STREAMING)).toEqual({ success: false, error: 'No key', code: 'API_KEY_MISSING' });
+    const beginRecordingSession = () => Promise.reject(codedError('No room', { code: 'ENOSPC' }));
+    const bed = liveMeetingTestBed(undefined, {
+      watcher: { ...NO_RECORDING_WATCHER, beginRecordingSession },
+    });
+    expect(await bed.start(STREAMING)).toEqual({ success: false, error: 'No room', code: 'ENOSPC' });
     expect(bed.events.map(({ event }) => event)).toEqual([
       'session-start',
       'session-start-failed',
@@ -504,6 +539,18 @@ describe('a meeting over a streaming provider', () => {
     expect([bed.lines(), bed.payloads('onMeetingLinesMissing')]).toEqual([['final mic: Am I back?'], []]);
     await bed.stop();
     expect(bed.stopped[0]?.archiveTracks.mic?.text).toEqual({ by: 'deepgram-realtime', isWhole: true });
+  });
+
+  it('records on without the key of its provider, says so at once, and listens when there is one', async () => {
+    const bed = liveMeetingTestBed();
+    const noKey = { code: 'API_KEY_MISSING' };
+    vi.spyOn(bed.needs.cloud, 'fetchRealtimeTokens').mockRejectedValueOnce(codedError('No key', noKey));
+    expect(await bed.start(STREAMING)).toMatchObject({ success: true });
+    await bed.play(5000, { mic: user });
+    const missing = { reason: 'failing', error: 'No key', ...noKey };
+    expect(bed.payloads('onMeetingLinesMissing')).toEqual([missing, null]);
+    await bed.stop();
+    expect(bed.stopped[0]?.archiveTracks.mic?.text).toMatchObject({ isWhole: true });
   });
 
   it('leaves to the pass what a broken connection had heard and not written', async () => {

@@ -158,6 +158,7 @@ export function liveMeetingTestBed(
     cloud: {
       fetchRealtimeTokens: async (_provider, streams) => ['first', 'second'].slice(0, streams),
       createStreamingClient: async () => clients[clients.push(fakeClient(network)) - 1] as FakeClient,
+      transcribePiece: async (wav, request) => (await transcribe(wav, request)).text,
     },
     speakers,
     watcher: NO_RECORDING_WATCHER,

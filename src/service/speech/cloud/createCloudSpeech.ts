@@ -1,6 +1,7 @@
 import {
   type ByokFileTranscriptionOptions,
   batchTranscriptionMembers,
+  type CloudRecordingRequest,
 } from '../../../shared/bridge/cloudSpeech.ts';
 import type { Logger } from '../../../shared/logger.ts';
 import { withNetworkCause } from '../../../shared/networkErrors.ts';
@@ -56,6 +57,11 @@ export function createCloudSpeech({ hub, previews, ...given }: CloudSpeechNeeds)
   return {
     stop,
     transcribeFile,
+    /** Fails with the provider's refusal. */
+    transcribePiece: async (wav: Uint8Array, request: CloudRecordingRequest, signal: AbortSignal) =>
+      (await import('./batch/transcribeFile.ts'))
+        .transcribePiece(wav, request, { ...needs, signal })
+        .catch(explain),
     /** A new one for one source of a meeting, never shared with dictation. */
     async createStreamingClient(provider: string): Promise<StreamingClient> {
       const { client, meetingClient = client } = (await realtime()).realtimeProvider(provider);

@@ -2,38 +2,63 @@ import type {
   MeetingLinesMissing,
   MeetingTranscriptionOptions,
 } from '../../../shared/bridge/meetingRecords.ts';
-import { getBaseLanguageCode } from '../../../shared/config/languageRegistry.ts';
-import { resolveMeetingTranscriptionOptions } from '../../../shared/meetings/meetingTranscriptionRouting.ts';
+import type { LocalTranscriptionProvider } from '../../../shared/bridge/speechSettings.ts';
+import { hearsMeetingsLive } from '../../../shared/meetings/meetingTranscriptionRouting.ts';
 import { isRecordingProblem } from '../../../shared/meetings/recordingProblem.ts';
-import { getSettings, i18n, selectResolvedMeetingTranscription } from '../../settings/index.ts';
-import { getMeetingStreamingTranscriptionProviders } from '../../speech/transcriptionProviders.ts';
+import { cloudFileRequestOf } from '../../../shared/speech/cloudFileRequest.ts';
+import type { Translate } from '../../../shared/translate.ts';
+import { sayFailure } from '../../sayFailure.ts';
+import { getSettings, i18n, jobRoute, type SettingsFields } from '../../settings/index.ts';
+import { explained } from '../../speech/speechFailures.ts';
+import { transcriptionConfigOf } from '../../speech/transcribeAudioFile.ts';
 
-/** What transcribes a recording that starts now. */
-export function resolveNoteRecordingOptions(): MeetingTranscriptionOptions {
-  const settings = getSettings();
-  const speech = selectResolvedMeetingTranscription(settings);
-  return resolveMeetingTranscriptionOptions({
-    ...speech,
-    language: getBaseLanguageCode(settings.preferredLanguage) ?? undefined,
-    localProvider: speech.localTranscriptionProvider,
-    selectedProvider: speech.cloudTranscriptionProvider,
-    selectedModel: speech.cloudTranscriptionModel,
-    byokProviders: getMeetingStreamingTranscriptionProviders(),
-    cortiEnvironment: settings.cortiEnvironment,
-    cortiTenant: settings.cortiTenant,
+/** What transcribes a recording that starts now. There is always something: its sound is kept whatever comes of it. */
+export function resolveNoteRecordingOptions(
+  settings: SettingsFields = getSettings(),
+): MeetingTranscriptionOptions {
+  const { mode, provider, model } = jobRoute(settings, 'liveMeeting');
+  const config = transcriptionConfigOf(settings, 'liveMeeting');
+  const language = config.language || undefined;
+  if (mode === 'local')
+    return {
+      provider: 'local',
+      localProvider: provider as LocalTranscriptionProvider,
+      localModel: model,
+      language,
+    };
+  if (mode === 'self-hosted' || !hearsMeetingsLive(provider))
+    return { provider: 'in-pieces', recordings: cloudFileRequestOf(config), language };
+  const corti = {
+    environment: settings.cortiEnvironment,
+    tenant: settings.cortiTenant,
     keyterms: settings.customDictionary.filter(Boolean),
-  });
+  };
+  return {
+    provider: `${provider}-realtime`,
+    model,
+    mode: 'byok',
+    language,
+    ...(provider === 'corti' && corti),
+  };
 }
 
 /** The recording's `error` in words for the user. */
-export function describeMeetingError(error: string): string {
-  const [code = '', ...rest] = error.split(':');
-  return isRecordingProblem(code) ? i18n.t(`notes.meeting.${code}`, { provider: rest.join(':') }) : error;
-}
+export const describeMeetingError = (error: string): string =>
+  isRecordingProblem(error) ? i18n.t(`notes.meeting.${error}`) : error;
 
-/** A title and a description for each reason why nothing is written down. */
-export const MISSING_LINES = {
+const MISSING_LINES = {
   'no-connection': 'notes.meeting.linesMissing.noConnection',
   'no-model': 'notes.meeting.linesMissing.noModel',
   failing: 'notes.meeting.linesMissing.failing',
 } as const satisfies Record<MeetingLinesMissing['reason'], string>;
+
+/** Why nothing is written down, and what whoever should write it has said. */
+export function describeMissingLines(missing: MeetingLinesMissing, t: Translate) {
+  const texts = MISSING_LINES[missing.reason];
+  const reason = missing.reason === 'failing' && explained({ ...missing, message: missing.error });
+  return {
+    title: t(`${texts}.title`),
+    description: t(`${texts}.description`),
+    reason: reason ? sayFailure(reason, t) : null,
+  };
+}

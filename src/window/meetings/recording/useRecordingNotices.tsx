@@ -10,7 +10,7 @@ import {
   useMeetingRecordingStore,
 } from './meetingRecordingState.ts';
 import { getActiveMeetingSessionId, stopMeetingRecording } from './meetingRecordingStore.ts';
-import { describeMeetingError, MISSING_LINES } from './noteRecordingOptions.ts';
+import { describeMeetingError, describeMissingLines } from './noteRecordingOptions.ts';
 
 const LONG_NOTICE_MS = 8000;
 /** They happen while the user looks at their call, and stay until they are closed or the next recording starts. */
@@ -43,9 +43,21 @@ function useErrorNotice(): void {
 
 /** One for each cause, for as long as it lasts. */
 function useMissingLinesNotice(): void {
-  const show = useEffectEvent(useNotice());
-  const missing = useMeetingRecordingStore((state) => state.linesMissing?.reason);
-  useEffect(() => (missing ? show(MISSING_LINES[missing], { duration: 0 }) : undefined), [missing]);
+  const { t } = useTranslation();
+  const { toast, dismiss } = useToast();
+  const missing = useMeetingRecordingStore((state) => state.linesMissing);
+  const show = useEffectEvent((_cause: string) => {
+    if (!missing) return undefined;
+    const { title, description, reason } = describeMissingLines(missing, t);
+    const id = toast({
+      title,
+      description: [description, reason].filter(Boolean).join(t('common.sentenceGap')),
+      duration: 0,
+    });
+    return () => dismiss(id);
+  });
+  const cause = missing && [missing.reason, 'code' in missing && missing.code].join();
+  useEffect(() => (cause ? show(cause) : undefined), [cause]);
 }
 
 function useSilenceNotice(): void {

@@ -2,12 +2,13 @@ import { SerialQueue } from '../../../shared/async/serialQueue.ts';
 import type { DictationPreviewOptions } from '../../../shared/bridge/dictation.ts';
 import type { Logger } from '../../../shared/logger.ts';
 import { isOnlineParakeetModel } from '../../../shared/speech/parakeetModelInfo.ts';
+import { speechRoute } from '../../settings/index.ts';
 import { getBaseLanguageCode } from '../../text/languageSupport.ts';
 import type { AudioPlatform } from '../audio/audioPlatform.ts';
 import { PcmTap } from '../audio/pcmTap.ts';
 import type { PcmWorklet } from '../audio/pcmWorklet.ts';
 import type { RecordingBridge } from '../recordingBridge.ts';
-import type { RecordingSettings } from '../recordingSettings.ts';
+import { localModelOf, type RecordingSettings } from '../recordingSettings.ts';
 import { shouldDisplayDictationPreview } from '../rules/dictationPreview.ts';
 import { LivePreview } from './livePreview.ts';
 
@@ -31,7 +32,7 @@ export class LocalEngineAudio {
   /** For offline engines only: the cloud wants the smaller recording. */
   startPcmTap(): PcmTap | null {
     const { platform, worklet, getSettings } = this.#needs;
-    if (!getSettings().useLocalWhisper || this.#commitsText()) return null;
+    if (speechRoute(getSettings()).mode !== 'local' || this.#commitsText()) return null;
     return this.#attempt(
       'PCM tap unavailable',
       () => new PcmTap({ platform, workletUrl: worklet.getWorkletBlobUrl() }),
@@ -41,8 +42,9 @@ export class LocalEngineAudio {
   createLivePreview(): LivePreview | null {
     const { platform, worklet, bridge, getSettings } = this.#needs;
     const commitsText = this.#commitsText();
-    const { useLocalWhisper, showTranscriptionPreview } = getSettings();
-    if (!useLocalWhisper || !(showTranscriptionPreview || commitsText)) return null;
+    const settings = getSettings();
+    const isWanted = settings.showTranscriptionPreview || commitsText;
+    if (!isWanted || speechRoute(settings).mode !== 'local') return null;
     return this.#attempt(
       'Preview worklet setup failed',
       () =>
@@ -58,8 +60,8 @@ export class LocalEngineAudio {
 
   /** An online model recognises while the audio streams in, and its text becomes the transcript. */
   #commitsText(): boolean {
-    const { useLocalWhisper, localTranscriptionProvider, parakeetModel } = this.#needs.getSettings();
-    return useLocalWhisper && localTranscriptionProvider === 'nvidia' && isOnlineParakeetModel(parakeetModel);
+    const { mode, provider, model } = speechRoute(this.#needs.getSettings());
+    return mode === 'local' && provider === 'nvidia' && isOnlineParakeetModel(model);
   }
 
   #attempt<Part>(failure: string, create: () => Part): Part | null {
@@ -78,16 +80,10 @@ export function livePreviewOptions(
   spoken: string,
   voiceAgentRequested: boolean,
 ): DictationPreviewOptions {
-  const provider = settings.localTranscriptionProvider;
-  const models = {
-    whisper: settings.whisperModel,
-    nvidia: settings.parakeetModel,
-    cohere: settings.cohereModel,
-  };
   const language = getBaseLanguageCode(spoken);
   return {
-    provider,
-    model: models[provider],
+    provider: settings.localTranscriptionProvider,
+    model: localModelOf(settings),
     ...(language && { language }),
     display: shouldDisplayDictationPreview(settings.showTranscriptionPreview, voiceAgentRequested),
   };

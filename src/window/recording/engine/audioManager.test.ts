@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { deferred } from '../../../shared/async/deferred.ts';
 import { silentLogger } from '../../../shared/logger.ts';
-import { i18n } from '../../settings/index.ts';
+import { i18n, useSettingsStore } from '../../settings/index.ts';
 import type { RecordingBridge } from '../recordingBridge.ts';
 import type { RecordingSettings } from '../recordingSettings.ts';
 import { FakeAudio, FakeStream } from '../testing/fakeAudio.ts';
@@ -11,8 +11,9 @@ import type { BatchRecording } from '../types.ts';
 import { AudioManager } from './audioManager.ts';
 import type { DictationKind } from './dictation.ts';
 
-const settings = {
-  useLocalWhisper: false,
+const settings: RecordingSettings = {
+  ...useSettingsStore.getInitialState(),
+  transcriptionMode: 'providers',
   localTranscriptionProvider: 'whisper',
   parakeetModel: 'parakeet',
   preferredLanguage: 'en-US',
@@ -21,7 +22,7 @@ const settings = {
   audioRetentionDays: 30,
   saveDiscardedTranscriptions: true,
   micWarmHoldSeconds: 0,
-} as RecordingSettings;
+};
 
 interface Transcribed {
   text: string;
@@ -313,7 +314,7 @@ describe('a start', () => {
     ['cancelled', (engine: AudioManager) => void engine.cancelRecording()],
     ['torn down', (engine: AudioManager) => engine.cleanup()],
   ])('that is %s while a slow driver opens gives up at once', async (_name, end) => {
-    const { engine, start, audio, events, settle } = createEngine({ useLocalWhisper: true });
+    const { engine, start, audio, events, settle } = createEngine({ transcriptionMode: 'local' });
     const microphone = deferred<FakeStream>();
     audio.mediaDevices.open = () => microphone.promise;
     const starting = start();
@@ -474,7 +475,7 @@ describe('a discarded recording', () => {
 
 describe('a local engine that listens along', () => {
   const online = {
-    useLocalWhisper: true,
+    transcriptionMode: 'local',
     localTranscriptionProvider: 'nvidia',
     parakeetModel: 'nemotron-3.5-asr-streaming-0.6b',
   } as const;
@@ -528,7 +529,9 @@ describe('a local engine that listens along', () => {
   });
 
   it('gets a WAV beside the recording when it works offline', async () => {
-    const { engine, audio, settle, recorder, transcribed } = await startEngine({ useLocalWhisper: true });
+    const { engine, audio, settle, recorder, transcribed } = await startEngine({
+      transcriptionMode: 'local',
+    });
     audio.worklets[0]?.hear([1, 2, 3]);
     engine.stopRecording();
     recorder().finish('recorded');

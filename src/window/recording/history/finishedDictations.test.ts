@@ -1,5 +1,6 @@
 import { expect, it, onTestFinished, vi } from 'vitest';
 import { silentLogger } from '../../../shared/logger.ts';
+import { useSettingsStore } from '../../settings/index.ts';
 import type { RecordingSettings } from '../recordingSettings.ts';
 import { aDictation } from '../testing/aDictation.ts';
 import type { DictationRecording, DictationTranscriptionResult, RecordingError } from '../types.ts';
@@ -38,10 +39,11 @@ function openHistory(changes: Partial<RecordingSettings> = {}) {
   };
   const trackTelemetry = vi.fn();
   const settings = {
+    ...useSettingsStore.getInitialState(),
     dataRetentionEnabled: true,
     audioRetentionDays: 30,
     saveDiscardedTranscriptions: true,
-    useLocalWhisper: true,
+    transcriptionMode: 'local',
     ...changes,
   };
   const history = new FinishedDictations({

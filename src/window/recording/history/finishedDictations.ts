@@ -6,6 +6,7 @@ import { countSpokenWords, localDateKey, resolveAnalyticsMode } from '../../../s
 import type { Logger } from '../../../shared/logger.ts';
 import { messageOf } from '../../../shared/messageOf.ts';
 import { dictationEngineFor, durationBucket } from '../../../shared/telemetry/telemetryShared.ts';
+import { speechRoute } from '../../settings/index.ts';
 import type { trackTelemetry } from '../../telemetry/index.ts';
 import type { Dictation } from '../engine/dictation.ts';
 import type { EngineState } from '../engine/engineState.ts';
@@ -125,7 +126,7 @@ export class FinishedDictations implements HistoryPart {
     if (!duration) return;
     const settings = getSettings();
     trackTelemetry('dictation_completed', {
-      engine: dictationEngineFor(settings, source),
+      engine: dictationEngineFor(speechRoute(settings), source),
       duration_bucket: duration,
       language_code: settings.preferredLanguage || 'auto',
     });
@@ -175,7 +176,7 @@ export class FinishedDictations implements HistoryPart {
         occurredAt: occurredAt.toISOString(),
         localDate: localDateKey(occurredAt),
         spokenDurationMs: durationMsOf(recording) ?? null,
-        mode: resolveAnalyticsMode(getSettings(), source),
+        mode: resolveAnalyticsMode(speechRoute(getSettings()).mode, source),
         provider: source ?? null,
         model: model ?? null,
       });

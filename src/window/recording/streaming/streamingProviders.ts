@@ -11,9 +11,8 @@ import {
   LIVE_TRANSCRIBE_MODEL,
   type StreamingProviderName,
 } from '../../../shared/speech/dictationStreamingRouting.ts';
-import { isSelfHostedTranscription } from '../../../shared/speech/selfHostedTranscription.ts';
 import { STREAMING_ONLY_PROVIDERS } from '../../../shared/speech/streamingOnlyProviders.ts';
-import type { SettingsFields } from '../../settings/index.ts';
+import { type SettingsFields, speechRoute } from '../../settings/index.ts';
 import { transcriptionProviderApiKey } from '../../speech/transcriptionProviderApiKey.ts';
 import { getTranscriptionProvider } from '../../speech/transcriptionProviders.ts';
 
@@ -81,9 +80,8 @@ export const STREAMING_PROVIDERS: Record<
 
 /** Whether the next dictation is heard while it is spoken, or recorded first. */
 export function shouldUseStreaming(settings: SettingsFields): boolean {
-  if (settings.useLocalWhisper || isSelfHostedTranscription(settings)) return false;
-  const { cloudTranscriptionModel: model } = settings;
-  const provider = settings.cloudTranscriptionProvider || 'openai';
+  const { mode, provider, model } = speechRoute(settings);
+  if (mode !== 'providers') return false;
   if (provider === 'corti') return Boolean(settings.cortiClientId && settings.cortiClientSecret);
   if (!transcriptionProviderApiKey(provider, settings)) return false;
   if (provider === 'tinfoil' || provider === 'gemini') {

@@ -21,7 +21,6 @@ const pass = (milliseconds = 0) => vi.advanceTimersByTimeAsync(milliseconds);
 const cloudSettings = (changes: Partial<SettingsFields> = {}): SettingsFields => ({
   ...defaults(),
   transcriptionMode: 'providers',
-  useLocalWhisper: false,
   cloudTranscriptionProvider: 'openai',
   cloudTranscriptionModel: 'gpt-live-transcribe',
   openaiApiKey: 'saved',
@@ -146,7 +145,7 @@ function setScene() {
 it.each<[Partial<SettingsFields>, boolean]>([
   [{ cloudTranscriptionProvider: '' }, true],
   [{ openaiApiKey: '' }, false],
-  [{ useLocalWhisper: true }, false],
+  [{ transcriptionMode: 'local' }, false],
   [{ transcriptionMode: 'self-hosted', remoteTranscriptionUrl: 'http://nas.local' }, false],
   [{ cloudTranscriptionProvider: 'groq', groqApiKey: 'saved' }, false],
   [{ cloudTranscriptionProvider: 'deepgram', deepgramApiKey: 'saved' }, true],
@@ -499,7 +498,7 @@ it('shares one warm-up, and closes its session when the user chooses a local eng
   const scene = setScene();
   await Promise.all([scene.engine.warmupStreamingConnection(), scene.engine.warmupStreamingConnection()]);
   scene.onSettingsChange();
-  scene.settings = cloudSettings({ useLocalWhisper: true });
+  scene.settings = cloudSettings({ transcriptionMode: 'local' });
   scene.onSettingsChange();
   expect(await scene.settled()).toEqual(['warm-up', 'provider stopped']);
 });

@@ -1,14 +1,14 @@
 import type { SerialQueue } from '../../../shared/async/serialQueue.ts';
 import type { Bridge } from '../../../shared/bridge/index.ts';
 import { isSherpaLocalProvider } from '../../../shared/speech/parakeetModelInfo.ts';
+import { speechRoute } from '../../settings/index.ts';
 import type { Dictation } from '../engine/dictation.ts';
+import { localModelOf } from '../recordingSettings.ts';
 import { EarlyTranscription, type Hear } from './earlyTranscription.ts';
 import {
   createParakeetEngine,
   createWhisperEar,
   createWhisperEngine,
-  parakeetModelOf,
-  whisperModelOf,
   withCloudFallback,
 } from './localEngines.ts';
 import type { SpeechEngine, SpeechEngineNeeds } from './speechEngine.ts';
@@ -48,9 +48,9 @@ export class ChosenEngine {
     const { bridge, getSettings } = this.#needs;
     const engine = this.#choose();
     if (engine === this.#whisper) {
-      bridge.whisperServerStart(whisperModelOf(getSettings())).catch(() => undefined);
+      bridge.whisperServerStart(localModelOf(getSettings())).catch(() => undefined);
     } else if (engine === this.#parakeet) {
-      bridge.parakeetServerStart(parakeetModelOf(getSettings())).catch(() => undefined);
+      bridge.parakeetServerStart(localModelOf(getSettings())).catch(() => undefined);
     }
   }
 
@@ -66,8 +66,8 @@ export class ChosenEngine {
   }
 
   #choose(): SpeechEngine {
-    const { useLocalWhisper, localTranscriptionProvider } = this.#needs.getSettings();
-    if (!useLocalWhisper) return this.#needs.cloud;
-    return isSherpaLocalProvider(localTranscriptionProvider) ? this.#parakeet : this.#whisper;
+    const { mode, provider } = speechRoute(this.#needs.getSettings());
+    if (mode !== 'local') return this.#needs.cloud;
+    return isSherpaLocalProvider(provider) ? this.#parakeet : this.#whisper;
   }
 }

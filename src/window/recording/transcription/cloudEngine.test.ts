@@ -22,7 +22,6 @@ function engineWith(
   const settings: SettingsFields = {
     ...defaults(),
     transcriptionMode: 'providers',
-    useLocalWhisper: false,
     allowLocalFallback: false,
     preferredLanguage: 'de-AT',
     customDictionary: ['Orvane', '<Big Name>'],

@@ -3,7 +3,6 @@ import { answerWithin } from '../../../shared/async/answerWithin.ts';
 import type { Bridge } from '../../../shared/bridge/index.ts';
 import { codedError } from '../../../shared/codedError.ts';
 import { withNetworkCause } from '../../../shared/networkErrors.ts';
-import { resolveSelfHostedTranscriptionModel } from '../../../shared/speech/selfHostedTranscription.ts';
 import {
   type CloudRoute,
   type ErrorRoute,
@@ -12,7 +11,7 @@ import {
   resolveTranscriptionRoute,
 } from '../../../shared/speech/transcriptionRoute.ts';
 import { computeTranscriptionTimeoutMs } from '../../../shared/speech/transcriptionTimeLimit.ts';
-import type { SettingsFields } from '../../settings/index.ts';
+import { type Route, type SettingsFields, speechRoute } from '../../settings/index.ts';
 import { explained } from '../../speech/speechFailures.ts';
 import { transcriptionProviderApiKey } from '../../speech/transcriptionProviderApiKey.ts';
 import { dictionaryEchoError, getBaseLanguageCode } from '../../text/index.ts';
@@ -42,24 +41,31 @@ export interface CloudEngineNeeds extends Omit<UploadNeeds, 'language'> {
 interface Job {
   recording: BatchRecording;
   settings: SettingsFields;
+  route: Route;
   language: DictationLanguage;
   spoken: string | undefined;
   dictation: Dictation;
 }
 
-const providerOf = (settings: SettingsFields) => settings.cloudTranscriptionProvider || 'openai';
+/** Whoever asks has decided against the local engines already. */
+const cloudRouteOf = ({ transcriptionMode: mode, ...choices }: SettingsFields): Route =>
+  speechRoute({ ...choices, transcriptionMode: mode === 'local' ? 'providers' : mode });
+
 const bytesOf = async ({ audio }: BatchRecording) => new Uint8Array(await audio.arrayBuffer());
 
-const getTranscriptionModel = (settings: SettingsFields): string =>
-  resolveSelfHostedTranscriptionModel(settings) ??
-  getBatchTranscriptionModel(providerOf(settings)) ??
-  resolveByokModel(providerOf(settings), settings.cloudTranscriptionModel);
+/** A server of the user's own that names no model is asked for the usual one. */
+const getTranscriptionModel = ({ provider, model }: Route): string =>
+  (provider ? getBatchTranscriptionModel(provider) : model) || resolveByokModel(provider || 'custom', model);
 
-/** Whoever asks has decided against the local engines already. */
-const resolveBatchRoute = ({ settings, spoken }: Job, model: string) =>
+const resolveBatchRoute = ({ settings, route: { mode, provider }, spoken }: Job, model: string) =>
   resolveTranscriptionRoute({
-    settings: { ...settings, useLocalWhisper: false },
-    hasProviderKey: transcriptionProviderApiKey(providerOf(settings), settings) !== '',
+    settings: {
+      ...settings,
+      transcriptionMode: mode,
+      useLocalWhisper: false,
+      cloudTranscriptionProvider: provider,
+    },
+    hasProviderKey: transcriptionProviderApiKey(provider, settings) !== '',
     request: { model, effectiveLanguage: spoken ?? 'auto' },
   }) as CloudRoute | ErrorRoute;
 
@@ -81,9 +87,13 @@ async function hear(job: Job, model: string, signal: AbortSignal, needs: CloudEn
   // The route comes first: it names the real trouble where the look for a key would blame OpenAI's.
   const route = resolveBatchRoute(job, model);
   if (route.transport === 'error') return hearAsSpoken(job, route, needs);
-  const key = await getAPIKey(settings, bridge);
+  const key = await getAPIKey(job.route, settings, bridge);
   if (route.transport === 'http-batch') {
-    const upload = { audio: recording.audio, endpoint: route.endpoint, provider: providerOf(settings) };
+    const upload = {
+      audio: recording.audio,
+      endpoint: route.endpoint,
+      provider: job.route.provider || 'custom',
+    };
     const rawText = await transcribeByUpload(
       { ...upload, model, spoken, key, signal },
       { ...needs, language },
@@ -117,10 +127,10 @@ async function hearInTime(job: Job, model: string, needs: CloudEngineNeeds): Ret
 async function transcribeInCloud(job: Job, needs: CloudEngineNeeds): Promise<DictationTranscriptionResult> {
   const { language } = job;
   const startedAt = performance.now();
-  const model = getTranscriptionModel(job.settings);
+  const model = getTranscriptionModel(job.route);
   const { audio, durationSeconds } = job.recording;
   const request = {
-    provider: providerOf(job.settings),
+    provider: job.route.provider || 'self-hosted',
     model,
     blobSize: audio.size,
     blobType: audio.type,
@@ -176,14 +186,15 @@ export function createCloudEngine(needs: CloudEngineNeeds): SpeechEngine {
     const settings = getSettings();
     const language = languageOf(dictation);
     const spoken = getBaseLanguageCode(language.getEffectiveSttLanguage(settings)) || undefined;
-    const job = { recording, settings, language, spoken, dictation };
+    const job = { recording, settings, route: cloudRouteOf(settings), language, spoken, dictation };
     try {
       return await transcribeInCloud(job, needs);
     } catch (error) {
       const failure = toDictationFailure(withNetworkCause(error));
       const isFinal =
         isAbortError(failure) || failure.selectionEditFatal || heardNothing(failure) || dictation.isCancelled;
-      if (isFinal || !settings.allowLocalFallback || getSettings().useLocalWhisper) throw failure;
+      if (isFinal || !settings.allowLocalFallback || speechRoute(getSettings()).mode === 'local')
+        throw failure;
       return transcribeHereInstead(job, failure, needs);
     }
   };

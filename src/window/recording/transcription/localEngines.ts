@@ -1,11 +1,10 @@
 import { codedError } from '../../../shared/codedError.ts';
 import type { IpcResult } from '../../../shared/ipcResult.ts';
 import { NOTHING_HEARD } from '../../../shared/speech/nothingHeard.ts';
-import { chosenSherpaModel, DEFAULT_SHERPA_MODEL } from '../../../shared/speech/parakeetModelInfo.ts';
 import { explained } from '../../speech/speechFailures.ts';
 import { getBaseLanguageCode } from '../../text/index.ts';
 import type { Dictation } from '../engine/dictation.ts';
-import type { RecordingSettings } from '../recordingSettings.ts';
+import { localModelOf } from '../recordingSettings.ts';
 import type { BatchRecording, DictationTranscriptionResult } from '../types.ts';
 import { recoverFromDictionaryEcho } from './dictionaryEchoRecovery.ts';
 import type { Hear } from './earlyTranscription.ts';
@@ -15,11 +14,6 @@ import {
   type SpeechEngineNeeds,
   toDictationFailure,
 } from './speechEngine.ts';
-
-export const whisperModelOf = ({ whisperModel }: RecordingSettings): string => whisperModel || 'base';
-
-export const parakeetModelOf = (settings: RecordingSettings): string =>
-  chosenSherpaModel(settings) || DEFAULT_SHERPA_MODEL;
 
 interface LocalAnswer extends IpcResult {
   text?: string;
@@ -44,7 +38,7 @@ export function createWhisperEar(
   return async (bytes, durationSeconds) => {
     const settings = getSettings();
     const spoken = getBaseLanguageCode(language.getEffectiveSttLanguage(settings));
-    const options = { model: whisperModelOf(settings), ...(spoken && { language: spoken }) };
+    const options = { model: localModelOf(settings), ...(spoken && { language: spoken }) };
     const prompt = language.getWhisperPrompt(settings);
     const answer = await bridge.transcribeLocalWhisper(bytes, {
       ...options,
@@ -69,7 +63,7 @@ export function createWhisperEar(
 export function createWhisperEngine(needs: SpeechEngineNeeds): SpeechEngine {
   return async function processWithLocalWhisper(recording, dictation) {
     const startedAt = performance.now();
-    const model = whisperModelOf(needs.getSettings());
+    const model = localModelOf(needs.getSettings());
     const hear = createWhisperEar(needs, dictation);
     const rawText =
       (await recording.early?.finish()) ?? (await hear(await bytesFor(recording), recording.durationSeconds));
@@ -84,7 +78,7 @@ export function createParakeetEngine(needs: SpeechEngineNeeds): SpeechEngine {
     const language = languageOf(dictation);
     const startedAt = performance.now();
     const settings = getSettings();
-    const model = parakeetModelOf(settings);
+    const model = localModelOf(settings);
     const transcribed = { source: 'local-parakeet', model, startedAt, recording, dictation };
     // Streamed silence and a stream that heard nothing look the same, so only a text is taken over.
     const streamed = recording.streamedText?.trim();

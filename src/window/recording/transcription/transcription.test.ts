@@ -1,6 +1,7 @@
 import { expect, it, vi } from 'vitest';
 import { silentLogger } from '../../../shared/logger.ts';
 import { NOTHING_HEARD } from '../../../shared/speech/nothingHeard.ts';
+import { useSettingsStore } from '../../settings/index.ts';
 import * as textRules from '../../text/index.ts';
 import { DictationLanguage } from '../engine/dictationLanguage.ts';
 import { DictationWork } from '../engine/dictationWork.ts';
@@ -15,17 +16,18 @@ import { Transcription } from './transcription.ts';
 
 const RECORDING = new Blob(['compressed']);
 const RAW_WAV = new TextEncoder().encode('samples');
-const settings = {
-  useLocalWhisper: true,
+const settings: RecordingSettings = {
+  ...useSettingsStore.getInitialState(),
+  transcriptionMode: 'local',
   localTranscriptionProvider: 'whisper',
   whisperModel: 'small',
   parakeetModel: '',
   preferredLanguage: 'en-US',
   chineseScriptPreference: 'as-transcribed',
-  customDictionary: [] as readonly string[],
+  customDictionary: [],
   snippets: [],
   allowOpenAIFallback: false,
-} as unknown as RecordingSettings;
+};
 const recording: BatchRecording = {
   audio: RECORDING,
   durationSeconds: 2,
@@ -141,7 +143,7 @@ it.each<[string, Partial<RecordingSettings>, string]>([
 it.each<[string, Partial<RecordingSettings>, string[]]>([
   ['whisper', {}, ['ready for small']],
   ['a Sherpa server', { localTranscriptionProvider: 'nvidia', parakeetModel: 'one' }, ['ready for one']],
-  ['the cloud', { useLocalWhisper: false }, []],
+  ['the cloud', { transcriptionMode: 'providers' }, []],
 ])('has %s ready before the recording ends', (_name, changes, expected) => {
   const { transcription, events } = setScene({ changes });
   transcription.warmUp();
@@ -157,7 +159,12 @@ it('takes over what an engine has heard while the user spoke, unless that is not
 });
 
 it.each<[string, Partial<RecordingSettings>, BatchRecording['speechGate'], string[]]>([
-  ['silence', { useLocalWhisper: false }, loudness(0.001, 0.01).speechGate, ['idle', 'text ""', 'released']],
+  [
+    'silence',
+    { transcriptionMode: 'providers' },
+    loudness(0.001, 0.01).speechGate,
+    ['idle', 'text ""', 'released'],
+  ],
   ['a whisper', {}, loudness(0.004, 0.01).speechGate, ['text "heard"', 'idle']],
   ['an unmeasured recording', {}, undefined, ['text "heard"', 'idle']],
 ])('makes of %s: %s', async (_name, changes, speechGate, expected) => {

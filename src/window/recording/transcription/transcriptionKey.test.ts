@@ -1,17 +1,15 @@
 import { expect, it } from 'vitest';
 import { savedKeyPlaceholder } from '../../../shared/config/secretSlots.ts';
-import type { SettingsFields } from '../../settings/index.ts';
+import { type SettingsFields, speechRoute, useSettingsStore } from '../../settings/index.ts';
 import { getAPIKey } from './transcriptionKey.ts';
 
-const noKeys = {
-  ...{ transcriptionMode: 'providers', remoteTranscriptionUrl: '', cloudTranscriptionProvider: '' },
-  ...{ openaiApiKey: '', groqApiKey: '', customTranscriptionApiKey: '' },
-  ...{ cortiClientId: '', cortiClientSecret: '' },
-} as SettingsFields;
+const noKeys: SettingsFields = { ...useSettingsStore.getInitialState(), transcriptionMode: 'providers' };
 const groq = savedKeyPlaceholder('groq');
 
-const ask = (settings: Partial<SettingsFields>, held: Record<string, boolean> = {}) =>
-  getAPIKey({ ...noKeys, ...settings }, { getSecretKeyStatus: async () => held as never });
+function ask(changes: Partial<SettingsFields>, held: Record<string, boolean> = {}) {
+  const settings = { ...noKeys, ...changes };
+  return getAPIKey(speechRoute(settings), settings, { getSecretKeyStatus: async () => held as never });
+}
 
 it.each<[string, Partial<SettingsFields>, Record<string, boolean>, string | null]>([
   [

@@ -1,7 +1,6 @@
 import type { Bridge } from '../../../shared/bridge/index.ts';
 import { SECRET_SLOT_BY_STORE_KEY, type SecretStoreKey } from '../../../shared/config/secretSlots.ts';
-import { isSelfHostedTranscription } from '../../../shared/speech/selfHostedTranscription.ts';
-import type { SettingsFields } from '../../settings/index.ts';
+import type { Route, SettingsFields } from '../../settings/index.ts';
 import { resolveSavedKey } from '../../speech/resolveSavedKey.ts';
 import type { DictationFailure } from './speechEngine.ts';
 
@@ -33,11 +32,11 @@ function missing(what: string): DictationFailure {
  * is uploaded when the provider would refuse it for want of a key.
  */
 export async function getAPIKey(
+  { mode, provider }: Pick<Route, 'mode' | 'provider'>,
   settings: SettingsFields,
   bridge: Pick<Bridge, 'getSecretKeyStatus'>,
 ): Promise<string | null> {
-  if (isSelfHostedTranscription(settings)) return null;
-  const provider = settings.cloudTranscriptionProvider || 'openai';
+  if (mode === 'self-hosted') return null;
   if (provider === 'corti') {
     const secret = await resolveSavedKey(settings.cortiClientSecret, 'corti-client-secret', bridge);
     if (settings.cortiClientId.trim() && secret) return null;

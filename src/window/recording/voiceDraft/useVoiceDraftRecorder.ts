@@ -1,24 +1,21 @@
 import { useEffect, useRef, useState } from 'react';
-import type { UploadTranscriptionConfig } from '../../../shared/bridge/audioFiles.ts';
-import { getBaseLanguageCode } from '../../../shared/config/languageRegistry.ts';
 import { bridge } from '../../bridge/index.ts';
 import { getSettings, type SettingsState, useSettingsStore } from '../../settings/index.ts';
 import {
   resolveFileTranscriptionRoute,
   transcribeAudioFileWithSettings,
+  transcriptionConfigOf,
 } from '../../speech/transcribeAudioFile.ts';
 import { browserAudio } from '../audio/audioPlatform.ts';
 import { type VoiceDraftNeeds, VoiceDraftRecorder, type VoiceDraftStatus } from './voiceDraftRecorder.ts';
 
 /** A draft is heard by whatever hears the dictations. */
-const configOf = (settings: SettingsState): UploadTranscriptionConfig => ({
-  ...settings,
-  language: getBaseLanguageCode(settings.preferredLanguage) ?? '',
-});
+const configOf = (settings: SettingsState) => transcriptionConfigOf(settings, 'dictation');
 
 function onlyStreams(settings: SettingsState): boolean {
-  if (settings.useLocalWhisper) return false;
-  const route = resolveFileTranscriptionRoute(configOf(settings));
+  const config = configOf(settings);
+  if (config.useLocalWhisper) return false;
+  const route = resolveFileTranscriptionRoute(config);
   return route.transport === 'error' && route.code === 'STREAMING_ONLY_PROVIDER';
 }
 

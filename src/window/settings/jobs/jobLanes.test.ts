@@ -4,6 +4,7 @@ import { fakeService } from '../../bridge/testing/fakeService.ts';
 import {
   DEFAULT_POST_MEETING_ENGINE_ID,
   getSettings,
+  jobRoute,
   type SettingsFields,
   useSettingsStore,
 } from '../index.ts';
@@ -12,12 +13,7 @@ import { type JobTag, LLM_JOBS } from './jobs.ts';
 import { modelsInUseByJob } from './modelsInUse.ts';
 import { switchScopeMode } from './pickerModes.ts';
 import { resolvePostMeetingEngineChoice } from './postMeetingEngines.ts';
-import {
-  readJobSpeechRoute,
-  setJobLocalSpeechModel,
-  setJobSpeechMode,
-  setUploadEngine,
-} from './speechRoutes.ts';
+import { setJobLocalSpeechModel, setUploadEngine } from './speechRoutes.ts';
 
 const LOCAL_MODEL = 'qwen3.5-4b-q4_k_m';
 const stateWith = (change: Partial<SettingsFields>): SettingsFields => ({
@@ -116,15 +112,13 @@ it('counts a model as used by every job that takes it over, and not by one that 
   });
 });
 
-it("forgets an upload's engine for a model, and keeps a live meeting off a server", () => {
+it("forgets an upload's engine for a model", () => {
   setUploadEngine('qwen:qwen3-asr-0.6b');
   setJobLocalSpeechModel('upload', 'nvidia', 'parakeet-tdt-0.6b-v3');
-  setJobSpeechMode('liveMeeting', 'self-hosted');
-  expect(readJobSpeechRoute(getSettings(), 'upload')).toMatchObject({
-    localProvider: 'nvidia',
-    localModel: 'parakeet-tdt-0.6b-v3',
+  expect(jobRoute(getSettings(), 'upload')).toMatchObject({
+    provider: 'nvidia',
+    model: 'parakeet-tdt-0.6b-v3',
   });
-  expect(readJobSpeechRoute(getSettings(), 'liveMeeting').mode).toBe('local');
 });
 
 it('stops the local server only when the last scope has left it', () => {

@@ -1,20 +1,24 @@
 import type { TFunction } from 'i18next';
 import type { ReprocessEngine } from '../../../shared/bridge/postMeetingRecords.ts';
 import type { InferenceScope } from '../../../shared/config/inferenceScopes.ts';
-import { SECRET_SLOTS } from '../../../shared/config/secretSlots.ts';
 import { getCloudModel, getLocalModel, getProviderDisplayName } from '../../speech/modelRegistry.ts';
 import { getTranscriptionProvider } from '../../speech/transcriptionProviders.ts';
-import { type ResolvedLLMConfig, type SettingsFields, selectResolvedLLMConfig } from '../index.ts';
+import {
+  type JobRoute,
+  jobRoute,
+  type SettingsFields,
+  type SpeechModelJob,
+  splitEngineId,
+} from '../index.ts';
 import { speechModelDisplayName } from '../models/modelCatalogs.ts';
 import { OWN_ENGINE_LOGO, smallRecogniserName } from '../models/smallRecogniser.ts';
-import { type JobTag, LLM_JOBS, type LlmJobTag, type SpeechModelJob } from './jobs.ts';
+import { type JobTag, LLM_JOBS, type LlmJobTag } from './jobs.ts';
 import {
   engineLabel,
   engineLogoId,
   resolvePostMeetingEngineChoice,
   speechLogoId,
 } from './postMeetingEngines.ts';
-import { readJobSpeechRoute, type SpeechRoute, splitEngineId } from './speechRoutes.ts';
 
 export type LaneWhere =
   | { kind: 'off' }
@@ -60,95 +64,62 @@ export function endpointHost(address = ''): string | null {
   return (URL.canParse(text) && new URL(text).host) || text || null;
 }
 
-/** A provider that takes no key counts as having one. */
-export function providerHasKey(state: SettingsFields, provider: string): boolean {
-  const holds = (value: string) => value.trim() !== '';
-  if (provider === 'corti' && holds(state.cortiClientId) && holds(state.cortiClientSecret)) return true;
-  const slot = SECRET_SLOTS.find(({ base }) => base === provider);
-  return !slot || holds(state[slot.storeKey]);
+const WARNINGS = { model: 'noModel', address: 'noEndpoint' } as const;
+
+function whereOf({ mode, provider, address }: JobRoute, providerName: string): LaneWhere {
+  if (mode === 'local') return { kind: 'local' };
+  const host = endpointHost(address);
+  if (mode === 'self-hosted') return { kind: 'selfHosted', host };
+  // A provider of the user's own is named after its server
+  return { kind: 'provider', provider, providerName: (provider === 'custom' && host) || providerName };
 }
 
-const localLane = (model: string | null, logo: string | null): JobLane => ({
-  where: { kind: 'local' },
-  model,
-  warning: model ? null : { code: 'noModel' },
-  logo,
-});
-
-function serverLane(address: string | undefined, model: string | null): JobLane {
-  const host = endpointHost(address);
+/** A route in the words of the views. */
+function laneOf(
+  route: JobRoute,
+  { model, logo, providerName }: Pick<JobLane, 'model' | 'logo'> & { providerName: string },
+): JobLane {
+  const { lacks } = route;
   return {
-    where: { kind: 'selfHosted', host },
+    where: whereOf(route, providerName),
     model,
-    warning: host ? null : { code: 'noEndpoint' },
-    logo: null,
+    warning: lacks === 'key' ? { code: 'noKey', providerName } : lacks && { code: WARNINGS[lacks] },
+    logo,
   };
 }
 
-interface CloudChoice {
-  provider: string;
-  name: string;
-  baseUrl: string | undefined;
-  model: string | null;
-}
-
-function cloudWarning(
-  state: SettingsFields,
-  { provider, name, baseUrl, model }: CloudChoice,
-): LaneWarning | null {
-  if (!provider || !model) return { code: 'noModel' };
-  if (provider === 'custom') return endpointHost(baseUrl) ? null : { code: 'noEndpoint' };
-  return providerHasKey(state, provider) ? null : { code: 'noKey', providerName: name };
-}
-
-/** A provider of the user's own is named after its server. */
-const providerWhere = ({ provider, name, baseUrl }: CloudChoice): LaneWhere => ({
-  kind: 'provider',
-  provider,
-  providerName: (provider === 'custom' && endpointHost(baseUrl)) || name,
+const localLane = (model: string, logo: string): JobLane => ({
+  where: { kind: 'local' },
+  model,
+  warning: null,
+  logo,
 });
 
-const cloudLane = (state: SettingsFields, choice: CloudChoice): JobLane => ({
-  where: providerWhere(choice),
-  model: choice.model,
-  warning: cloudWarning(state, choice),
-  logo: choice.provider || null,
-});
-
-function localSpeechLane(
-  { localProvider, localModel }: SpeechRoute,
-  { engines, stoodInModels }: LocalEngineFacts,
-): JobLane {
-  if (!localModel) return localLane(null, null);
-  if (localProvider === 'whisper' && stoodInModels?.includes(localModel))
+function localSpeechLane(route: JobRoute, { engines, stoodInModels }: LocalEngineFacts): JobLane {
+  const { provider, model } = route;
+  if (!model) return laneOf(route, { model: null, logo: null, providerName: '' });
+  if (provider === 'whisper' && stoodInModels?.includes(model))
     return localLane(smallRecogniserName(), OWN_ENGINE_LOGO);
-  const id = `${localProvider}:${localModel}`;
-  const lane = localLane(engineLabel(id), speechLogoId(localProvider, localModel));
+  const id = `${provider}:${model}`;
+  const lane = localLane(engineLabel(id), speechLogoId(provider, model));
   const isMissing = engines?.some((engine) => engine.id === id && !engine.downloaded);
   return isMissing ? { ...lane, warning: { code: 'notDownloaded' } } : lane;
 }
 
-export function speechLane(state: SettingsFields, route: SpeechRoute, facts: LocalEngineFacts = {}): JobLane {
-  const { mode } = route;
-  if (mode === 'local') return localSpeechLane(route, facts);
-  if (mode === 'self-hosted') return serverLane(route.serverUrl, route.serverModel.trim() || null);
-  const provider = route.cloudProvider.trim();
+function speechLane(state: SettingsFields, job: SpeechModelJob, facts: LocalEngineFacts): JobLane {
+  const route = jobRoute(state, job);
+  if (route.mode === 'local') return localSpeechLane(route, facts);
+  const { provider, model } = route;
   const listed = getTranscriptionProvider(provider);
-  const modelId = route.cloudModel.trim() || listed?.models[0]?.id;
-  return cloudLane(state, {
-    provider,
-    name: listed?.name ?? getProviderDisplayName(provider),
-    baseUrl: route.cloudBaseUrl,
-    model: listed?.models.find(({ id }) => id === modelId)?.name ?? modelId ?? null,
+  return laneOf(route, {
+    model: (listed?.models.find(({ id }) => id === model)?.name ?? model) || null,
+    logo: provider || null,
+    providerName: listed?.name ?? getProviderDisplayName(provider),
   });
 }
 
-export function scopeModelLabel({
-  mode,
-  provider,
-  model,
-}: Pick<ResolvedLLMConfig, 'mode' | 'provider' | 'model'>): string | null {
-  if (!model.trim()) return null;
+function modelName({ mode, provider, model }: JobRoute): string | null {
+  if (!model) return null;
   if (mode === 'local') return getLocalModel(model)?.name ?? model;
   if (mode === 'self-hosted') return model;
   return provider === 'orvane'
@@ -156,17 +127,14 @@ export function scopeModelLabel({
     : (getCloudModel(model, provider)?.name ?? model);
 }
 
-export function scopeLane(state: SettingsFields, scope: InferenceScope): JobLane {
-  const config = selectResolvedLLMConfig(state, scope);
-  const model = scopeModelLabel(config);
-  const provider = config.provider.trim();
-  if (config.mode === 'local') return localLane(model, getLocalModel(config.model) ? provider : null);
-  if (config.mode === 'self-hosted') return serverLane(config.remoteUrl, model);
-  return cloudLane(state, {
-    provider,
-    name: getProviderDisplayName(provider),
-    baseUrl: config.cloudBaseUrl,
-    model,
+function scopeLane(state: SettingsFields, scope: InferenceScope): JobLane {
+  const route = jobRoute(state, scope);
+  const { mode, provider, model } = route;
+  const hasLogo = mode === 'providers' || (mode === 'local' && getLocalModel(model));
+  return laneOf(route, {
+    model: modelName(route),
+    logo: (hasLogo && provider) || null,
+    providerName: getProviderDisplayName(provider),
   });
 }
 
@@ -190,7 +158,7 @@ const hasVisionModel = (state: SettingsFields): boolean =>
   state.dictationAgentVisionModel.trim() !== '';
 
 export function buildJobLanes(state: SettingsFields, facts: LocalEngineFacts = {}): JobLanes {
-  const speech = (job: SpeechModelJob) => speechLane(state, readJobSpeechRoute(state, job), facts);
+  const speech = (job: SpeechModelJob) => speechLane(state, job, facts);
   const language = (tag: LlmJobTag) =>
     LLM_JOBS[tag].isOn(state) ? scopeLane(state, LLM_JOBS[tag].scope) : EMPTY_JOB_LANE;
   const summary = language('summary');

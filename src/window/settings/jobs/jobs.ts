@@ -1,9 +1,8 @@
 import type { TFunction } from 'i18next';
 import type { InferenceScope } from '../../../shared/config/inferenceScopes.ts';
-import type { SettingsFields } from '../index.ts';
+import type { SettingsFields, SpeechModelJob } from '../index.ts';
 
-export const SPEECH_JOB_TAGS = ['dictation', 'liveMeeting', 'upload'] as const;
-export type SpeechModelJob = (typeof SPEECH_JOB_TAGS)[number];
+export const SPEECH_JOB_TAGS = ['dictation', 'liveMeeting', 'upload'] as const satisfies SpeechModelJob[];
 
 /** What the user picks a model for. */
 export type ModelJob = SpeechModelJob | 'postMeeting' | InferenceScope;

@@ -1,10 +1,9 @@
 import type { TFunction } from 'i18next';
 import type { ReprocessEngine } from '../../../shared/bridge/postMeetingRecords.ts';
-import { type SettingsFields, selectResolvedLLMConfig } from '../index.ts';
+import { jobRoute, type SettingsFields, splitEngineId } from '../index.ts';
 import { type LocalModelOption, localModelDescription } from '../models/modelCatalogs.ts';
 import { type JobTag, jobLabels, LLM_JOBS, type LlmJobTag, SPEECH_JOB_TAGS } from './jobs.ts';
 import { resolvePostMeetingEngineChoice } from './postMeetingEngines.ts';
-import { readJobSpeechRoute, splitEngineId } from './speechRoutes.ts';
 
 /** Names a model on the disk across jobs. The NVIDIA and the Cohere family share one folder. */
 export const downloadedModelKey = (family: string, model: string): string =>
@@ -29,12 +28,12 @@ export function modelsInUseByJob(
   const add = (key: string | null, tag: JobTag) => key && used.set(key, [...(used.get(key) ?? []), tag]);
 
   for (const job of SPEECH_JOB_TAGS) {
-    const { mode, localProvider, localModel } = readJobSpeechRoute(state, job);
-    if (mode === 'local' && localModel) add(downloadedModelKey(localProvider, localModel), job);
+    const { mode, provider, model } = jobRoute(state, job);
+    if (mode === 'local') add(downloadedModelKey(provider, model), job);
     if (job === 'dictation') for (const key of afterMeetings) add(key, 'postMeeting');
   }
   for (const [tag, { scope, isOn }] of Object.entries(LLM_JOBS)) {
-    const { mode, model } = selectResolvedLLMConfig(state, scope);
+    const { mode, model } = jobRoute(state, scope);
     if (isOn(state) && mode === 'local' && model) add(downloadedModelKey('llm', model), tag as LlmJobTag);
   }
   return used;

@@ -1,36 +1,36 @@
-import type { InferenceMode, InferenceScope } from '../../../shared/config/inferenceScopes.ts';
+import {
+  INFERENCE_MODES,
+  type InferenceMode,
+  type InferenceScope,
+} from '../../../shared/config/inferenceScopes.ts';
 import { messageOf } from '../../../shared/messageOf.ts';
 import { isOrvaneCloudSelection, ORVANE_CLOUD_SELECTION } from '../../../shared/reasoning/orvaneCloud.ts';
 import { bridge } from '../../bridge/index.ts';
 import { logger } from '../../logger.ts';
 import { isProviderValidForMode } from '../../speech/modelRegistry.ts';
-import { getSettings, type SettingsFields, selectResolvedLLMConfig, setResolvedLLMConfig } from '../index.ts';
+import {
+  getSettings,
+  jobRoute,
+  type SettingsFields,
+  selectResolvedLLMConfig,
+  setResolvedLLMConfig,
+} from '../index.ts';
 import { isSpeechJob, LLM_JOBS, type ModelJob } from './jobs.ts';
-import { readJobSpeechRoute } from './speechRoutes.ts';
 
 /** The maker's cloud is a mode of its own in the picker, though the settings hold it as a provider. */
 export type PickerMode = InferenceMode | 'orvane';
 
-interface OfferedMode {
-  mode: PickerMode;
-  /** Shown, but not to be chosen yet. */
-  soon?: true;
-}
-
-export function pickerModesForJob(job: ModelJob): OfferedMode[] {
-  if (job === 'postMeeting') return [{ mode: 'local' }];
-  if (job === 'dictationAgentVision') return [{ mode: 'providers' }];
-  const modes: OfferedMode[] = [
-    { mode: 'local' },
-    { mode: 'providers' },
-    { mode: 'self-hosted', ...(job === 'liveMeeting' && { soon: true }) },
-  ];
-  return job === 'noteFormatting' || job === 'chatIntelligence' ? [...modes, { mode: 'orvane' }] : modes;
+export function pickerModesForJob(job: ModelJob): readonly PickerMode[] {
+  if (job === 'postMeeting') return ['local'];
+  if (job === 'dictationAgentVision') return ['providers'];
+  return job === 'noteFormatting' || job === 'chatIntelligence'
+    ? [...INFERENCE_MODES, 'orvane']
+    : INFERENCE_MODES;
 }
 
 export function currentPickerMode(state: SettingsFields, job: ModelJob): PickerMode {
   if (job === 'postMeeting') return 'local';
-  if (isSpeechJob(job)) return readJobSpeechRoute(state, job).mode;
+  if (isSpeechJob(job)) return jobRoute(state, job).mode;
   const config = selectResolvedLLMConfig(state, job);
   return isOrvaneCloudSelection(config) ? 'orvane' : config.mode;
 }

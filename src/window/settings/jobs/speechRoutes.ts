@@ -1,25 +1,8 @@
 import type { LocalTranscriptionProvider } from '../../../shared/bridge/speechSettings.ts';
 import type { InferenceMode } from '../../../shared/config/inferenceScopes.ts';
-import {
-  type SettingsFields,
-  selectResolvedMeetingTranscription,
-  selectResolvedUploadTranscription,
-} from '../index.ts';
+import type { SpeechModelJob } from '../index.ts';
 import type { LocalModelOption } from '../models/modelCatalogs.ts';
 import { settings } from '../settings.ts';
-import type { SpeechModelJob } from './jobs.ts';
-
-/** Where one speech job runs, with all that it takes over from dictation filled in. */
-export interface SpeechRoute {
-  mode: InferenceMode;
-  localProvider: LocalTranscriptionProvider | 'qwen';
-  localModel: string;
-  cloudProvider: string;
-  cloudModel: string;
-  cloudBaseUrl: string;
-  serverUrl: string;
-  serverModel: string;
-}
 
 /** The settings that hold each speech job's choice. */
 export const SPEECH_JOB_FIELDS = {
@@ -58,40 +41,8 @@ export const SPEECH_JOB_FIELDS = {
   },
 } as const;
 
-/** An engine's id is its provider, a colon and its model. */
-export function splitEngineId(id: string): { provider: string; model: string } {
-  const colon = id.indexOf(':');
-  return { provider: id.slice(0, Math.max(colon, 0)), model: id.slice(colon + 1) };
-}
-
-function resolvedSpeech(state: SettingsFields, job: SpeechModelJob) {
-  if (job === 'liveMeeting') return selectResolvedMeetingTranscription(state);
-  if (job === 'dictation') return state;
-  return {
-    ...selectResolvedUploadTranscription(state),
-    remoteTranscriptionUrl: state.remoteTranscriptionUrl,
-  };
-}
-
-export function readJobSpeechRoute(state: SettingsFields, job: SpeechModelJob): SpeechRoute {
-  const resolved = resolvedSpeech(state, job);
-  const family = resolved.localTranscriptionProvider;
-  const engineId = job === 'upload' ? state.uploadLocalEngineId : '';
-  return {
-    mode: resolved.transcriptionMode,
-    localProvider: engineId ? 'qwen' : family,
-    localModel: engineId ? splitEngineId(engineId).model : resolved[SPEECH_JOB_FIELDS.dictation[family]],
-    cloudProvider: resolved.cloudTranscriptionProvider,
-    cloudModel: resolved.cloudTranscriptionModel,
-    cloudBaseUrl: resolved.cloudTranscriptionBaseUrl,
-    serverUrl: resolved.remoteTranscriptionUrl,
-    serverModel: state.remoteTranscriptionModel,
-  };
-}
-
-/** The mode and the older flag change together, or they would disagree. A live meeting cannot use a server. */
+/** The mode and the older flag change together, or they would disagree. */
 export function setJobSpeechMode(job: SpeechModelJob, mode: InferenceMode): void {
-  if (job === 'liveMeeting' && mode === 'self-hosted') return;
   const fields = SPEECH_JOB_FIELDS[job];
   settings.keep({ [fields.mode]: mode, [fields.useLocal]: mode === 'local', [fields.cloudMode]: 'byok' });
 }

@@ -1,3 +1,4 @@
+import type { CloudRecordingRequest } from '../../../../shared/bridge/cloudSpeech.ts';
 import type { MeetingTranscriptionOptions } from '../../../../shared/bridge/meetingRecords.ts';
 import { MEETING_STREAMING_PROVIDER_IDS } from '../../../../shared/meetings/meetingTranscriptionRouting.ts';
 import type { RealtimeProviderId, StreamingClient } from '../../../speech/cloud/streaming/streamingClient.ts';
@@ -10,22 +11,24 @@ export interface CloudSpeech {
     streams: number,
     account: { environment?: string; tenant?: string },
   ): Promise<string[]>;
+  /** Of one that takes recordings. */
+  transcribePiece(wav: Uint8Array, request: CloudRecordingRequest, signal: AbortSignal): Promise<string>;
 }
 
 export type StreamingOptions = Omit<MeetingTranscriptionOptions, 'provider'> & {
   provider: RealtimeProviderId;
 };
 
-/** "local" is a speech server on this machine. */
 export const ALLOWED_MEETING_PROVIDERS: ReadonlySet<string | undefined> = new Set([
   'local',
+  'in-pieces',
   ...MEETING_STREAMING_PROVIDER_IDS.map((id) => `${id}-realtime`),
 ]);
 
 export const isStreamingOptions = (
   options: MeetingTranscriptionOptions,
 ): options is MeetingTranscriptionOptions & StreamingOptions =>
-  options.provider !== 'local' && ALLOWED_MEETING_PROVIDERS.has(options.provider);
+  String(options.provider).endsWith('-realtime') && ALLOWED_MEETING_PROVIDERS.has(options.provider);
 
 /** Connections that were opened ahead serve a start only when its key is the same. */
 export function getMeetingConnectionKey(options: StreamingOptions): string {

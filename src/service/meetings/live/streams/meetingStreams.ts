@@ -6,7 +6,6 @@ import type { Logger } from '../../../../shared/logger.ts';
 import { messageOf } from '../../../../shared/messageOf.ts';
 import { classifyNetworkError } from '../../../../shared/networkErrors.ts';
 import { MEETING_STREAM_SAMPLE_RATE } from '../../../../shared/speech/audioUtils.ts';
-import { mayPassByItself } from '../../../../shared/speech/mayPassByItself.ts';
 import type { SessionText, StreamingClient } from '../../../speech/cloud/streaming/streamingClient.ts';
 import { computeChunkStats, isAudible } from '../../sound/meetingMicGate.ts';
 import type { MeetingChunk, PushToOwner } from '../records.ts';
@@ -90,15 +89,12 @@ export class MeetingStreams {
     this.#clients = await this.#open('startup');
   }
 
-  /** A meeting begins, from here on its connections are brought back. Fails only over what waiting does not mend. */
+  /** A meeting begins, from here on its connections are brought back. */
   async serve(listener: StreamListener): Promise<void> {
     this.#listener = listener;
     if (allConnected(this.#clients)) return;
     const opening = this.#open('startup');
-    const clients = await answerWithin(opening, START_PATIENCE_MS, null).catch((failure) => {
-      if (mayPassByItself(failure)) return null;
-      throw failure;
-    });
+    const clients = await answerWithin(opening, START_PATIENCE_MS, null).catch(() => null);
     if (clients) this.#clients = clients;
     else void this.#recoverConnection(opening);
   }
@@ -209,7 +205,9 @@ export class MeetingStreams {
         // What a short break costs comes back with the connection.
         if (opening || attempt > 1)
           this.#tellOfMissing(
-            isOutOfReach(failure) ? { reason: 'no-connection' } : { reason: 'failing', error },
+            isOutOfReach(failure)
+              ? { reason: 'no-connection' }
+              : { reason: 'failing', error, ...detailsOf(failure) },
           );
         await answerWithin(this.#closing.promise, RECONNECT_PAUSES_MS[attempt] ?? LATER_PAUSE_MS, undefined);
       }

@@ -5,6 +5,7 @@ import { attempt } from '../../../../shared/attempt.ts';
 import type {
   ByokFileTranscriptionOptions,
   ByokFileTranscriptionResult,
+  CloudRecordingRequest,
 } from '../../../../shared/bridge/cloudSpeech.ts';
 import { codedError } from '../../../../shared/codedError.ts';
 import { hostMatchesDomain } from '../../../../shared/config/urlUtils.ts';
@@ -29,13 +30,22 @@ import {
 import type { Audio, FormFields } from './multipartBody.ts';
 import { type BatchNeeds, hasOwnRequest, hintsOf, OWN_REQUESTS } from './providerRequests.ts';
 
-export interface FileNeeds extends BatchNeeds {
-  audioPaths: Pick<AudioPaths, 'resolveAllowedAudioPath'>;
+interface SendingNeeds extends BatchNeeds {
+  /** By the user and those around him, so in the language that he has set. */
+  isSpokenNow?: boolean;
   signal?: AbortSignal | undefined;
 }
 
+export interface FileNeeds extends SendingNeeds {
+  audioPaths: Pick<AudioPaths, 'resolveAllowedAudioPath'>;
+}
+
 type Heard = Omit<ByokFileTranscriptionResult, 'success'>;
-type AudioFile = Omit<Audio, 'bytes'> & { path: string };
+type AudioFile = Omit<Audio, 'bytes'> & {
+  /** Whole, or as a blob that is read while it is sent. */
+  read(): Promise<Uint8Array>;
+  open(): Promise<Uint8Array | Blob>;
+};
 
 /** What every provider takes as it is. */
 const AUDIO_MIME_TYPES = new Map([
@@ -56,7 +66,14 @@ const tellsSpeakersApart = (route: CloudRoute): boolean =>
   route.provider === 'mistral' ||
   (route.provider === 'custom' && hostMatchesDomain(route.endpoint, 'mistral.ai'));
 
-function routeOf(request: ByokFileTranscriptionOptions): CloudRoute {
+const fileAt = (path: string, contentType: string): AudioFile => ({
+  fileName: basename(path),
+  contentType,
+  read: () => readFile(path),
+  open: () => openAsBlob(path, { type: contentType }),
+});
+
+function routeOf(request: CloudRecordingRequest): CloudRoute {
   const route = resolveTranscriptionRoute({
     settings: {
       transcriptionMode: request.transcriptionMode,
@@ -91,11 +108,11 @@ async function withUpload(
     });
   }
   if (capBytes !== null && (await stat(path)).size > capBytes) throw byokSizeCapError(capBytes);
-  return send({ path, fileName: basename(path), contentType });
+  return send(fileAt(path, contentType));
 }
 
 /** Most get no language: a wrong hint spoils a file silently, and a file is often not in the user's own. */
-function fieldsOf(route: CloudRoute, request: ByokFileTranscriptionOptions, { logger }: FileNeeds) {
+function fieldsOf(route: CloudRoute, request: CloudRecordingRequest, { logger, isSpokenNow }: SendingNeeds) {
   const { provider, model, language } = route;
   const asksForSpeakers = request.diarize === true && tellsSpeakersApart(route);
   if (request.diarize && !asksForSpeakers) {
@@ -108,7 +125,7 @@ function fieldsOf(route: CloudRoute, request: ByokFileTranscriptionOptions, { lo
   const plain =
     provider === 'xai'
       ? xaiFields(language)
-      : openAiFields(model, provider === 'self-hosted' ? language : null);
+      : openAiFields(model, provider === 'self-hosted' || isSpokenNow ? language : null);
   const times = request.timestamps ? timestampRequestFields(provider) : {};
   return { fields: { ...plain, ...(asksForSpeakers ? SPEAKER_FIELDS : times) }, asksForSpeakers };
 }
@@ -146,10 +163,10 @@ function withSpeakers({ speakers, segments }: Record<string, unknown>): Heard | 
 }
 
 async function sendFile(
-  { path, ...file }: AudioFile,
+  { read, open, ...file }: AudioFile,
   route: CloudRoute,
-  request: ByokFileTranscriptionOptions,
-  needs: FileNeeds,
+  request: CloudRecordingRequest,
+  needs: SendingNeeds,
 ): Promise<Heard> {
   const { provider } = route;
   if (hasOwnRequest(provider)) {
@@ -159,14 +176,14 @@ async function sendFile(
       signal: needs.signal,
       ...(provider === 'gemini' && { language: undefined }),
     };
-    const audio = { ...file, bytes: await readFile(path) };
+    const audio = { ...file, bytes: await read() };
     return { text: (await OWN_REQUESTS[provider](audio, hints, needs)).text };
   }
   const target = await targetOf(route, needs);
   if (!target) throw missingKey('No API key configured. Add your key in Settings.');
   const { fields, asksForSpeakers } = fieldsOf(route, request, needs);
   // The user's own server takes a file of any size.
-  const audio = { ...file, bytes: await openAsBlob(path, { type: file.contentType }) };
+  const audio = { ...file, bytes: await open() };
   const reply = await replyOf(await postMultipart(target, audio, fields, needs), provider === 'self-hosted');
   const segments = request.timestamps ? mapVerboseSegments(reply) : null;
   return (
@@ -183,6 +200,18 @@ async function transcribe(request: ByokFileTranscriptionOptions, needs: FileNeed
   if (!path) throw new Error('File path not allowed');
   const route = routeOf(request);
   return withUpload(path, route.sizeCapBytes, needs, (file) => sendFile(file, route, request, needs));
+}
+
+/** A piece of sound that the service has recorded itself. Fails with the provider's refusal. */
+export async function transcribePiece(
+  wav: Uint8Array,
+  request: CloudRecordingRequest,
+  needs: SendingNeeds,
+): Promise<string> {
+  const whole = async () => wav;
+  const audio = { fileName: 'audio.wav', contentType: 'audio/wav', read: whole, open: whole };
+  const heard = await sendFile(audio, routeOf(request), request, { ...needs, isSpokenNow: true });
+  return heard.text?.trim() ?? '';
 }
 
 /** A file that the user chose, through the provider or server that the request names. Never fails. */

@@ -55,8 +55,8 @@ test.each<[string, Partial<MeetingRecordingState>[], string[]]>([
   ],
   [
     'an error that comes again',
-    [{ error: 'unsupportedProvider:Acme', errorNonce: 1 }, { errorNonce: 2 }],
-    ['Recording.*can’t use Acme', 'Recording'],
+    [{ error: 'microphoneOnly', errorNonce: 1 }, { errorNonce: 2 }],
+    ['Recording.*microphone only', 'Recording'],
   ],
 ])('tells of %s', (_what, changes, told) => {
   for (const state of changes) change(state);

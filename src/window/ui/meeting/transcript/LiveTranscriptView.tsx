@@ -14,7 +14,7 @@ import {
   unnamedSpeakerLabel,
 } from '../../../../shared/meetings/view/index.ts';
 import { useMeetingRecordingStore } from '../../../meetings/recording/meetingRecordingState.ts';
-import { MISSING_LINES } from '../../../meetings/recording/noteRecordingOptions.ts';
+import { describeMissingLines } from '../../../meetings/recording/noteRecordingOptions.ts';
 import { WarningIcon } from '../../kit/icons/index.ts';
 import { Callout } from '../../kit/page/index.ts';
 import { useScrollFollow } from '../../kit/scrolling/useScrollFollow.ts';
@@ -66,11 +66,11 @@ function Partials({ roster }: { roster: SpeakerRoster }) {
 /** For as long as nothing is written down: a notice may have been closed, and the meeting goes on. */
 function MissingLines({ missing }: { missing: MeetingLinesMissing }) {
   const { t } = useTranslation();
-  const texts = MISSING_LINES[missing.reason];
+  const { title, description, reason } = describeMissingLines(missing, t);
   return (
-    <Callout icon={WarningIcon} tone="warning" title={t(`${texts}.title`)} className="mx-2.5 my-4">
-      {t(`${texts}.description`)}
-      {missing.reason === 'failing' && <bdi className="block text-muted-foreground">{missing.error}</bdi>}
+    <Callout icon={WarningIcon} tone="warning" title={title} className="mx-2.5 my-4">
+      {description}
+      {reason && <bdi className="block text-muted-foreground">{reason}</bdi>}
     </Callout>
   );
 }

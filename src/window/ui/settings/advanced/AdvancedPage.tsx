@@ -5,9 +5,8 @@ import { bridge } from '../../../bridge/index.ts';
 import { logger } from '../../../logger.ts';
 import { forMachine, isMac } from '../../../machine.ts';
 import { useWhisperGpu } from '../../../settings/gpu/useWhisperGpu.ts';
-import { type SettingsFields, useSettingsStore } from '../../../settings/index.ts';
+import { jobRoute, type SettingsFields, useSettingsStore } from '../../../settings/index.ts';
 import { SPEECH_JOB_TAGS } from '../../../settings/jobs/jobs.ts';
-import { readJobSpeechRoute } from '../../../settings/jobs/speechRoutes.ts';
 import { useStoodInModels } from '../../../settings/models/smallRecogniser.ts';
 import { useServiceAnswer } from '../../../useServiceAnswer.ts';
 import { Card, CardRow } from '../../kit/cards/index.ts';
@@ -32,9 +31,8 @@ import { VadSettings } from './VadSettings.tsx';
 const RELAUNCH_WITHIN_MS = 10_000;
 
 const usesLocalWhisper = (state: SettingsFields, stoodIn: readonly string[]): boolean =>
-  SPEECH_JOB_TAGS.map((job) => readJobSpeechRoute(state, job)).some(
-    ({ mode, localProvider, localModel }) =>
-      mode === 'local' && localProvider === 'whisper' && !stoodIn.includes(localModel),
+  SPEECH_JOB_TAGS.map((job) => jobRoute(state, job)).some(
+    ({ mode, provider, model }) => mode === 'local' && provider === 'whisper' && !stoodIn.includes(model),
   );
 
 function VadRows() {

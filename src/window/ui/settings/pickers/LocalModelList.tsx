@@ -2,7 +2,13 @@ import { type ReactNode, useEffect, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { ReprocessEngine } from '../../../../shared/bridge/postMeetingRecords.ts';
 import { bridge } from '../../../bridge/index.ts';
-import { type SettingsFields, selectResolvedLLMConfig, useSettingsStore } from '../../../settings/index.ts';
+import {
+  type SettingsFields,
+  selectResolvedLLMConfig,
+  speechChoicesOf,
+  speechRoute,
+  useSettingsStore,
+} from '../../../settings/index.ts';
 import { isSpeechJob, type JobTag, type ModelJob } from '../../../settings/jobs/jobs.ts';
 import {
   downloadedModelKey,
@@ -17,7 +23,6 @@ import {
   postMeetingEngineStatus,
 } from '../../../settings/jobs/postMeetingEngines.ts';
 import {
-  readJobSpeechRoute,
   setJobLocalSpeechModel,
   setUploadEngine,
   speechFamilyOf,
@@ -69,8 +74,8 @@ interface LocalChoice {
 /** The job's local model, by its key. A speech job remembers one also while it runs elsewhere. */
 function currentModelKey(state: SettingsFields, job: LocalJob): string | null {
   if (isSpeechJob(job)) {
-    const { localProvider, localModel } = readJobSpeechRoute(state, job);
-    return downloadedModelKey(localProvider, localModel);
+    const { provider, model } = speechRoute({ ...speechChoicesOf(state, job), transcriptionMode: 'local' });
+    return downloadedModelKey(provider, model);
   }
   const { mode, model } = selectResolvedLLMConfig(state, job);
   return mode === 'local' ? downloadedModelKey('llm', model) : null;

@@ -86,16 +86,13 @@ it('stores a cloud speech model when it is picked, and the mode only with the bu
   });
 });
 
-it('repairs a provider that cannot hear a meeting live as soon as it is shown', async () => {
-  const { press } = showSettings('meetings', {
-    settings: { meetingTranscriptionMode: 'providers', cloudTranscriptionProvider: 'groq' },
+it('repairs a provider that takes no files as soon as uploads show it', async () => {
+  const { press } = showSettings('notes', {
+    settings: { uploadTranscriptionMode: 'providers', uploadCloudTranscriptionProvider: 'deepgram' },
   });
-  await press('Change Live transcript');
-  expect(getSettings()).toMatchObject({
-    meetingCloudTranscriptionProvider: 'openai',
-    cloudTranscriptionProvider: 'groq',
-  });
-  expect(screen.queryByRole('radio', { name: 'Custom' })).toBeNull();
+  await press('Change Uploads');
+  await press('Your API key', 'radio');
+  expect(getSettings().uploadCloudTranscriptionProvider).toBe('openai');
 });
 
 it("leaves a language model's choice alone until it is confirmed", async () => {

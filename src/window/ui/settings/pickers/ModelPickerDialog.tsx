@@ -4,8 +4,8 @@ import { useTranslation } from 'react-i18next';
 import type { InferenceScope } from '../../../../shared/config/inferenceScopes.ts';
 import { useAccountState } from '../../../account/accountStore.ts';
 import { forMachine } from '../../../machine.ts';
-import { useSettingsStore } from '../../../settings/index.ts';
-import { isSpeechJob, type JobTag, type ModelJob, type SpeechModelJob } from '../../../settings/jobs/jobs.ts';
+import { type SpeechModelJob, useSettingsStore } from '../../../settings/index.ts';
+import { isSpeechJob, type JobTag, type ModelJob } from '../../../settings/jobs/jobs.ts';
 import { currentPickerMode, type PickerMode, pickerModesForJob } from '../../../settings/jobs/pickerModes.ts';
 import { SegmentedControl } from '../../kit/controls/index.ts';
 import { Footnote } from '../../kit/texts/index.ts';
@@ -46,10 +46,9 @@ function pickerCaption(job: ModelJob, mode: PickerMode, t: TFunction): string | 
     case 'local':
       return caption(job === 'postMeeting' ? 'postMeeting' : forMachine('localMac', 'localComputer'));
     case 'providers':
-      if (job === 'liveMeeting') return caption('liveProviders');
       return caption(job === 'dictationAgentVision' ? 'vision' : 'providers');
     case 'self-hosted':
-      return caption(job === 'upload' ? 'uploadServer' : 'server');
+      return caption(job === 'upload' || job === 'liveMeeting' ? 'uploadServer' : 'server');
     case 'orvane':
       return null;
   }
@@ -96,13 +95,12 @@ function ModelPickerBody({ job, jobTag, ...exits }: PickerExits & { job: ModelJo
   const caption = pickerCaption(job, mode, t);
   const pane = { ...exits, jobTag, mode, isCurrent: mode === currentMode };
   const modes = pickerModesForJob(job);
-  const options = modes.map(({ mode: value, soon }) => ({
+  const options = modes.map((value) => ({
     value,
     label: pickerModeLabel(value, t),
     // Four names take all the room that there is
     icon: modes.length < 4 ? PICKER_MODE_ICONS[value] : undefined,
-    badge: soon && t('settingsView.picker.soon'),
-    disabled: soon || (value === 'orvane' && !hasCloud && currentMode !== 'orvane'),
+    disabled: value === 'orvane' && !hasCloud && currentMode !== 'orvane',
   }));
 
   return (

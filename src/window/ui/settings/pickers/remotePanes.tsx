@@ -5,18 +5,15 @@ import { orvaneCloudReadiness } from '../../../../shared/reasoning/orvaneCloud.t
 import { signIn, useAccountState } from '../../../account/accountStore.ts';
 import {
   getSettings,
+  providerHasKey,
+  type SpeechModelJob,
   selectResolvedLLMConfig,
   setResolvedLLMConfig,
+  speechChoicesOf,
   useSettingsStore,
 } from '../../../settings/index.ts';
-import { providerHasKey } from '../../../settings/jobs/jobLanes.ts';
-import type { SpeechModelJob } from '../../../settings/jobs/jobs.ts';
 import { chooseOrvaneCloudForScope, releaseLocalLanguageModel } from '../../../settings/jobs/pickerModes.ts';
-import {
-  readJobSpeechRoute,
-  SPEECH_JOB_FIELDS,
-  setJobSpeechMode,
-} from '../../../settings/jobs/speechRoutes.ts';
+import { SPEECH_JOB_FIELDS, setJobSpeechMode } from '../../../settings/jobs/speechRoutes.ts';
 import {
   getCloudModel,
   getProviderDisplayName,
@@ -39,7 +36,7 @@ interface PaneProps {
 export function CloudSpeechPane({ job, isCurrent, onClose }: PaneProps & { job: SpeechModelJob }) {
   const { t } = useTranslation();
   const [lookedAt, look] = useState<string | null>(null);
-  const stored = useSettingsStore((state) => readJobSpeechRoute(state, job).cloudProvider);
+  const stored = useSettingsStore((state) => speechChoicesOf(state, job).cloudTranscriptionProvider);
   const provider = lookedAt ?? stored;
   const hasKey = useSettingsStore((state) => provider === 'custom' || providerHasKey(state, provider));
   const name =

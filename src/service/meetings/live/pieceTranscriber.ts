@@ -1,10 +1,7 @@
 import { answerWithin } from '../../../shared/async/answerWithin.ts';
 import { singleFlight } from '../../../shared/async/singleFlight.ts';
-import type {
-  MeetingLinesMissing,
-  MeetingTrackKind,
-  MeetingTranscriptionOptions,
-} from '../../../shared/bridge/meetingRecords.ts';
+import type { MeetingLinesMissing, MeetingTrackKind } from '../../../shared/bridge/meetingRecords.ts';
+import { detailsOf } from '../../../shared/codedError.ts';
 import type { Logger } from '../../../shared/logger.ts';
 import { messageOf } from '../../../shared/messageOf.ts';
 import {
@@ -15,29 +12,17 @@ import {
   MEETING_SYSTEM_ACTIVITY_RMS,
   pcm16ToWav,
 } from '../../../shared/speech/audioUtils.ts';
-import type { ParakeetManager } from '../../speech/sherpa/parakeetManager.ts';
-import type { VoiceActivitySettings } from '../../speech/voiceActivitySettings.ts';
-import type { WhisperManager } from '../../speech/whisper/whisperManager.ts';
+import { mayPassByItself } from '../../../shared/speech/mayPassByItself.ts';
 import type { MeetingClock } from '../sound/meetingClock.ts';
 import { computeChunkStats, resolveMicChunkAction } from '../sound/meetingMicGate.ts';
 import { showsEcho } from '../sound/meetingMicHoldback.ts';
+import type { MeetingEar } from './ears.ts';
 import { type EchoEvidence, msOf } from './echoControl.ts';
 import type { LiveTranscript } from './liveTranscript.ts';
 import type { MeetingChunk, MeetingTranscriber, PushToOwner } from './records.ts';
 
-interface HasModels {
-  models: { isModelDownloaded(model: string): boolean };
-}
-
-export interface LocalSpeech {
-  whisper: Pick<WhisperManager, 'transcribeLocalWhisper'> & HasModels;
-  parakeet: Pick<ParakeetManager, 'transcribeLocalParakeet'> & HasModels;
-  voiceActivity: Pick<VoiceActivitySettings, 'optionsFor'>;
-}
-
-interface LocalTranscriberNeeds {
-  options: MeetingTranscriptionOptions;
-  speech: LocalSpeech;
+interface PieceTranscriberNeeds {
+  ear: MeetingEar;
   transcript: LiveTranscript;
   echo: EchoEvidence;
   push: PushToOwner;
@@ -48,9 +33,8 @@ interface LocalTranscriberNeeds {
 /** The sound of one source since its last pass. Times are epoch milliseconds. `speech` is its level, or 0 for none. */
 type Batch = Array<{ bytes: Uint8Array; at: number; speech: number; mayBeEcho: boolean }>;
 
-const LOCAL_MEETING_CHUNK_INTERVAL_MS = 5000;
-/** The next pass may still bring the system's text for words that lay across two batches. */
-const LOCAL_RISKY_MIC_SEGMENT_HOLDBACK_MS = LOCAL_MEETING_CHUNK_INTERVAL_MS + 1000;
+/** So much sound waits for a provider that is out of reach. More would be too large for one request. */
+const LONGEST_WAITING_MS = 5 * 60_000;
 /** For so long the end of a batch may wait for the next one. */
 const LONGEST_TAIL_MS = 1500;
 /** The next recording cannot start before the last words are there, and a stuck server would never deliver them. */
@@ -95,33 +79,35 @@ function withoutWordAtCut(text: string, textBefore: string): string {
   return firstWord?.toLowerCase() === lastWord?.toLowerCase() ? text.slice(begin.length) : text;
 }
 
-/** Hands what has been heard to a local speech server every few seconds. A slow server makes the batches longer. */
-export class LocalTranscriber implements MeetingTranscriber {
+/** Hands what has been recorded to a speech server every few seconds. A slow server makes the batches longer. */
+export class PieceTranscriber implements MeetingTranscriber {
   readonly needsSteadySound = false;
-  readonly #needs: LocalTranscriberNeeds;
+  readonly #needs: PieceTranscriberNeeds;
   readonly #abandoned = new AbortController();
   readonly #batches: Record<MeetingTrackKind, Batch> = { system: [], mic: [] };
   readonly #lastHeard: Partial<Record<MeetingTrackKind, { end: Batch[number] | undefined; text: string }>> =
     {};
+  /** Of these a piece is to be heard again. */
+  readonly #owed = new Set<MeetingTrackKind>();
   #isFinishing = false;
   #hasWrittenAll = true;
   #missing: MeetingLinesMissing | null = null;
   #timer: NodeJS.Timeout | undefined;
 
-  constructor(needs: LocalTranscriberNeeds) {
+  constructor(needs: PieceTranscriberNeeds) {
     this.#needs = needs;
   }
 
   get hasWrittenAll(): boolean {
-    return this.#hasWrittenAll;
+    return this.#hasWrittenAll && this.#owed.size === 0;
   }
 
   /** A missing model is told at once, and the sound is recorded for one that comes later. */
   async start(): Promise<void> {
-    if (!this.#hasModel()) this.#tellOfMissing({ reason: 'no-model' });
-    this.#timer = setInterval(this.#transcribeAllLocalBuffers, LOCAL_MEETING_CHUNK_INTERVAL_MS);
-    const { localModel } = this.#needs.options;
-    this.#needs.logger.debug('Meeting transcription started in local mode', { localModel }, 'meeting');
+    const { ear, logger } = this.#needs;
+    this.#tellOfMissing(ear.lacks());
+    this.#timer = setInterval(this.#transcribeBatches, ear.pieceMs);
+    logger.debug('Meeting transcription started in pieces', { by: ear.name }, 'meeting');
   }
 
   take(source: MeetingTrackKind, { bytes, synthetic, capturedAt }: MeetingChunk): void {
@@ -146,7 +132,7 @@ export class LocalTranscriber implements MeetingTranscriber {
     clearInterval(this.#timer);
     this.#isFinishing = true;
     // The first call may only join a pass that began before the last words.
-    const lastWords = this.#transcribeAllLocalBuffers().then(this.#transcribeAllLocalBuffers);
+    const lastWords = this.#transcribeBatches().then(this.#transcribeBatches);
     const isInTime = await answerWithin(
       lastWords.then(() => true),
       LAST_WORDS_LIMIT_MS,
@@ -166,8 +152,10 @@ export class LocalTranscriber implements MeetingTranscriber {
    * Both batches are cut and judged at one moment, as the evidence of an echo fades while a server works. The
    * system's text comes first: the microphone's is compared with it.
    */
-  readonly #transcribeAllLocalBuffers = singleFlight(async () => {
-    const { transcript, echo } = this.#needs;
+  readonly #transcribeBatches = singleFlight(async () => {
+    const { transcript, echo, ear } = this.#needs;
+    // The next pass may still bring the system's text for words that lay across two batches
+    const holdbackMs = ear.pieceMs + 1000;
     const [system, mic] = [this.#takeBatch('system'), this.#takeBatch('mic')];
     const [systemWav, micWav] = [this.#toWav('system', system), this.#toWav('mic', mic)];
     // What was said while the others were silent is no echo, whatever they said before and after.
@@ -175,10 +163,11 @@ export class LocalTranscriber implements MeetingTranscriber {
     const systemLine = await this.#hear('system', system, systemWav);
     if (systemLine) transcript.addSystemFinal(systemLine);
     const line = verdict?.suppress ? null : await this.#hear('mic', mic, micWav);
+    if (this.#owed.has('mic')) return;
     // One batch can hold the others' question and the user's answer, which must not go with its echo.
     const ownLine = showsEcho(verdict) ? await this.#hearOwnWords(mic) : null;
-    if (line) transcript.addMicFinal({ ...line, own: ownLine }, verdict, LOCAL_RISKY_MIC_SEGMENT_HOLDBACK_MS);
-    else if (ownLine) transcript.addMicFinal(ownLine, undefined, LOCAL_RISKY_MIC_SEGMENT_HOLDBACK_MS);
+    if (line) transcript.addMicFinal({ ...line, own: ownLine }, verdict, holdbackMs);
+    else if (ownLine) transcript.addMicFinal(ownLine, undefined, holdbackMs);
   });
 
   /** A word that is cut in two is lost to both batches. The pause between them belongs to both. */
@@ -195,7 +184,7 @@ export class LocalTranscriber implements MeetingTranscriber {
   }
 
   async #hear(source: MeetingTrackKind, batch: Batch, wav: Uint8Array | null) {
-    const heard = wav && (await this.#transcribe(source, wav));
+    const heard = wav && (await this.#transcribe(source, batch, wav));
     if (!heard) return null;
     const before = this.#lastHeard[source];
     this.#lastHeard[source] = { end: batch.at(-1), text: heard };
@@ -217,19 +206,33 @@ export class LocalTranscriber implements MeetingTranscriber {
     return null;
   }
 
-  async #transcribe(source: MeetingTrackKind, wav: Uint8Array): Promise<string | null> {
+  async #transcribe(source: MeetingTrackKind, batch: Batch, wav: Uint8Array): Promise<string | null> {
+    const { ear, logger } = this.#needs;
     try {
-      const answer = await this.#askServer(wav);
+      const text = await ear.hear(wav, this.#abandoned.signal);
+      this.#owed.delete(source);
       this.#tellOfMissing(null);
-      return (answer.success && answer.text?.trim()) || null;
+      return text.trim() || null;
     } catch (failure) {
       if (this.#abandoned.signal.aborted) return null;
       const error = messageOf(failure);
-      this.#needs.logger.error('Local meeting transcription chunk failed', { source, error });
-      this.#hasWrittenAll = false;
-      this.#tellOfMissing(this.#hasModel() ? { reason: 'failing', error } : { reason: 'no-model' });
+      logger.error('Meeting transcription piece failed', { source, error });
+      if (!ear.triesAgain || !mayPassByItself(failure) || !this.#putBack(source, batch))
+        this.#hasWrittenAll = false;
+      this.#tellOfMissing(ear.lacks() ?? { reason: 'failing', error, ...detailsOf(failure) });
       return null;
     }
+  }
+
+  /** It is heard again with what has been said since. False where it has become too long. */
+  #putBack(source: MeetingTrackKind, batch: Batch): boolean {
+    const later = this.#batches[source];
+    const from = batch[0]?.at ?? 0;
+    if ((later.at(-1)?.at ?? from) - from > LONGEST_WAITING_MS) return false;
+    // The pause between two batches belongs to both
+    this.#batches[source] = [...batch, ...later.slice(later[0] === batch.at(-1) ? 1 : 0)];
+    this.#owed.add(source);
+    return true;
   }
 
   /** Without its model a server fails every few seconds, for the whole meeting. */
@@ -237,26 +240,5 @@ export class LocalTranscriber implements MeetingTranscriber {
     if (JSON.stringify(missing) !== JSON.stringify(this.#missing))
       this.#needs.push('onMeetingLinesMissing', missing);
     this.#missing = missing;
-  }
-
-  get #isForWhisper(): boolean {
-    const { localProvider = 'whisper' } = this.#needs.options;
-    return localProvider === 'whisper';
-  }
-
-  #hasModel(): boolean {
-    const { options, speech } = this.#needs;
-    const { models } = this.#isForWhisper ? speech.whisper : speech.parakeet;
-    return !options.localModel || models.isModelDownloaded(options.localModel);
-  }
-
-  #askServer(wav: Uint8Array) {
-    const { localModel: model, language } = this.#needs.options;
-    const { whisper, parakeet, voiceActivity } = this.#needs.speech;
-    const common = { model, language, signal: this.#abandoned.signal };
-    if (!this.#isForWhisper) return parakeet.transcribeLocalParakeet(wav, common);
-    // Raised thresholds make the server decode a batch several times over, which it cannot afford on this steady load.
-    const options = { ...common, ...voiceActivity.optionsFor('meeting'), skipDecoderThresholds: true };
-    return whisper.transcribeLocalWhisper(wav, options);
   }
 }
