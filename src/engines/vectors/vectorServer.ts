@@ -31,6 +31,10 @@ const OPERATIONS: Readonly<Record<string, (collection: Collection, body: Body) =
     return DONE;
   },
   'POST /points': (collection, { ids }) => collection.retrieve(ids),
+  'POST /points/scroll': (collection, { filter }) => ({
+    points: collection.retrieve(collection.idsWhere(filter ?? {})),
+    next_page_offset: null,
+  }),
   'POST /points/search': (collection, { vector, limit, filter }) => collection.search(vector, limit, filter),
 };
 

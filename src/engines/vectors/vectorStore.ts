@@ -78,12 +78,14 @@ export class Collection {
   }
 
   retrieve(ids: readonly number[]): Point[] {
-    const read = this.#db
-      .prepare<[bigint], Buffer>(`SELECT vector FROM ${this.#vectors} WHERE rowid = ?`)
-      .pluck();
+    const read = this.#db.prepare<[bigint], { vector: Buffer; payload: string }>(`
+      SELECT vector, json(payload) AS payload FROM ${this.#vectors} v JOIN ${this.#points} ON id = v.rowid
+      WHERE v.rowid = ?`);
     return ids.flatMap((id) => {
-      const bytes = read.get(BigInt(id));
-      return bytes ? { id, vector: Array.from(new Float32Array(new Uint8Array(bytes).buffer)) } : [];
+      const row = read.get(BigInt(id));
+      if (!row) return [];
+      const vector = Array.from(new Float32Array(new Uint8Array(row.vector).buffer));
+      return { id, vector, payload: JSON.parse(row.payload) };
     });
   }
 

@@ -21,6 +21,7 @@ import { createNotes } from './notes/createNotes.ts';
 import type { NoteNeighbours } from './notes/noteNeighbours.ts';
 import type { NoteVectors } from './search/noteVectors.ts';
 import { registerSearchChannels } from './search/searchChannels.ts';
+import { VectorUpkeep } from './search/vectorUpkeep.ts';
 import { createTrash } from './trash/createTrash.ts';
 import type { MeetingAudio } from './trash/meetingAudio.ts';
 import type { RecentlyDeletedNeeds } from './trash/recentlyDeleted.ts';
@@ -75,10 +76,13 @@ export function createStorage({
   registerDictionaryChannels(hub, database);
   const mirror = new MarkdownMirror({ database, userData, translate, logger });
   registerMirrorChannels(hub, { mirror, shell, logger });
+  const meanings = new VectorUpkeep({ database, vectors, logger });
+  meanings.expectChanges();
+  void database.words.index.catchUpInTurns();
   const notes = createNotes({
     userData,
     database,
-    neighbours: { files: mirror, vectors, labels, meetings, canDeleteFolder },
+    neighbours: { files: mirror, meanings, labels, meetings, canDeleteFolder },
     hub,
     logger,
   });
@@ -109,6 +113,7 @@ export function createStorage({
     /** For what the database may not take one day. */
     reserveRoom: () => Promise.all([notes.unwritten.reserve(), unstored.reserve()]),
     stop() {
+      meanings.stop();
       trash.stop();
       mirror.stop();
       retention.stop();

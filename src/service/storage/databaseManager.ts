@@ -16,7 +16,10 @@ import { ImportedNotes } from './notes/importedNotes.ts';
 import { MeetingNotes } from './notes/meetingNotes.ts';
 import { NoteLists } from './notes/noteLists.ts';
 import { Notes } from './notes/notes.ts';
+import { DictationSearch } from './search/dictationSearch.ts';
 import { NoteSearch } from './search/noteSearch.ts';
+import { UnreadNotes } from './search/unreadNotes.ts';
+import { WordSearch } from './search/wordSearch.ts';
 import { CalendarGroupMembers } from './speakers/calendarGroupMembers.ts';
 import { SpeakerCorrections } from './speakers/speakerCorrections.ts';
 import { Speakers } from './speakers/speakers.ts';
@@ -39,7 +42,10 @@ export class DatabaseManager extends Store {
   readonly notes = new Notes(this, this.containers);
   readonly noteFileOwners = new NoteFileOwners(this);
   readonly noteLists = new NoteLists(this);
-  readonly noteSearch = new NoteSearch(this);
+  readonly words = new WordSearch(this);
+  readonly noteSearch = new NoteSearch(this, this.words);
+  readonly dictationSearch = new DictationSearch(this, this.words);
+  readonly unreadNotes = new UnreadNotes(this);
   readonly mirrorChanges = new MirrorChanges(this);
   readonly meetingNotes = new MeetingNotes(this, this.notes);
   readonly importedNotes = new ImportedNotes(this, this.containers);
@@ -53,6 +59,6 @@ export class DatabaseManager extends Store {
   readonly speakerCorrections = new SpeakerCorrections(this);
   readonly voiceDirectory = new VoiceDirectoryRecords(this);
   readonly labels = new Labels(this);
-  readonly labelLinks = new LabelLinks(this, this.labels);
+  readonly labelLinks = new LabelLinks(this, this.labels, this.words.index);
   readonly labelPasses = new LabelPasses(this, this.labels);
 }

@@ -60,10 +60,18 @@ export interface NoteWriteOptions {
   act?: string;
 }
 
-/** A note that a search by meaning found. */
+/** A note that a search found. */
 export interface FoundNote extends NoteItem {
-  /** What it was found by, where that does not stand at its beginning. */
+  /** What it was found by, where that is not its title or its beginning. */
   passage?: string;
+}
+
+/** Where in a note the words stand that were looked for. */
+export interface FoundPlace {
+  of: Exclude<NoteText, 'title'>;
+  text: string;
+  /** Which of their occurrences in that text it begins with, from 0. */
+  match: number;
 }
 
 /** The light row of lists. It never carries a body or a transcript. */
@@ -87,6 +95,11 @@ export interface NoteListItem
   preview: string;
   /** Lists are ordered by it, newest first. */
   sort_when: string;
+}
+
+export interface FoundNoteListItem extends NoteListItem {
+  /** Missing where the title alone holds the words. */
+  found?: FoundPlace;
 }
 
 /** Where the next page starts. */

@@ -6,6 +6,7 @@ import type {
   DeletedNoteItem,
   FolderItem,
   FoundNote,
+  FoundNoteListItem,
   NoteItem,
   NoteListItem,
   NotesPage,
@@ -86,9 +87,9 @@ export const noteMembers = {
   getDeletedNotes: request<() => DeletedNoteItem[]>({ prefix: 'db' }),
   purgeDeletedNotes: request<(ids: number[]) => { success: boolean; purged: number[] }>({ prefix: 'db' }),
   emptyDeletedNotes: request<() => { success: boolean; purged: number[] }>({ prefix: 'db' }),
-  searchNotes: request<SearchNotes>({ prefix: 'db' }),
+  searchNotes: request<SearchNotes<FoundNote>>({ prefix: 'db' }),
   /** The same notes as list rows: fifty whole ones can be megabytes. */
-  searchNoteList: request<(query: string, spaceId?: number | null) => NoteListItem[]>({ prefix: 'db' }),
+  searchNoteList: request<(query: string, spaceId?: number | null) => FoundNoteListItem[]>({ prefix: 'db' }),
   /** By meaning instead of words. */
   semanticSearchNotes: request<SearchNotes<FoundNote>>({ prefix: 'db' }),
   /** Newest first, so a run that was cut short goes on below the last note that it reached. */

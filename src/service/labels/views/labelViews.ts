@@ -8,9 +8,9 @@ import type {
 } from '../../../shared/bridge/labelRecords.ts';
 import { type Fields, fieldsOf, textOf } from '../../../shared/looseJson.ts';
 import { sanitizeNoteIds } from '../../../shared/storage/noteTrash.ts';
+import type { DatabaseManager } from '../../storage/databaseManager.ts';
 import { LIST_ORDER, NOTE_LIST_COLUMNS, NOTE_WHEN_SQL } from '../../storage/notes/noteList.ts';
 import { matchWords, searchWords } from '../../storage/search/noteSearchQuery.ts';
-import type { Store } from '../../storage/store.ts';
 import { positiveIdOrNull, sanitizeNoteCursor } from '../../storage/values.ts';
 import { metaCounts } from '../../transcripts/metaCounts.ts';
 import type { NoteCache } from '../../transcripts/noteCache.ts';
@@ -67,11 +67,11 @@ function listCondition(labelId: number, { from, to, query }: Filters, kept: numb
 
 /** What a label's page shows. Transcripts stay in the service: only what was worked out of them goes to the window. */
 export class LabelViews {
-  readonly #store: Store;
+  readonly #store: DatabaseManager;
   readonly #cache: NoteCache;
   readonly #selfEmails: () => Iterable<string>;
 
-  constructor(store: Store, cache: NoteCache, selfEmails: () => Iterable<string>) {
+  constructor(store: DatabaseManager, cache: NoteCache, selfEmails: () => Iterable<string>) {
     this.#store = store;
     this.#cache = cache;
     this.#selfEmails = selfEmails;
@@ -140,6 +140,7 @@ export class LabelViews {
   async #filtered(labelId: number, sent: unknown) {
     const filters = cleanFilters(sent);
     const { person, openActions, unnamed } = filters;
+    if (filters.query) this.#store.words.index.catchUp();
     if (!person && !openActions && !unnamed) return listCondition(labelId, filters, null);
     const notes = await this.#factsOfLabel(labelId);
     const withPerson =

@@ -19,12 +19,14 @@ const HEALTH_CHECK_INTERVAL_MS = 5000;
 const HEALTH_FAILURES_BEFORE_RESTART = 8;
 const MAX_RESTARTS_PER_SESSION = 3;
 const RESTART_EXIT_WAIT_MS = 2000;
+const IDLE_MS = 120_000;
 
 export type VectorServerAddress = Pick<QdrantChild, 'port' | 'secret'>;
 
 export interface QdrantNeeds extends ServerProcessNeeds {
   vectorPortRange?: readonly [first: number, last: number];
   healthIntervalMs?: number;
+  vectorIdleMs?: number;
 }
 
 /** A real one that the user has put in place goes before ours, which every build writes anew. */
@@ -69,12 +71,15 @@ class QdrantChild extends ServerProcess {
   }
 }
 
-/** Runs the vector database from its first use on, and replaces it when it hangs or dies: three times at most. */
+/**
+ * Runs the vector database while somebody uses it, and replaces it when it hangs or dies: three times at most.
+ */
 export class QdrantManager {
   readonly #needs: QdrantNeeds;
   readonly #shared: SharedServer<QdrantChild>;
   #launches = 0;
   #isOver = false;
+  #idleTimer: NodeJS.Timeout | undefined;
 
   constructor(needs: QdrantNeeds) {
     this.#needs = needs;
@@ -93,13 +98,23 @@ export class QdrantManager {
   async connect(): Promise<VectorServerAddress> {
     if (!this.#shared.current?.ready) await this.#shared.ensure((assertWanted) => this.#start(assertWanted));
     if (!this.#shared.current) throw new Error('qdrant is not running');
+    clearTimeout(this.#idleTimer);
+    this.#idleTimer = setTimeout(() => this.#endIdle(), this.#needs.vectorIdleMs ?? IDLE_MS).unref();
     return this.#shared.current;
   }
 
   /** For good, also against a start that is under way. */
   stop(): Promise<void> {
     this.#isOver = true;
+    clearTimeout(this.#idleTimer);
     return this.#shared.shutDown();
+  }
+
+  /** Its next start is no repair. */
+  #endIdle(): void {
+    if (!this.#shared.current?.ready) return;
+    this.#launches--;
+    void this.#shared.end();
   }
 
   get #mayLaunch(): boolean {

@@ -10,7 +10,9 @@ import {
   type PublishedFile,
   textEmbeddingFiles,
 } from '../../../shared/config/modelRegistry/publishedFiles.ts';
+import { TEXT_EMBEDDING_SIZE } from '../../../shared/engines/onnxProtocol.ts';
 import { isProcessAlive } from '../../core/processes/sidecarReaper.ts';
+import type { LlmNeeds } from '../createLlm.ts';
 import { llmTestBed } from '../testing/llmTestBed.ts';
 import { chunkConversation } from './conversationChunker.ts';
 
@@ -34,6 +36,17 @@ async function bedWithIndex(...more: Parameters<typeof llmTestBed>) {
   return { ...bed, vectors, found };
 }
 
+/** Knows dogs, and takes no time. */
+const quickReader = (onReading?: () => void) =>
+  ({
+    async request(_method: string, { text = '' }: { text?: string }) {
+      onReading?.();
+      const vector = new Float32Array(TEXT_EMBEDDING_SIZE);
+      vector[/dog|puppy/.test(text) ? 0 : 1] = 1;
+      return { embeddingBuffer: vector.buffer };
+    },
+  }) as unknown as LlmNeeds['onnx'];
+
 test('notes are found by meaning, in their space, as they were last written', async () => {
   const { vectors, found, pids } = await bedWithIndex();
   expect([vectors.isReady(), pids]).toEqual([true, []]);
@@ -45,7 +58,7 @@ test('notes are found by meaning, in their space, as they were last written', as
   ]);
   expect([await found('puppy', 1, { space_id: 1 }), await found('unheard of')]).toEqual([[1], []]);
 
-  await vectors.upsertNote(note(1, 'invoice'));
+  await vectors.reindexAll([note(1, 'invoice')]);
   await vectors.deleteNote(2);
   expect([await found('tax'), await vectors.deleteBySpace(2), await found('dog')]).toEqual([[1], true, []]);
   const many = Array.from({ length: 300 }, (_, at) => 300 - at);
@@ -61,8 +74,23 @@ test('what stands at the end of a long note is found there, until it is gone', a
   await vectors.reindexAll([note(1, long), note(2, 'rain')]);
   const [best] = await vectors.search('puppy', 5);
   expect([best?.noteId, long.slice(best?.start)]).toEqual([1, expect.stringContaining('a dog')]);
-  await vectors.upsertNote(note(1, 'tax'));
+  await vectors.reindexAll([note(1, 'tax')]);
   expect((await vectors.search('puppy', 5)).filter(({ score }) => score > 0.3)).toEqual([]);
+});
+
+test('of a long note only the passages that changed are read again, and its very end is found', async () => {
+  let readings = 0;
+  const onnx = quickReader(() => readings++);
+  const { vectors } = await bedWithIndex({ onnx });
+  const text = Array.from({ length: 1000 }, (_, at) => `Number ${at * 7919} is about the weather. `).join('');
+  await vectors.reindexAll([note(1, `${text}A dog.`)]);
+  expect(readings).toBeGreaterThan(50);
+  readings = 0;
+  await vectors.reindexAll([note(1, `${text.slice(0, 20_000)}New. ${text.slice(20_000)}A dog.`)]);
+  expect(readings).toBeLessThan(8);
+  expect(await vectors.search('puppy', 1)).toEqual([
+    { noteId: 1, score: expect.closeTo(1), start: expect.any(Number) },
+  ]);
 });
 
 test('a chat is found once, by its best chunk, until it is rewritten or deleted', async () => {
@@ -89,7 +117,7 @@ test.each([
 
 test('a server that dies or hangs is replaced with its data, three times at most', async () => {
   const { vectors, found, pids } = await bedWithIndex({ healthIntervalMs: 50 });
-  await vectors.upsertNote(note(1, 'dog'));
+  await vectors.reindexAll([note(1, 'dog')]);
   for (const signal of ['SIGKILL', 'SIGSTOP', 'SIGKILL', 'SIGKILL']) {
     await eventually(async () => expect(await found('puppy')).toEqual([1]));
     process.kill(Number(pids.at(-1)), signal);
@@ -101,6 +129,16 @@ test('a server that dies or hangs is replaced with its data, three times at most
     { failed: 1 },
     4,
   ]);
+});
+
+test('the server ends when nobody has used it for a while, and the next use starts it again', async () => {
+  const { vectors, found, pids } = await bedWithIndex({ vectorIdleMs: 1000, onnx: quickReader() });
+  await vectors.reindexAll([note(1, 'dog')]);
+  for (let pause = 0; pause < 4; pause++) {
+    await eventually(() => expect(pids.filter(isProcessAlive)).toEqual([]));
+    expect(await found('puppy')).toEqual([1]);
+  }
+  expect(pids.length).toBeGreaterThan(4);
 });
 
 test('a stop wins over a start, and the server answers neither a web page nor another account', async () => {

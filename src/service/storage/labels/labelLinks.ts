@@ -11,6 +11,7 @@ import { MAX_REVIEW_ITEMS } from '../../../shared/labels/labelLimits.ts';
 import { type Fields, fieldsOf, recordsOf, textOrNull } from '../../../shared/looseJson.ts';
 import { sanitizeNoteIds } from '../../../shared/storage/noteTrash.ts';
 import { buildNoteSearchQuery } from '../search/noteSearchQuery.ts';
+import type { WordIndex } from '../search/wordIndex.ts';
 import type { Store } from '../store.ts';
 import { positiveIdOrNull } from '../values.ts';
 import { isLinkState, readColor, readReason, refusal, type WithStoredReason } from './labelRows.ts';
@@ -77,10 +78,12 @@ const RESTORE = `
 export class LabelLinks {
   readonly #store: Store;
   readonly #labels: Labels;
+  readonly #index: Pick<WordIndex, 'catchUp'>;
 
-  constructor(store: Store, labels: Labels) {
+  constructor(store: Store, labels: Labels, index: Pick<WordIndex, 'catchUp'>) {
     this.#store = store;
     this.#labels = labels;
+    this.#index = index;
   }
 
   /** Every note that was asked for has an entry, also one in the trash. */
@@ -130,6 +133,7 @@ export class LabelLinks {
   ): LabelNoteItem[] {
     const match = buildNoteSearchQuery(query);
     if (query && !match) return [];
+    if (match) this.#index.catchUp();
     const rows = this.#store.sql<LabelNoteRow>(labelNotes(match !== '')).all({
       labelId,
       match,

@@ -11,7 +11,7 @@ import type { NoteNeighbours } from './noteNeighbours.ts';
 
 const bed = storageTestBed();
 let call: ReturnType<typeof fakeHub>['call'];
-/** What windows, the index, the files and the other areas heard, in its order. */
+/** What windows, the files and the other areas heard, in its order. */
 let heard: unknown[][];
 let neighbours: NoteNeighbours;
 
@@ -26,12 +26,6 @@ function start(): void {
       void heard.push([name, ...values]);
   neighbours = {
     ...idleNeighbours,
-    vectors: {
-      ...idleNeighbours.vectors,
-      isReady: () => true,
-      upsertNote: async (note) => hear('index')(note),
-      deleteNote: async (id) => hear('unindex')(id),
-    },
     files: { enabled: true, follow: hear('files') },
     labels: { noteChanged: hear('label') },
     meetings: { ...idleNeighbours.meetings, participantsChanged: ({ id }) => hear('invitees')(id) },
@@ -49,21 +43,15 @@ const save = (...note: unknown[]) => (call('saveNote', ...note) as { note: NoteI
 
 afterEach(news);
 
-test('the answer comes first; then the windows, the index and the files hear of a note', async () => {
+test('the answer comes first; then the windows and the files hear of a note', async () => {
   const note = save('Title', 'Body', 'meeting');
   const { id } = note;
   expect(heard).toEqual([]);
-  expect(await news()).toEqual([['onNoteAdded', note], ['index', note], ['files']]);
+  expect(await news()).toEqual([['onNoteAdded', note], ['files']]);
 
   const changes = { enhanced_content: 'Better', transcript: '[{}]', participants: '[]', folder_id: null };
   const { note: updated } = call('updateNote', id, changes) as { note: NoteItem };
-  expect(await news()).toEqual([
-    ['invitees', id],
-    ['label', id],
-    ['onNoteUpdated', updated],
-    ['index', updated],
-    ['files'],
-  ]);
+  expect(await news()).toEqual([['invitees', id], ['label', id], ['onNoteUpdated', updated], ['files']]);
 });
 
 test('a note that is deleted before it is indexed stays out of the index', async () => {
@@ -76,7 +64,6 @@ test('a note that is deleted before it is indexed stays out of the index', async
     ['files'],
     ['onFolderDeleted', { id: folderId }],
     ['onDeletedNotesChanged'],
-    ['unindex', id],
     ['files'],
     ['files'],
   ]);
@@ -151,5 +138,5 @@ test('lists answer odd questions with sound lists', () => {
 test('an erase right after a note was saved ends nothing else', async () => {
   save('a', 'b');
   bed.database.cleanup();
-  expect((await news()).map(([name]) => name)).toEqual(['onNoteAdded', 'index', 'files']);
+  expect((await news()).map(([name]) => name)).toEqual(['onNoteAdded', 'files']);
 });

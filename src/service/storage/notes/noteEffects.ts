@@ -1,4 +1,3 @@
-import { SerialQueue } from '../../../shared/async/serialQueue.ts';
 import type { NoteItem } from '../../../shared/bridge/noteRecords.ts';
 import type { Logger } from '../../../shared/logger.ts';
 import type { Push } from '../../core/hub/hub.ts';
@@ -14,13 +13,11 @@ export interface NoteEffectsNeeds {
 }
 
 /**
- * What follows the write of a note, always after its answer: windows hear of it, then the vector index and the files
- * get their copies. Neither a slow index nor a locked file holds up an edit.
+ * What follows the write of a note, always after its answer: windows hear of it, then the files get their copies, and
+ * the vector index hers once the note has rested. Neither a slow index nor a locked file holds up an edit.
  */
 export class NoteEffects {
   readonly #needs: NoteEffectsNeeds;
-  /** Keeps the index from ending with the older of two texts, or with a note that was deleted meanwhile. */
-  readonly #indexing = new SerialQueue();
 
   constructor(needs: NoteEffectsNeeds) {
     this.#needs = needs;
@@ -51,17 +48,14 @@ export class NoteEffects {
   /** Leaves a note alone that lies in Recently deleted by then. */
   writeCopies(note: NoteItem): void {
     if (note.deleted_at !== null) return;
-    afterAnswer(() => this.#index(() => this.#upsert(note)));
+    this.#needs.neighbours.meanings.expectChanges();
     this.tellFiles('write', { noteId: note.id });
   }
 
   /** For notes that went to Recently deleted, or for good. */
   dropCopies(noteIds: readonly number[]): void {
     if (noteIds.length === 0) return;
-    const { vectors } = this.#needs.neighbours;
-    afterAnswer(() => {
-      for (const id of noteIds) this.#index(() => vectors.deleteNote(id));
-    });
+    this.#needs.neighbours.meanings.expectChanges();
     this.tellFiles('delete', { noteIds });
   }
 
@@ -70,25 +64,5 @@ export class NoteEffects {
     const { neighbours, logger } = this.#needs;
     if (neighbours.files.enabled) afterAnswer(() => neighbours.files.follow());
     else logger.debug(`Mirror ${action} skipped: note files disabled`, about, 'note-files');
-  }
-
-  #index(task: () => Promise<void> | undefined): void {
-    const { neighbours, logger } = this.#needs;
-    this.#indexing
-      .run(() => (neighbours.vectors.isReady() ? task() : undefined))
-      .catch((error) => logger.debug('Vector index failed', { error: String(error) }, 'notes'));
-  }
-
-  #upsert(note: NoteItem): Promise<void> | undefined {
-    return this.#isLive(note) ? this.#needs.neighbours.vectors.upsertNote(note) : undefined;
-  }
-
-  /** A note that cannot be read counts as live, so that a passing failure loses no copy. */
-  #isLive(note: NoteItem): boolean {
-    try {
-      return this.#needs.notes.isLive(note.id);
-    } catch {
-      return true;
-    }
   }
 }

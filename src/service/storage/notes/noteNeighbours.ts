@@ -1,12 +1,13 @@
 import type { TranscriptBusyState } from '../../../shared/bridge/meetingRecords.ts';
 import type { NoteItem } from '../../../shared/bridge/noteRecords.ts';
-import type { NoteVectors } from '../search/noteVectors.ts';
+import type { VectorUpkeep } from '../search/vectorUpkeep.ts';
 import type { NoteFiles } from './noteFiles.ts';
 
 /** What other areas say about notes, or do when one changes. */
 export interface NoteNeighbours {
   files: NoteFiles;
-  vectors: NoteVectors;
+  /** Reads by itself which notes changed. */
+  meanings: Pick<VectorUpkeep, 'expectChanges'>;
   labels: { noteChanged(noteId: number): void };
   meetings: {
     /** Set while a post-meeting pass is about to rewrite the note's transcript. */

@@ -48,8 +48,9 @@ function content(db: Database): Record<string, unknown[]> {
   return Object.fromEntries(tables.map((name) => [name, rows(db, `SELECT * FROM "${name}"`)]));
 }
 
-const found = (db: Database, word: string) =>
-  db.prepare('SELECT rowid FROM notes_fts WHERE notes_fts MATCH ?').pluck().all(word);
+/** The search reads them first. */
+const unindexedNotes = (db: Database) =>
+  rows(db, "SELECT id FROM unindexed_texts WHERE of_table = 'notes'").flat();
 
 /** From before folders, and before most columns. */
 const FIRST_VERSION = `
@@ -136,16 +137,6 @@ describe('a new database', () => {
     expect(db.pragma('journal_mode', { simple: true })).toBe('wal');
   });
 
-  it('finds a note by its current text, whatever writes it', () => {
-    const db = start();
-    db.exec("INSERT INTO notes (title, content) VALUES ('Trip', 'pack the tent')");
-    expect(found(db, 'tent')).toEqual([1]);
-    db.exec("UPDATE notes SET content = 'pack the canoe'; UPDATE notes SET deleted_at = CURRENT_TIMESTAMP");
-    expect([found(db, 'tent'), found(db, 'canoe')]).toEqual([[], [1]]);
-    db.exec('DELETE FROM notes');
-    expect(found(db, 'canoe')).toEqual([]);
-  });
-
   it('keeps live names apart, and only those', () => {
     const db = start();
     const add = (table: string, columns: string, values: string) => () =>
@@ -183,7 +174,7 @@ describe('a database of an earlier version', () => {
     expect(rows(db, 'SELECT n.title, f.name FROM notes n JOIN folders f ON f.id = n.folder_id')).toEqual([
       ['Groceries', 'Personal'],
     ]);
-    expect(found(db, 'rhubarb')).toEqual([1]);
+    expect(unindexedNotes(db)).toEqual([1]);
     const token = "INSERT INTO google_calendar_tokens VALUES (NULL, 'a@b.c', 'x', 'y', 0, 'z', NULL, NULL)";
     db.exec(token);
     expect(() => db.exec(token)).toThrow(/UNIQUE/);
@@ -230,8 +221,7 @@ describe('a database of an earlier version', () => {
       ['Of nobody', null],
     ]);
     expect(rows(db, 'SELECT * FROM space_accounts')).toEqual([]);
-    expect(found(db, 'asparagus')).toEqual([1]);
-    db.exec("INSERT INTO notes_fts (notes_fts, rank) VALUES ('integrity-check', 1)");
+    expect(unindexedNotes(db)).toContain(1);
   });
 
   it.each([

@@ -6,9 +6,10 @@ import { fileTables } from './fileTables.ts';
 import { insightsTables } from './insightsTables.ts';
 import { labelTables } from './labelTables.ts';
 import { calendarTables, speakerTables } from './meetingTables.ts';
-import { indexNotes } from './noteSearchIndex.ts';
+import { indexTexts } from './noteSearchIndex.ts';
 import { folderTables, noteTables } from './noteTables.ts';
 import { rebuildFolders } from './rebuildFolders.ts';
+import { searchTables } from './searchTables.ts';
 import { calendarGroupTables, speakerProvenanceTables } from './speakerNameTables.ts';
 import { addFoldersAndSpace, fillGaps, keepBuiltinActions } from './standingRows.ts';
 import { syncTables } from './syncTables.ts';
@@ -31,6 +32,7 @@ const GROUPS: readonly TableGroup[] = [
   calendarGroupTables,
   syncTables,
   fileTables,
+  searchTables,
 ];
 
 /** A calendar sends an event that did not change only to a full sync. */
@@ -38,7 +40,7 @@ const SYNC_CALENDARS_ANEW = `
   UPDATE google_calendars SET sync_token = NULL, sync_token_expires_at = NULL;
   UPDATE microsoft_calendars SET sync_token = NULL, sync_token_expires_at = NULL`;
 
-/** What a column needs when it joins a table that has rows. */
+/** What a table, or a column of one that has rows, needs when it joins. */
 const FIRST_VALUES: Readonly<Record<string, string>> = {
   'notes.folder_id': `
     UPDATE notes SET folder_id =
@@ -46,6 +48,7 @@ const FIRST_VALUES: Readonly<Record<string, string>> = {
   'custom_dictionary.updated_at': 'UPDATE custom_dictionary SET updated_at = created_at',
   'calendar_events.availability_status': SYNC_CALENDARS_ANEW,
   'calendar_events.self_response_status': SYNC_CALENDARS_ANEW,
+  calendar_event_copies: SYNC_CALENDARS_ANEW,
 };
 
 /** The first version did not keep accounts apart, so a file may hold one twice; it works without the index, too. */
@@ -69,7 +72,7 @@ export function initDatabase(db: Database, logger: Logger): void {
   rebuildFolders(db);
   db.transaction(() => {
     const joined = completeTables(db, GROUPS);
-    indexNotes(db);
+    indexTexts(db);
     addFoldersAndSpace(db);
     for (const [column, sql] of Object.entries(FIRST_VALUES)) if (joined.has(column)) db.exec(sql);
     runVersionedSteps(db);

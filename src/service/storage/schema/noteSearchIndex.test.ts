@@ -6,7 +6,10 @@ const bed = storageTestBed();
 
 /** As the first versions made it. */
 const EAGER = `
+  DROP TABLE notes_fts;
+  DROP TRIGGER notes_fts_insert;
   DROP TRIGGER notes_fts_update;
+  CREATE VIRTUAL TABLE notes_fts USING fts5(title, content, enhanced_content, content='notes', content_rowid='id');
   CREATE TRIGGER notes_fts_update AFTER UPDATE ON notes BEGIN
     INSERT INTO notes_fts (notes_fts, rowid, title, content, enhanced_content)
       VALUES ('delete', OLD.id, OLD.title, OLD.content, OLD.enhanced_content);
@@ -14,22 +17,27 @@ const EAGER = `
       VALUES (NEW.id, NEW.title, NEW.content, NEW.enhanced_content);
   END`;
 
-test('the index holds the present words of every note, and only new words are indexed', () => {
+const found = (word: string) => bed.database.noteSearch.searchNotes(word).map(({ id }) => id);
+
+test('a file with an earlier index is read anew, newest first, and its notes are found', async () => {
+  const ids = ['one', 'two'].map((word) => bed.database.notes.saveNote('', `tent ${word}`).note.id);
   bed.database.db?.exec(EAGER);
   bed.database.db?.close();
   bed.database = new DatabaseManager(bed);
-  const { notes, db } = bed.database;
-  const { id } = notes.saveNote('first', 'second').note;
-  const written = () => db?.prepare('SELECT total_changes()').pluck().get() as number;
-  const found = (word: string) =>
-    db?.prepare('SELECT rowid FROM notes_fts WHERE notes_fts MATCH ?').pluck().all(word);
+  expect(found('tent').sort()).toEqual(ids);
+  await bed.database.words.index.catchUpInTurns();
+  expect(bed.database.sql('SELECT * FROM unindexed_texts').all()).toEqual([]);
+});
 
-  const before = written();
-  notes.updateNote(id, { transcript: 'third' });
-  // The note, and its mark for sync.
-  expect(written() - before).toBe(2);
-  notes.updateNote(id, { enhanced_content: 'fourth', title: 'fifth' });
-  expect(['first', 'second', 'third', 'fourth', 'fifth'].map(found)).toEqual([[], [id], [], [id], [id]]);
-  // Fails when the index and the notes disagree.
-  db?.exec("INSERT INTO notes_fts (notes_fts, rank) VALUES ('integrity-check', 1)");
+test('a note is found by its present words, whatever writes them', () => {
+  const db = bed.database;
+  const { id } = db.notes.saveNote('first', 'second').note;
+  expect([found('first'), found('second')]).toEqual([[id], [id]]);
+  db.db?.exec(
+    `UPDATE notes SET enhanced_content = 'fourth', title = 'fifth', transcript = '[{"text":"sixth"}]'`,
+  );
+  expect(['first', 'second', 'fourth', 'fifth', 'sixth'].map(found)).toEqual([[], [id], [id], [id], [id]]);
+  db.db?.exec('DELETE FROM notes');
+  expect(found('second')).toEqual([]);
+  db.db?.exec("INSERT INTO notes_fts (notes_fts) VALUES ('integrity-check')");
 });

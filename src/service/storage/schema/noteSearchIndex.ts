@@ -1,44 +1,42 @@
 import type { Database } from 'better-sqlite3';
 
-/** The index holds no texts of its own: it reads those of `notes`, and triggers keep the two in step. */
-const CREATE = `
-  CREATE VIRTUAL TABLE IF NOT EXISTS notes_fts USING fts5(
-    title, content, enhanced_content, content = 'notes', content_rowid = 'id', prefix = '1 2');
-  CREATE TRIGGER IF NOT EXISTS notes_fts_insert AFTER INSERT ON notes BEGIN
-    INSERT INTO notes_fts (rowid, title, content, enhanced_content)
-      VALUES (NEW.id, NEW.title, NEW.content, NEW.enhanced_content);
-  END;
-  CREATE TRIGGER IF NOT EXISTS notes_fts_update AFTER UPDATE OF id, title, content, enhanced_content ON notes BEGIN
-    INSERT INTO notes_fts (notes_fts, rowid, title, content, enhanced_content)
-      VALUES ('delete', OLD.id, OLD.title, OLD.content, OLD.enhanced_content);
-    INSERT INTO notes_fts (rowid, title, content, enhanced_content)
-      VALUES (NEW.id, NEW.title, NEW.content, NEW.enhanced_content);
-  END;
-  CREATE TRIGGER IF NOT EXISTS notes_fts_delete AFTER DELETE ON notes BEGIN
-    INSERT INTO notes_fts (notes_fts, rowid, title, content, enhanced_content)
-      VALUES ('delete', OLD.id, OLD.title, OLD.content, OLD.enhanced_content);
-  END`;
-
 /**
- * `notes_fts` itself answers with the ids of `notes`; only its bookkeeping says what is indexed. The inner query reads
- * ids alone, so that a start does not read every note.
+ * The indexes hold no texts, only which words each has. Triggers note what changed, and `WordIndex` reads that before the
+ * next search: so every writer is heard, and nobody who types waits for it.
  */
-const ADD_MISSING = `
-  INSERT INTO notes_fts (rowid, title, content, enhanced_content)
-  SELECT id, title, content, enhanced_content FROM notes
-  WHERE id IN (SELECT id FROM notes WHERE id NOT IN (SELECT id FROM notes_fts_docsize))`;
+const indexOf = (table: string, texts: string): string => `
+  CREATE VIRTUAL TABLE IF NOT EXISTS ${table}_fts USING fts5(
+    ${texts}, content = '', contentless_delete = 1, tokenize = 'ascii', prefix = '1 2');
+  CREATE TRIGGER IF NOT EXISTS ${table}_fts_insert AFTER INSERT ON ${table}
+    BEGIN INSERT OR IGNORE INTO unindexed_texts VALUES ('${table}', NEW.id); END;
+  CREATE TRIGGER IF NOT EXISTS ${table}_fts_update AFTER UPDATE OF id, ${texts} ON ${table}
+    BEGIN INSERT OR IGNORE INTO unindexed_texts VALUES ('${table}', NEW.id); END;
+  CREATE TRIGGER IF NOT EXISTS ${table}_fts_delete AFTER DELETE ON ${table}
+    BEGIN INSERT OR IGNORE INTO unindexed_texts VALUES ('${table}', OLD.id); END`;
 
-/** Early versions indexed a note anew whatever changed: deleting a full folder held everything up for seconds. */
-const EAGER_TRIGGER = `
-  SELECT 1 FROM sqlite_schema WHERE name = 'notes_fts_update' AND sql LIKE '%AFTER UPDATE ON%'`;
+const NOTE_TEXTS = 'title, content, enhanced_content, transcript';
 
-/** Without lists for first letters, the first key of a search held everything up for half a second. */
-const SLOW_INDEX = "SELECT 1 FROM sqlite_schema WHERE name = 'notes_fts' AND sql NOT LIKE '%prefix%'";
+/** Earlier versions kept an index of the notes' texts as they are written, without their transcripts. */
+const EARLIER_INDEX = `
+  SELECT 1 FROM sqlite_schema WHERE name = 'notes_fts' AND sql NOT LIKE '%contentless_delete%'`;
+const DROP_EARLIER = `
+  DROP TRIGGER IF EXISTS notes_fts_insert;
+  DROP TRIGGER IF EXISTS notes_fts_update;
+  DROP TRIGGER IF EXISTS notes_fts_delete;
+  DROP TABLE notes_fts`;
 
-/** Comes before any other write to `notes`: the update of a note that the index lacks would break the index. */
-export function indexNotes(db: Database): void {
-  if (db.prepare(EAGER_TRIGGER).get()) db.exec('DROP TRIGGER notes_fts_update');
-  if (db.prepare(SLOW_INDEX).get()) db.exec('DROP TABLE notes_fts');
-  db.exec(CREATE);
-  db.exec(ADD_MISSING);
+/** Comes before any other write to `notes`: the triggers of an earlier index would want its old form. */
+export function indexTexts(db: Database): void {
+  if (db.prepare(EARLIER_INDEX).get()) db.exec(DROP_EARLIER);
+  const isNew = !db.prepare("SELECT 1 FROM sqlite_schema WHERE name = 'notes_fts'").get();
+  db.exec(`
+    CREATE TABLE IF NOT EXISTS unindexed_texts (of_table TEXT, id INTEGER, PRIMARY KEY (of_table, id)) WITHOUT ROWID;
+    CREATE TABLE IF NOT EXISTS indexed_words (word TEXT PRIMARY KEY) WITHOUT ROWID;
+    ${indexOf('notes', NOTE_TEXTS)};
+    ${indexOf('transcriptions', 'text')}`);
+  if (!isNew) return;
+  db.exec(`
+    INSERT INTO notes_fts (notes_fts, rank) VALUES ('rank', 'bm25(10, 4, 4, 1)');
+    INSERT OR IGNORE INTO unindexed_texts SELECT 'notes', id FROM notes;
+    INSERT OR IGNORE INTO unindexed_texts SELECT 'transcriptions', id FROM transcriptions`);
 }

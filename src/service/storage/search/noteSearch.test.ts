@@ -5,26 +5,118 @@ import { buildNoteSearchQuery } from './noteSearchQuery.ts';
 const bed = storageTestBed();
 const add = (title: string, content = '', folderId: number | null = null) =>
   bed.database.notes.saveNote(title, content, 'personal', null, null, folderId).note.id;
+function addMeeting(title: string, ...lines: string[]): number {
+  const id = add(title);
+  const transcript = JSON.stringify(lines.map((text) => ({ text, speaker: 'speaker_0', source: 'system' })));
+  bed.database.notes.updateNote(id, { transcript });
+  return id;
+}
 const search = (...question: [unknown, number?, (number | null)?, (number | null)?]) =>
   bed.database.noteSearch.searchNotes(...question).map(({ title }) => title);
 
 test.each<[typed: unknown, query: string]>([
   ["don't e-mail", '"don"* "t"* "e"* "mail"*'],
-  ['3.5 _x R&D', '"3"* "5"* "_x"* "R"* "D"*'],
-  ['cafe\u0301', '"café"*'],
-  ['\u0301 __ 🎉 "OR" *', '"OR"*'],
+  ['3.5 _x R&D', '"3"* "5"* "x"* "r"* "d"*'],
+  ['cafe\u0301 Straße', '"cafe"* "strasse"*'],
+  ['会议记录 会', '"会议"* "议记"* "记录"* "会"*'],
+  ['\u0301 __ 🎉 "OR" *', '"or"*'],
   [42, ''],
 ])('%j is asked as %s', (typed, query) => expect(buildNoteSearchQuery(typed)).toBe(query));
 
-test('each word must begin a word of the note, and the best match comes first', () => {
-  add('Weekly meeting', 'Planning the summer');
+/** A home in which everybody writes his own language. */
+const HOME: ReadonlyArray<[title: string, text: string, spoken?: string]> = [
+  [
+    'Budget',
+    'What we may spend next year, and on what: rooms, people, travel, and a good deal more than that.',
+  ],
+  ['Ideas', 'budget'],
+  ['Call on Monday', '', 'Northlight offered us forty boards for four thousand two hundred.'],
+  ['Mietvertrag', 'Ab Juli'],
+  ['Post', 'Der Arbeitsvertrag liegt bei.'],
+  ['Umzug', 'In die Lange Straße 5, Übergabe am Montag'],
+  ['Musée', 'Une œuvre prêtée pour l’été'],
+  ['Reunión', 'El año que viene, mañana por la tarde'],
+  ['Bollette', "La bolletta dell'acqua è più cara, perché piove poco"],
+  ['Lição', 'A avó traz o pão e a informação'],
+  ['Рынок', 'Продажа ёлок начнётся в декабре'],
+  ['Звонок', '', 'Мы согласовали бюджет на следующий год'],
+  ['الميزانية', 'أرقام السنة القادمة'],
+  ['اجتماع', 'تحدثنا عن الفريق والمشروع مع أحمد'],
+  ['プロジェクト', '来週の会議でサーバーの話をする'],
+  ['周一', '今天的会议记录和预算'],
+  ['董事', '下週的會議要討論預算'],
+];
+
+test.each([
+  ['en', 'budget', 'Budget'],
+  ['en', 'who offered us the boards', 'Call on Monday'],
+  ['en', 'Northlight four thousand', 'Call on Monday'],
+  ['de', 'vertrag', 'Mietvertrag'],
+  ['de', 'arbeitsvertrag', 'Post'],
+  ['de', 'strasse ubergabe', 'Umzug'],
+  ['fr', 'oeuvre ete', 'Musée'],
+  ['es', 'reunion', 'Reunión'],
+  ['es', 'manana ano', 'Reunión'],
+  ['it', 'acqua perche', 'Bollette'],
+  ['pt', 'licao', 'Lição'],
+  ['pt', 'informacao pao', 'Lição'],
+  ['ru', 'елок', 'Рынок'],
+  ['ru', 'Бюджет', 'Звонок'],
+  ['ar', 'ميزانية', 'الميزانية'],
+  ['ar', 'مشروع', 'اجتماع'],
+  ['ar', 'المشروع احمد', 'اجتماع'],
+  ['ja', '会議', 'プロジェクト'],
+  ['ja', 'ｻｰﾊﾞｰ', 'プロジェクト'],
+  ['zh-CN', '会议记录', '周一'],
+  ['zh-CN', '预算', '周一'],
+  ['zh-TW', '會議', '董事'],
+])('%s: "%s" finds "%s" first', (_language, typed, first) => {
+  for (const [title, text, spoken] of HOME) spoken ? addMeeting(title, spoken) : add(title, text);
+  expect(search(typed)[0]).toBe(first);
+});
+
+test('titles come first, then the words as they are, then what begins with them, then their parts', () => {
+  add('Notes', 'A meeting');
+  add('Notes 2', 'Many meetings');
+  add('Notes 3', 'The premeeting');
+  add('Meetings');
   add('Meeting');
-  add('Notes', 'A meeting that was long, with much to say and little of it about the plans we have');
-  expect(search('meet plan')).toEqual(['Weekly meeting', 'Notes']);
-  expect(search('MEET')).toEqual(['Meeting', 'Weekly meeting', 'Notes']);
-  expect(search('eeting')).toEqual([]);
-  expect(search('meet', 1)).toEqual(['Meeting']);
+  add('Meeting with Ana');
+  expect(search('MEETING')).toEqual([
+    'Meeting',
+    'Meeting with Ana',
+    'Meetings',
+    'Notes',
+    'Notes 2',
+    'Notes 3',
+  ]);
+  expect(search('meeting', 1)).toEqual(['Meeting']);
   expect(search('🎉 __')).toEqual([]);
+});
+
+test('where nothing holds all of a question, the notes come that hold the most telling of it', () => {
+  for (let note = 0; note < 20; note++) add(`Diary ${note}`, 'what did we say about the day');
+  add('Prices', 'Ask for the price.');
+  expect(search('What did Jonas say about the price of it?')).toEqual(['Prices']);
+  expect(search('zebra')).toEqual([]);
+});
+
+test('a hit shows the passage that holds the words, and says where it stands', () => {
+  const filler = 'Nothing of interest was said here, and it took a while. ';
+  const id = addMeeting('Call', ...Array(50).fill(filler), 'The boards', 'cost forty each, said Ana', filler);
+  bed.database.notes.updateNote(id, { content: `${filler.repeat(20)}The boards are wanted.` });
+  bed.database
+    .sql("INSERT INTO speaker_mappings (note_id, speaker_id, display_name) VALUES (?, 'speaker_0', 'Mei')")
+    .run(id);
+  const [spoken] = bed.database.noteSearch.searchNoteList('boards forty');
+  expect(spoken?.found).toEqual({
+    of: 'transcript',
+    text: expect.stringMatching(/^… .*The boards\ncost forty each, said Ana/s),
+    match: 0,
+  });
+  expect(bed.database.noteSearch.searchNotes('boards forty')[0]?.passage).toContain('Mei: cost forty each');
+  expect(bed.database.noteSearch.searchNoteList('boards wanted')[0]?.found).toMatchObject({ of: 'content' });
+  expect(bed.database.noteSearch.searchNoteList('call')[0]?.found).toBeUndefined();
 });
 
 test('a pasted text that repeats itself is answered at once', () => {
@@ -46,15 +138,12 @@ test('only live notes of the asked place are found', () => {
   expect(search('plan', 50, space_id).length).toBe(2);
 });
 
-test('Chinese and Japanese words are found inside a clause, after those that begin one', () => {
-  add('今天的会议记录', 'Q3 plan');
-  add('会议', '');
-  add('プロジェクトの会議');
-  bed.database.deletedNotes.deleteNotes([add('昨天的会议')]);
-  expect(search('会议')).toEqual(['会议', '今天的会议记录']);
-  expect(search('会议', 1)).toEqual(['会议']);
-  expect(search('会议 记录 q3')).toEqual(['今天的会议记录']);
-  expect(search('会议 q4')).toEqual([]);
-  expect(search('会議')).toEqual(['プロジェクトの会議']);
-  expect(search('会议_')).toEqual(['会议']);
+test('a dictation is found however old it is, the newest first', () => {
+  const { history, dictationSearch } = bed.database;
+  const speak = (text: string) => history.saveTranscription(text).id;
+  const first = speak('Die Steuererklärung ist fertig');
+  for (let more = 0; more < 100; more++) speak(`Text ${more}`);
+  const second = speak('Eine Erklärung');
+  history.deleteTranscription(speak('Noch eine Erklärung'));
+  expect(dictationSearch.searchTranscriptions('erklarung').map(({ id }) => id)).toEqual([second, first]);
 });

@@ -1,7 +1,10 @@
-import type { NoteItem } from '../../../shared/bridge/noteRecords.ts';
-import { LIST_ORDER, LISTED_NOTES, noteListFilter } from '../notes/noteList.ts';
+import type { FoundNote, FoundNoteListItem, NoteItem } from '../../../shared/bridge/noteRecords.ts';
+import { toNoteListItem } from '../../../shared/notes/notePaging.ts';
+import type { SpeakerNames } from '../../../shared/transcripts/transcriptEntries.ts';
+import { NOTE_WHEN_SQL } from '../notes/noteList.ts';
 import type { Store } from '../store.ts';
-import { isUnspaced, matchWords, searchWords } from './noteSearchQuery.ts';
+import { findPlace } from './foundPlace.ts';
+import type { SearchedTable, WordSearch } from './wordSearch.ts';
 
 /** Where to look; null looks everywhere. */
 export interface SearchScope {
@@ -9,70 +12,68 @@ export interface SearchScope {
   folderId: number | null;
 }
 
-/**
- * The ids of the best matches. Few notes are deleted or lie in another space, so it is cheaper to leave those out than
- * to look each match up. The sum keeps SQLite from asking the index for one note after the other.
- */
-const bestMatches = ({ spaceId, folderId }: SearchScope): string => `
-  SELECT rowid AS id, bm25(notes_fts) AS score FROM notes_fts
-  WHERE notes_fts MATCH @match AND rowid + 0 NOT IN (SELECT id FROM notes WHERE deleted_at IS NOT NULL)
-    ${spaceId === null ? '' : 'AND rowid + 0 NOT IN (SELECT id FROM notes WHERE space_id < @spaceId OR space_id > @spaceId)'}
-    ${folderId === null ? '' : 'AND rowid + 0 IN (SELECT id FROM notes WHERE folder_id = @folderId)'}
-  ORDER BY score LIMIT @limit`;
+/** What a list shows of it, and what a program or a language model reads. */
+const LINE_LENGTH = 160;
+const PASSAGE_LENGTH = 800;
 
-/** Finds notes by the words in their titles and texts. */
+const WHEN = `(SELECT ${NOTE_WHEN_SQL} FROM notes WHERE id = notes_fts.rowid)`;
+/** A title that holds nothing else goes before one that was written later. */
+const FITS = '(SELECT length(title) > @length FROM notes WHERE id = notes_fts.rowid)';
+
+const notesIn = ({ spaceId, folderId }: SearchScope, query: string): SearchedTable => ({
+  name: 'notes',
+  hasTitle: true,
+  condition: `
+    rowid + 0 NOT IN (SELECT id FROM notes WHERE deleted_at IS NOT NULL)
+    ${spaceId === null ? '' : 'AND rowid + 0 NOT IN (SELECT id FROM notes WHERE space_id < @spaceId OR space_id > @spaceId)'}
+    ${folderId === null ? '' : 'AND rowid + 0 IN (SELECT id FROM notes WHERE folder_id = @folderId)'}`,
+  scope: { spaceId, folderId, length: query.trim().length },
+  order: ({ isOfTitle }) => (isOfTitle ? `${FITS}, ${WHEN} DESC` : 'rank'),
+});
+
+/** Finds notes by the words in their titles, texts and transcripts. */
 export class NoteSearch {
   readonly #store: Store;
+  readonly #words: WordSearch;
 
-  constructor(store: Store) {
+  constructor(store: Store, words: WordSearch) {
     this.#store = store;
+    this.#words = words;
   }
 
-  /** Best first. Each word of the query must begin a word of the note. */
+  /** Best first, each with the passage that holds the words, unless its title alone does. */
   searchNotes(
     query: unknown,
     limit = 50,
     spaceId: number | null = null,
     folderId: number | null = null,
-  ): NoteItem[] {
-    // The index counts each word against each: a pasted text that repeats itself would take it minutes.
-    const words = [...new Set(searchWords(query))];
-    if (words.length === 0) return [];
-    return this.#store.operation('Error searching notes', () => {
-      const scope = { spaceId, folderId };
-      const matches = this.#store.sql<NoteItem>(`
-        SELECT notes.* FROM (${bestMatches(scope)}) best JOIN notes USING (id) ORDER BY best.score`);
-      const found = matches.all({ ...scope, match: matchWords(words), limit });
-      if (found.length >= limit || !words.some(isUnspaced)) return found;
-      return [...found, ...this.#findInsideWords(words, found, limit - found.length, scope)];
+  ): FoundNote[] {
+    const wanted = String(query ?? '');
+    return this.#find(wanted, limit, { spaceId, folderId }).map((note) => {
+      const place = findPlace(note, wanted, PASSAGE_LENGTH, this.#speakerNames(note.id));
+      return place ? { ...note, passage: place.text } : note;
     });
   }
 
-  /**
-   * The index takes a whole Chinese clause for one word, and so finds only what a clause begins with. This reads the
-   * notes themselves, newest first.
-   */
-  #findInsideWords(
-    words: readonly string[],
-    found: readonly NoteItem[],
-    limit: number,
-    scope: SearchScope,
-  ): NoteItem[] {
-    const spaced = words.filter((word) => !isUnspaced(word));
-    const patterns = words.filter(isUnspaced).map((word) => `%${word.replaceAll('_', '\\_')}%`);
-    const notes = this.#store.sql<NoteItem>(`
-      SELECT * FROM ${LISTED_NOTES} WHERE ${noteListFilter(scope)}
-        AND id NOT IN (SELECT value FROM json_each(@found))
-        ${spaced.length > 0 ? 'AND id IN (SELECT rowid FROM notes_fts WHERE notes_fts MATCH @match)' : ''}
-        AND NOT EXISTS (SELECT 1 FROM json_each(@patterns) WHERE (title LIKE value ESCAPE '\\'
-          OR content LIKE value ESCAPE '\\' OR enhanced_content LIKE value ESCAPE '\\') IS NOT TRUE)
-      ORDER BY ${LIST_ORDER} LIMIT @limit`);
-    return notes.all({
-      ...scope,
-      patterns: JSON.stringify(patterns),
-      match: matchWords(spaced),
-      found: JSON.stringify(found.map(({ id }) => id)),
-      limit,
+  /** The same as rows of a list. */
+  searchNoteList(query: string, spaceId: number | null = null): FoundNoteListItem[] {
+    return this.#find(query, undefined, { spaceId, folderId: null }).map((note) => {
+      const found = findPlace(note, query, LINE_LENGTH);
+      return { ...toNoteListItem(note), ...(found && { found }) };
     });
+  }
+
+  #find(query: string, limit = 50, scope: SearchScope): NoteItem[] {
+    return this.#store.operation('Error searching notes', () => {
+      const note = this.#store.sql<NoteItem>('SELECT * FROM notes WHERE id = ?');
+      return this.#words.find(notesIn(scope, query), query, limit).flatMap((id) => note.get(id) ?? []);
+    });
+  }
+
+  #speakerNames(noteId: number): SpeakerNames {
+    const names = this.#store.sql<[string, string]>(
+      'SELECT speaker_id, display_name FROM speaker_mappings WHERE note_id = ?',
+    );
+    return new Map(names.raw().all(noteId));
   }
 }

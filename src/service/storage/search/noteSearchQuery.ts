@@ -1,15 +1,37 @@
-const WORD = /[\p{L}\p{N}_][\p{L}\p{M}\p{N}_]*/gu;
-const LETTER_OR_DIGIT = /[\p{L}\p{N}]/u;
+import { foldLetters } from '../../../shared/search/letters.ts';
+
+const WORD = /[\p{L}\p{N}][\p{L}\p{M}\p{N}]*/gu;
 
 /** These scripts put no blanks between words. */
 const UNSPACED =
-  /[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}\p{Script=Thai}\p{Script=Lao}\p{Script=Khmer}\p{Script=Myanmar}]/u;
+  /([\p{scx=Han}\p{scx=Hiragana}\p{scx=Katakana}\p{scx=Thai}\p{scx=Lao}\p{scx=Khmer}\p{scx=Myanmar}]+)/u;
 export const isUnspaced = (word: string): boolean => UNSPACED.test(word);
+
+/** Nobody knows where a word ends, so each letter is indexed with the next one. */
+const pairsOf = (clause: string): string[] => {
+  const letters = [...clause];
+  return letters.map((letter, at) => letter + (letters[at + 1] ?? ''));
+};
+
+/** The words of a text as the index has them, each once. */
+export function indexedWords(text: string): Set<string> {
+  const words = new Set<string>();
+  for (const [word] of foldLetters(text).matchAll(WORD)) {
+    if (!isUnspaced(word)) words.add(word);
+    else
+      for (const part of word.split(UNSPACED))
+        for (const one of isUnspaced(part) ? pairsOf(part) : [part]) if (one) words.add(one);
+  }
+  return words;
+}
 
 /** What a user typed can hold anything; none of it but the words reaches the index. */
 export function searchWords(input: unknown): string[] {
-  const text = typeof input === 'string' ? input.normalize('NFC') : '';
-  return (text.match(WORD) ?? []).filter((word) => LETTER_OR_DIGIT.test(word));
+  const words = [...indexedWords(typeof input === 'string' ? input : '')];
+  // The last letter of a clause stands alone in the index only where a clause ends with it
+  const isCovered = (word: string) =>
+    isUnspaced(word) && words.some((other) => other !== word && other.endsWith(word));
+  return words.filter((word) => !isCovered(word));
 }
 
 /** In the language of the full-text index: a note passes when each word begins one of its own. Empty without words. */

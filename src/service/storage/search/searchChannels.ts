@@ -1,7 +1,6 @@
 import { only } from '../../../shared/bridge/member.ts';
 import { noteMembers } from '../../../shared/bridge/notes.ts';
 import type { Logger } from '../../../shared/logger.ts';
-import { toNoteListItem } from '../../../shared/notes/notePaging.ts';
 import type { Hub } from '../../core/hub/hub.ts';
 import type { DatabaseManager } from '../databaseManager.ts';
 import { positiveIdOrNull } from '../values.ts';
@@ -27,8 +26,7 @@ export function registerSearchChannels(hub: Hub, needs: SearchChannelNeeds): voi
   hub.handle(members, {
     searchNotes: (_window, query, limit, spaceId, folderId) =>
       needs.database.noteSearch.searchNotes(query, positiveIdOrNull(limit) ?? undefined, spaceId, folderId),
-    searchNoteList: (_window, query, spaceId) =>
-      needs.database.noteSearch.searchNotes(query, undefined, spaceId).map(toNoteListItem),
+    searchNoteList: (_window, query, spaceId) => needs.database.noteSearch.searchNoteList(query, spaceId),
     semanticSearchNotes: (_window, query, limit, spaceId = null, folderId = null) =>
       runNoteSearch(needs, { query, limit: positiveIdOrNull(limit) ?? 5, spaceId, folderId }),
     semanticReindexAll: (_window, below = Infinity) => {

@@ -5,8 +5,7 @@ import type { TeamAccount } from '../trash/teamRetention.ts';
 /** An index whose server does not run. */
 export const idleVectors: NoteVectors = {
   isReady: () => false,
-  upsertNote: async () => undefined,
-  deleteNote: async () => undefined,
+  deleteNote: async () => false,
   search: async () => [],
   reindexAll: async (notes) => ({ failed: notes.length }),
 };
@@ -14,7 +13,7 @@ export const idleVectors: NoteVectors = {
 /** Areas that do nothing about a note, and forbid nothing. */
 export const idleNeighbours: NoteNeighbours = {
   files: { enabled: false, follow: () => undefined },
-  vectors: idleVectors,
+  meanings: { expectChanges: () => undefined },
   labels: { noteChanged: () => undefined },
   meetings: { transcriptBusyState: () => null, participantsChanged: () => undefined },
   canDeleteFolder: () => true,

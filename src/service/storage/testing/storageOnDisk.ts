@@ -128,8 +128,8 @@ export interface Progress {
 /** What is not whole on the disk, before any start could mend it. */
 export function faultsOf(userData: string, { stored, doomed }: Progress): unknown[] {
   const database = new DatabaseManager({ userData, logger: silentLogger });
-  // Throws when the search index and the notes differ.
-  database.sql("INSERT INTO notes_fts (notes_fts, rank) VALUES ('integrity-check', 1)").run();
+  // Throws when the search index is broken
+  database.sql("INSERT INTO notes_fts (notes_fts) VALUES ('integrity-check')").run();
   const existing = new Set(database.notes.getAllNoteIdsIncludingDeleted());
   const recorded = new Set(new Recordings(userData, database).owners());
   const rows: Record<string, unknown[]> = {

@@ -1,0 +1,29 @@
+import type { TableGroup } from './tables.ts';
+
+const MARK = "INSERT OR REPLACE INTO unread_notes VALUES (NEW.id, unixepoch('subsec'))";
+
+/** The part of a note that the index of meanings once read; what stands behind it was never found. */
+const ONCE_READ = 26_000;
+
+/** What the searches have still to read. */
+export const searchTables: TableGroup = {
+  tables: {
+    unread_notes: { columns: 'note_id INTEGER PRIMARY KEY, changed_at REAL NOT NULL' },
+  },
+  indexes: `
+    CREATE TRIGGER IF NOT EXISTS unread_notes_insert AFTER INSERT ON notes WHEN NEW.deleted_at IS NULL
+      BEGIN ${MARK}; END;
+    CREATE TRIGGER IF NOT EXISTS unread_notes_update
+      AFTER UPDATE OF title, content, enhanced_content, space_id, folder_id, deleted_at ON notes
+      WHEN (OLD.title, OLD.content, OLD.enhanced_content, OLD.space_id, OLD.folder_id, OLD.deleted_at) IS NOT
+        (NEW.title, NEW.content, NEW.enhanced_content, NEW.space_id, NEW.folder_id, NEW.deleted_at)
+      BEGIN ${MARK}; END;
+    CREATE TRIGGER IF NOT EXISTS unread_notes_delete AFTER DELETE ON notes
+      BEGIN ${MARK.replace('NEW', 'OLD')}; END`,
+  migrate(db, joined) {
+    if (!joined.has('unread_notes')) return;
+    db.prepare(`
+      INSERT OR IGNORE INTO unread_notes SELECT id, 0 FROM notes
+      WHERE length(COALESCE(NULLIF(enhanced_content, ''), content)) > ?`).run(ONCE_READ);
+  },
+};

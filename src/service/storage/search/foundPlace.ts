@@ -1,0 +1,71 @@
+import type { FoundPlace, NoteItem } from '../../../shared/bridge/noteRecords.ts';
+import { findText } from '../../../shared/search/findText.ts';
+import { foldLetters } from '../../../shared/search/letters.ts';
+import { parseTranscript, type SpeakerNames } from '../../../shared/transcripts/transcriptEntries.ts';
+
+interface Place extends Omit<FoundPlace, 'of'> {
+  /** How much of the query stands there. */
+  worth: number;
+}
+
+/** So much of a passage stands before the words. */
+const LEAD = 1 / 5;
+const ENDS_IN_WORD = /[\p{L}\p{N}]$/u;
+
+/** Cuts between words. */
+function cutOut(text: string, from: number, length: number): string {
+  const start = from <= 0 ? 0 : from + Math.max(0, text.slice(from, from + length).search(/\s/) + 1);
+  const end = start + length;
+  return `${start > 0 ? '… ' : ''}${text.slice(start, end).trim()}${end < text.length ? ' …' : ''}`;
+}
+
+/** Where the most of the words stand near each other. */
+function densestPlace(text: string, query: string, length: number): Place | null {
+  const found = findText([text], query).map(({ index, length: size }) => {
+    const isPart = ENDS_IN_WORD.test(text.slice(Math.max(0, index - 2), index));
+    return { index, word: foldLetters(text.slice(index, index + size)), worth: isPart ? size / 2 : size };
+  });
+  const reach = length * (1 - LEAD);
+  let best = { match: -1, index: 0, worth: 0 };
+  for (const [match, { index }] of found.entries()) {
+    const worths = new Map<string, number>();
+    for (let next = match; next < found.length; next++) {
+      const one = found[next];
+      if (!one || one.index - index > reach) break;
+      worths.set(one.word, Math.max(worths.get(one.word) ?? 0, one.worth));
+    }
+    const worth = [...worths.values()].reduce((sum, one) => sum + one, 0);
+    if (worth > best.worth) best = { match, index, worth };
+  }
+  if (best.match < 0) return null;
+  const { match, index, worth } = best;
+  return { match, worth, text: cutOut(text, index - Math.round(length * LEAD), length) };
+}
+
+/** With the names of those who speak, where they are asked for. */
+function spokenText(transcript: string, names?: SpeakerNames): string {
+  return parseTranscript(transcript)
+    .map(({ text, speaker, speakerName }) => {
+      const name = names && (speakerName || names.get(speaker ?? ''));
+      return name ? `${name}: ${text}` : text;
+    })
+    .join('\n');
+}
+
+/** The passage of a note that holds the most of what was looked for. Null where only its title does. */
+export function findPlace(
+  note: NoteItem,
+  query: string,
+  length: number,
+  names?: SpeakerNames,
+): FoundPlace | null {
+  const wholeWorth = foldLetters(query.trim()).length;
+  let best: (Place & Pick<FoundPlace, 'of'>) | null = null;
+  for (const of of ['enhanced_content', 'content', 'transcript'] as const) {
+    const stored = note[of];
+    if (!stored || (best && best.worth >= wholeWorth)) continue;
+    const place = densestPlace(of === 'transcript' ? spokenText(stored, names) : stored, query, length);
+    if (place && place.worth > (best?.worth ?? 0)) best = { ...place, of };
+  }
+  return best && { of: best.of, text: best.text, match: best.match };
+}

@@ -1,0 +1,108 @@
+import { delay } from '../../../shared/async/delay.ts';
+import { parseTranscript } from '../../../shared/transcripts/transcriptEntries.ts';
+import type { Store } from '../store.ts';
+import { indexedWords, isUnspaced } from './noteSearchQuery.ts';
+
+/** A search may read so long first. What changed before it was typed is read by then. */
+const LONGEST_WAIT_MS = 30;
+const STEP = 20;
+const TURN_MS = 15;
+/** Shorter ones are inside no other. */
+const SHORTEST_WHOLE = 4;
+const LONGEST_WORD = 60;
+
+interface NoteTexts {
+  id: number;
+  title: string;
+  content: string;
+  enhanced_content: string | null;
+  transcript: string | null;
+}
+
+/** What was said, and who said it. */
+const spokenIn = (transcript: string | null): string =>
+  parseTranscript(transcript)
+    .map(({ text, speakerName }) => `${speakerName ?? ''} ${text}`)
+    .join('\n');
+
+/** Brings the indexes of words up to what stands in the notes and dictations. */
+export class WordIndex {
+  readonly #store: Store;
+
+  constructor(store: Store) {
+    this.#store = store;
+  }
+
+  /** For a search. After an import or an update of the application the newest texts are read, and the others later. */
+  catchUp(): void {
+    this.#read(LONGEST_WAIT_MS);
+  }
+
+  /** Reads all that is left, while others have their turns. */
+  async catchUpInTurns(): Promise<void> {
+    try {
+      do await delay(TURN_MS);
+      while (this.#store.db && this.#read(TURN_MS));
+    } catch {
+      // The log has it, and each search reads on
+    }
+  }
+
+  /** Answers whether something is left. */
+  #read(longestMs: number): boolean {
+    const end = performance.now() + longestMs;
+    const waiting = this.#store.sql<{ of_table: string; id: number }>(
+      'SELECT * FROM unindexed_texts ORDER BY of_table, id DESC LIMIT ?',
+    );
+    if (!waiting.get(1)) return false;
+    return this.#store.operation('Error indexing texts', () => {
+      for (;;) {
+        const texts = waiting.all(STEP);
+        if (texts.length === 0) return false;
+        for (const { of_table, id } of texts) {
+          if (of_table === 'notes') this.#indexNote(id);
+          else this.#indexDictation(id);
+          this.#store.sql('DELETE FROM unindexed_texts WHERE of_table = ? AND id = ?').run(of_table, id);
+          if (performance.now() > end) return true;
+        }
+      }
+    });
+  }
+
+  #indexNote(id: number): void {
+    const note = this.#store
+      .sql<NoteTexts>('SELECT id, title, content, enhanced_content, transcript FROM notes WHERE id = ?')
+      .get(id);
+    this.#store.sql('DELETE FROM notes_fts WHERE rowid = ?').run(id);
+    if (!note) return;
+    this.#store
+      .sql(
+        'INSERT INTO notes_fts (rowid, title, content, enhanced_content, transcript) VALUES (?, ?, ?, ?, ?)',
+      )
+      .run(
+        id,
+        this.#words(note.title),
+        this.#words(note.content),
+        this.#words(note.enhanced_content),
+        this.#words(spokenIn(note.transcript)),
+      );
+  }
+
+  #indexDictation(id: number): void {
+    const text = this.#store.sql<string>('SELECT text FROM transcriptions WHERE id = ?').pluck().get(id);
+    this.#store.sql('DELETE FROM transcriptions_fts WHERE rowid = ?').run(id);
+    if (!text) return;
+    this.#store.sql('INSERT INTO transcriptions_fts (rowid, text) VALUES (?, ?)').run(id, this.#words(text));
+  }
+
+  /** Keeps the words, too, so that a part of one leads to all that hold it. */
+  #words(text: string | null): string {
+    const words = [...indexedWords(text ?? '')].filter(({ length }) => length <= LONGEST_WORD);
+    const whole = words.filter((word) => word.length >= SHORTEST_WHOLE && !isUnspaced(word));
+    if (whole.length > 0)
+      this.#store
+        .sql('INSERT OR IGNORE INTO indexed_words SELECT value FROM json_each(?)')
+        .run(JSON.stringify(whole));
+    return words.join(' ');
+  }
+}

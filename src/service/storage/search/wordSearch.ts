@@ -1,0 +1,74 @@
+import type { Store } from '../store.ts';
+import { searchWords } from './noteSearchQuery.ts';
+import { anyTier, firstTiers, partsTier, type SearchTier } from './searchTiers.ts';
+import { WordIndex } from './wordIndex.ts';
+
+/** A pasted page asks for no more of its words. */
+const MOST_WORDS = 30;
+/** For all words of a search together. */
+const MOST_PARTS = 300;
+/** Beside the best, a text that holds only words which stand everywhere is no find. */
+const LEAST_SHARE_OF_BEST = 0.5;
+
+export interface SearchedTable {
+  name: 'notes' | 'transcriptions';
+  hasTitle: boolean;
+  /** SQL for the ids that may be found, with the parameters of `scope`. */
+  condition: string;
+  scope?: Record<string, unknown>;
+  /** SQL for the best one first, where both hold the words equally. */
+  order(tier: SearchTier): string;
+}
+
+/** Finds the texts that hold what was typed, by the indexes of their words. */
+export class WordSearch {
+  readonly index: WordIndex;
+  readonly #store: Store;
+
+  constructor(store: Store) {
+    this.#store = store;
+    this.index = new WordIndex(store);
+  }
+
+  /** The ids, the nearest first. */
+  find(table: SearchedTable, query: unknown, limit: number): number[] {
+    const words = searchWords(query).slice(0, MOST_WORDS);
+    if (words.length === 0) return [];
+    this.index.catchUp();
+    const found: number[] = [];
+    const add = (tier: SearchTier) => {
+      const more = this.#matches(table, tier, found, limit - found.length);
+      found.push(...more.map(({ id }) => id));
+    };
+    for (const tier of firstTiers(words, table.hasTitle)) if (found.length < limit) add(tier);
+    if (found.length < limit)
+      add(partsTier(words, (part) => this.#wordsWith(part, MOST_PARTS / words.length)));
+    if (found.length > 0 || words.length === 1) return found;
+    const some = this.#matches(table, anyTier(words), [], limit);
+    return some
+      .filter(({ score }) => score <= (some[0]?.score ?? 0) * LEAST_SHARE_OF_BEST)
+      .map(({ id }) => id);
+  }
+
+  /**
+   * Few notes are deleted or lie in another space, so it is cheaper to leave those out than to look each match up. The
+   * sum keeps SQLite from asking the index for one note after the other.
+   */
+  #matches(table: SearchedTable, tier: SearchTier, found: readonly number[], limit: number) {
+    const { name, condition, scope = {}, order } = table;
+    return this.#store
+      .sql<{ id: number; score: number }>(`
+        SELECT rowid AS id, rank AS score FROM ${name}_fts WHERE ${name}_fts MATCH @match AND ${condition}
+          AND rowid + 0 NOT IN (SELECT value FROM json_each(@found))
+        ORDER BY ${order(tier)} LIMIT @limit`)
+      .all({ ...scope, match: tier.match, found: JSON.stringify(found), limit });
+  }
+
+  /** Shorter ones first: they are nearer to it. */
+  #wordsWith(part: string, most: number): string[] {
+    const words = this.#store.sql<string>(
+      'SELECT word FROM indexed_words WHERE instr(word, ?) > 1 ORDER BY length(word) LIMIT ?',
+    );
+    return words.pluck().all(part, Math.ceil(most));
+  }
+}

@@ -1,0 +1,75 @@
+// Letters that people write in two ways count as one: é and e, ё and е, أ and ا, ß and ss.
+
+/** Accents, and the vowel signs and stretchings of Arabic and Hebrew. In other scripts such marks are letters. */
+const MARKS = '\\u0300-\\u036f\\u0591-\\u05c7\\u0610-\\u061a\\u0640\\u064b-\\u065f\\u0670\\u06d6-\\u06ed';
+const MARK = new RegExp(`[${MARKS}]+`, 'g');
+
+const TWINS: Readonly<Record<string, string>> = {
+  ß: 'ss',
+  œ: 'oe',
+  æ: 'ae',
+  ø: 'o',
+  ł: 'l',
+  đ: 'd',
+  ى: 'ي',
+  ة: 'ه',
+};
+const TWIN = new RegExp(`[${Object.keys(TWINS).join('')}]`, 'g');
+
+/** Latin, Greek, Cyrillic, Arabic, and the wide and narrow forms of East Asian keyboards. */
+const ALPHABETS = [
+  [0xc0, 0x24f],
+  [0x370, 0x52f],
+  [0x620, 0x6d3],
+  [0x1e00, 0x1fff],
+  [0xff01, 0xff9f],
+] as const;
+
+export const foldLetters = (text: string): string =>
+  text
+    .toLowerCase()
+    .normalize('NFKD')
+    .replace(MARK, '')
+    .replace(TWIN, (letter) => TWINS[letter] ?? letter)
+    .normalize('NFC');
+
+/** The other letters that are written for a folded one, or for two of them. */
+function readVariants(): ReadonlyMap<string, string> {
+  const found = new Map<string, string>();
+  for (const [first, last] of ALPHABETS) {
+    for (let code = first; code <= last; code++) {
+      const letter = String.fromCharCode(code);
+      const folded = foldLetters(letter);
+      if (folded && folded !== letter && letter === letter.toLowerCase())
+        found.set(folded, (found.get(folded) ?? '') + letter);
+    }
+  }
+  return found;
+}
+let variants: ReadonlyMap<string, string> | undefined;
+const writtenFor = (folded: string): string | undefined => {
+  variants ??= readVariants();
+  return variants.get(folded);
+};
+
+function oneLetter(letter: string): string {
+  const others = writtenFor(letter);
+  const plain = letter.replace(/[\\^$.*+?()[\]{}|/-]/, '\\$&');
+  return `${others ? `[${plain}${others}]` : plain}[${MARKS}]*`;
+}
+
+/** Finds a text in others as they stand, however its letters are written there. For expressions with the flags "iu". */
+export function letterPattern(text: string): string {
+  const letters = [...foldLetters(text)];
+  let pattern = '';
+  for (let at = 0; at < letters.length; at++) {
+    const [letter = '', next = ''] = letters.slice(at, at + 2);
+    const joined = next && writtenFor(letter + next);
+    if (!joined) pattern += /\s/.test(letter) ? '[^\\S\\n]+' : oneLetter(letter);
+    else {
+      pattern += `(?:[${joined}]|${oneLetter(letter)}${oneLetter(next)})`;
+      at++;
+    }
+  }
+  return pattern;
+}
