@@ -226,6 +226,8 @@ export interface Clipboard {
   untilNoticed(limitMs: number): Promise<void>;
   /** Settles when a program has fetched what was last written. False: nobody has within the time. */
   untilFetched(limitMs: number): Promise<boolean>;
+  /** Settles when no program is in the middle of reading it, or after the time. */
+  untilRead(limitMs: number): Promise<void>;
   /** Whether it was the program of this X11 window that took the clipboard from us. True where nobody can tell. */
   wasTakenBy(nativeId: number): Promise<boolean>;
 }

@@ -206,6 +206,20 @@ it('lets the user go on with his own notes while a model writes the summary', as
   silence.resolve('cut');
 });
 
+it('takes what is dictated into it on a machine so busy that its page comes late to the paste', async () => {
+  await desktop.run('sh', ['-c', 'printf mine | xclip -selection clipboard >/dev/null 2>&1']);
+  await openNewNote('Dictated');
+  await panel.evaluate(() => {
+    const work = () => {
+      for (const end = Date.now() + 1500; Date.now() < end; );
+    };
+    document.addEventListener('paste', work, { capture: true, once: true });
+  });
+  await orvane.bridge.pasteText('M. Dupont arrives at ten.');
+  await expect.poll(() => stored('Dictated')?.content).toBe('M. Dupont arrives at ten.');
+  await expect.poll(() => desktop.run('xclip', ['-selection', 'clipboard', '-out'])).toBe('mine');
+});
+
 it('loses no letter when the note is left or the application ends in the same instant', async () => {
   await orvane.bridge.saveNote('Last', '');
   await openNewNote('Left'); // the newest stands above the others, which its saves then don't move

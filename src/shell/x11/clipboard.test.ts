@@ -2,6 +2,7 @@ import { chmod, copyFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, it, vi } from 'vitest';
 import { startVirtualDesktop, type VirtualDesktop } from '../../../tests/desktop/virtualDesktop.ts';
+import { delay } from '../../shared/async/delay.ts';
 import { X11Clipboard } from './clipboard.ts';
 import { SelectionReader } from './selectionReader.ts';
 import { XServer } from './server.ts';
@@ -105,6 +106,21 @@ it('takes the copy that a window manager keeps for no paste', async () => {
   expect([await read(), await clipboard.untilFetched(100)]).toEqual(['spoken', true]);
   process.title = title;
   manager.stop();
+});
+
+it('knows that a browser which has looked at a text is still to paste it, however busy it is', async () => {
+  const browser = await XServer.connect();
+  const reader = new SelectionReader(browser);
+  const { CLIPBOARD, TARGETS, UTF8_STRING } = browser.atoms;
+  await clipboard.lend('spoken', {});
+  for (const target of [TARGETS, UTF8_STRING, TARGETS]) await reader.read(CLIPBOARD, target);
+  const hasRead = vi.fn();
+  const reading = clipboard.untilRead(10_000).then(hasRead);
+  await delay(300);
+  expect([await clipboard.untilFetched(100), hasRead.mock.calls.length]).toEqual([true, 0]);
+  for (const target of [UTF8_STRING, TARGETS]) await reader.read(CLIPBOARD, target);
+  await reading;
+  browser.stop();
 });
 
 it('takes no answer that comes late for the one that it waits for', async () => {

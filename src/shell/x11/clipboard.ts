@@ -96,6 +96,10 @@ export class X11Clipboard implements Clipboard {
     return this.#visitors.untilFetched(limitMs);
   }
 
+  untilRead(limitMs: number): Promise<void> {
+    return this.#visitors.untilRead(limitMs);
+  }
+
   wasTakenBy(nativeId: number): Promise<boolean> {
     return this.#visitors.wasTakenBy(nativeId);
   }

@@ -1,5 +1,6 @@
 import { answerWithin } from '../../shared/async/answerWithin.ts';
 import { deferred } from '../../shared/async/deferred.ts';
+import { delay } from '../../shared/async/delay.ts';
 import { processNameOf } from './clipboardHistories.ts';
 import type { SelectionOwner } from './selectionOwner.ts';
 import { reply, type XServer } from './server.ts';
@@ -7,12 +8,19 @@ import { reply, type XServer } from './server.ts';
 /** Window managers that fetch a copy of all that is copied at once, by the names of their processes. */
 const KEEPERS = ['gnome-shell', 'mutter', 'cinnamon', 'muffin', 'budgie-wm', 'gala'];
 
+/** A program that reads a text in several forms or steps asks for the next one sooner, on a busy machine too. */
+const REST_MS = 500;
+const LOOK_MS = 20;
+
 /** What other programs have done with the content that we last offered. */
 export class ClipboardVisitors {
   readonly #server: XServer;
   readonly #owner: SelectionOwner;
   /** The windows through which they have fetched it. */
   #fetchers: number[] = [];
+  /** Browsers look at a text, ask again how it is offered, and fetch it once more when their page comes to its paste. */
+  #comingBack = new Set<number>();
+  #askedAt = 0;
   #noticed = deferred<void>();
   #successor: Promise<number | undefined> | undefined;
 
@@ -23,10 +31,16 @@ export class ClipboardVisitors {
     // A clipboard history reads these to learn that it may not read on
     const marks = [atoms['x-kde-passwordManagerHint'], atoms['application/x-kde-syncselection']];
     owner.on('fetched', (target, window) => {
-      if (!marks.includes(target)) this.#fetchers.push(window);
+      if (marks.includes(target)) return;
+      this.#fetchers.push(window);
+      this.#comingBack.delete(window);
+      this.#askedAt = Date.now();
     });
-    owner.on('noticed', (selection) => {
-      if (selection === server.atoms.CLIPBOARD) this.#noticed.resolve();
+    owner.on('noticed', (selection, window) => {
+      if (selection !== server.atoms.CLIPBOARD) return;
+      this.#noticed.resolve();
+      this.#askedAt = Date.now();
+      if (this.#fetchers.filter((fetcher) => fetcher === window).length === 1) this.#comingBack.add(window);
     });
     owner.on('lost', (selection) => {
       if (selection !== server.atoms.CLIPBOARD) return;
@@ -39,6 +53,7 @@ export class ClipboardVisitors {
 
   forget(): void {
     this.#fetchers = [];
+    this.#comingBack.clear();
     this.#noticed = deferred();
     this.#successor = undefined;
   }
@@ -58,6 +73,12 @@ export class ClipboardVisitors {
     const answer = await answerWithin(fetched.promise, limitMs, false);
     this.#owner.off('fetched', look).off('lost', look);
     return answer;
+  }
+
+  async untilRead(limitMs: number): Promise<void> {
+    const end = Date.now() + limitMs;
+    const isReading = () => this.#comingBack.size > 0 || Date.now() - this.#askedAt < REST_MS;
+    while (!this.#successor && isReading() && Date.now() < end) await delay(LOOK_MS);
   }
 
   /** Under Wayland a keeper also fetches for the native program that pastes, so only its first fetch doesn't count. */

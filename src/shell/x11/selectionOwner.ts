@@ -19,7 +19,7 @@ const PIECE = 250_000;
 export class SelectionOwner extends EventEmitter<{
   fetched: [target: number, by: number];
   /** Somebody has asked in which forms a selection is offered. */
-  noticed: [selection: number];
+  noticed: [selection: number, by: number];
   lost: [selection: number];
 }> {
   readonly #server: XServer;
@@ -84,7 +84,8 @@ export class SelectionOwner extends EventEmitter<{
     if (forHistories && (await isClipboardHistory(this.#server, request.requestor)))
       this.#hand(request, forHistories);
     else if (this.#hand(request, content)) this.emit('fetched', request.target, request.requestor);
-    else if (request.target === this.#server.atoms.TARGETS) this.emit('noticed', request.selection);
+    else if (request.target === this.#server.atoms.TARGETS)
+      this.emit('noticed', request.selection, request.requestor);
   }
 
   /** Whether it had the form that was asked for. */

@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { delay } from '../../../shared/async/delay.ts';
 import { silentLogger } from '../../../shared/logger.ts';
 import type { ShellWindow } from '../../../shell/index.ts';
 import { FakeWindow } from '../../windows/testing/fakeShell.ts';
@@ -176,6 +177,18 @@ it('presses no key while the user speaks on with his hotkey held, and then paste
   await vi.runAllTimersAsync();
   await (await pasting).restoreComplete;
   expect([pressed.mock.calls, shell.held.clipboard.text]).toEqual([[['spoken']], 'copied meanwhile']);
+});
+
+it('takes the text back only when a busy program has read it to its end', async () => {
+  const { manager, shell } = aManager();
+  shell.held.clipboard = { text: 'mine' };
+  shell.untilRead = () => delay(2000);
+  const { restoreComplete } = await manager.pasteText('spoken');
+  await vi.advanceTimersByTimeAsync(2700);
+  expect(shell.held.clipboard).toEqual({ text: 'spoken' });
+  await vi.runAllTimersAsync();
+  await restoreComplete;
+  expect(shell.held.clipboard).toEqual({ text: 'mine' });
 });
 
 it('leaves a text that no program fetched on the clipboard, and says so', async () => {

@@ -11,6 +11,8 @@ import { takesText } from './takesText.ts';
 const BUSY_PROGRAM_MS = 5000;
 /** Some programs fetch a text twice, in two forms. */
 const SECOND_FETCH_MS = 100;
+/** The next text waits for it. */
+const BUSY_PAGE_MS = 3000;
 const KEY_CHECK_MS = 20;
 
 export interface ClipboardManagerNeeds {
@@ -108,6 +110,9 @@ export class ClipboardManager {
       logger.info('Paste successful', { method }, 'clipboard');
       const giveBack = async () => {
         await delay(Math.max(restoreAfterMs - (Date.now() - pressedAt), SECOND_FETCH_MS));
+        await clipboard.untilRead(BUSY_PAGE_MS);
+        // A page of ours answers when it has dealt with the paste
+        await takesText(this.#needs.ownWindows(), BUSY_PAGE_MS);
         await markAsBefore();
         if (saved && (await this.#isStillLent(text, saved))) await clipboard.restore(saved, sendingWindow);
       };

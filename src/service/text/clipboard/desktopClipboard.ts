@@ -10,6 +10,8 @@ export interface DesktopClipboard {
   lendText(text: string, before: ClipboardContent, sendingWindow?: ShellWindow): Promise<void>;
   /** False: no program has fetched the text within the time. True at once where nobody can tell. */
   untilFetched(limitMs: number): Promise<boolean>;
+  /** Whoever took the text back earlier would leave a busy program with nothing to paste. */
+  untilRead(limitMs: number): Promise<void>;
   /** All that stands there, to be put back later. */
   save(): Promise<ClipboardContent>;
   restore(content: ClipboardContent, sendingWindow?: ShellWindow): Promise<void>;

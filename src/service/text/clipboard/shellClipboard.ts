@@ -51,6 +51,10 @@ export class ShellClipboard implements DesktopClipboard {
     return this.shell.untilFetched(limitMs);
   }
 
+  untilRead(limitMs: number): Promise<void> {
+    return this.shell.untilRead(limitMs);
+  }
+
   async save(): Promise<ClipboardContent> {
     this.#savedAt = await this.shell.moment();
     const { text, forms } = await this.readAll();

@@ -10,9 +10,12 @@ const HAS_TEXT_FIELD = `(() => {
 })()`;
 
 /** False while one of our own windows has the focus, but no text field in it. Its page reads the clipboard all the same. */
-export async function takesText(ownWindows: readonly ShellWindow[]): Promise<boolean> {
+export async function takesText(
+  ownWindows: readonly ShellWindow[],
+  limitMs: number = ANSWER_MS,
+): Promise<boolean> {
   const front = ownWindows.find(({ destroyed, focused }) => !destroyed && focused);
   if (!front) return true;
   const asking = front.evaluate<boolean>(HAS_TEXT_FIELD).catch(() => true);
-  return answerWithin(asking, ANSWER_MS, true);
+  return answerWithin(asking, limitMs, true);
 }

@@ -20,6 +20,7 @@ export class FakeClipboard implements Clipboard {
   };
   untilNoticed = async () => undefined;
   untilFetched = async () => true;
+  untilRead = async () => undefined;
   wasTakenBy = async () => true;
 }
 
