@@ -124,6 +124,21 @@ test('a long text that goes with one key is kept, once', () => {
   expect(kept()).toMatchObject([{ content }]);
 });
 
+test.each([
+  ['another text was pasted over it', 'Flour, onions, paper for the printer. '.repeat(10), true],
+  ['it became a list', `- ${'We moved the bench first.\n- The glue was dry by ten.\n- '.repeat(5)}`, false],
+  [
+    'both of its ends were changed',
+    `So: ${'We moved the bench first. The glue was dry by ten. '.repeat(5)}!`,
+    false,
+  ],
+])('a long text is kept where %s: %s', (_what, text, isKept) => {
+  const content = 'We moved the bench first. The glue was dry by ten. '.repeat(5);
+  const { id } = bed.database.notes.saveNote('Diary', content).note;
+  bed.database.notes.updateNote(id, { content: text }, typing);
+  expect(kept()).toMatchObject(isKept ? [{ content }] : []);
+});
+
 test('no line is lost, whoever writes, takes back and types in whatever order', () => {
   const { notes } = bed.database;
   let seed = 7;

@@ -66,9 +66,29 @@ function isTranscriptMissed(before: string, after: string, writer?: NoteWriter):
 
 const LONG_TEXT = 200;
 
-/** Hardly anybody deletes a long text with one key and means it: all of it was marked, by a slip perhaps. */
-const isSweptAway = (before: string, after: string): boolean =>
-  before.length >= LONG_TEXT && after.length < before.length / 10;
+/** Letters at both ends that a change has left alone. */
+function untouchedIn(before: string, after: string): number {
+  const most = Math.min(before.length, after.length);
+  let start = 0;
+  while (start < most && before[start] === after[start]) start++;
+  let end = 0;
+  while (end < most - start && before.at(-1 - end) === after.at(-1 - end)) end++;
+  return start + end;
+}
+
+/** Without Markdown's marks: a list that becomes a numbered one loses nothing. */
+const wordsOf = (text: string): string => text.replace(/[^\p{L}\p{N}]+/gu, ' ').trim();
+const SENTENCE_ENDS = /[\n.,:;!?。，、؟،]+/;
+
+/** Hardly anybody deletes or pastes over a long text with one key and means it: all was marked, by a slip perhaps. */
+function isSweptAway(before: string, after: string): boolean {
+  const least = before.length / 10;
+  if (before.length < LONG_TEXT || (after.length >= least && untouchedIn(before, after) >= least))
+    return false;
+  const words = wordsOf(after);
+  const left = before.split(SENTENCE_ENDS).filter((sentence) => words.includes(wordsOf(sentence)));
+  return left.join('').length < least;
+}
 
 /** Those texts of a note that a change takes away from its user. A name alone fills no note. */
 export function missedTexts(before: NoteItem, changes: NoteTexts, writer?: NoteWriter): NoteText[] {
