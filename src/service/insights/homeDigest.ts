@@ -8,6 +8,7 @@ import { localDateKey } from '../../shared/insights/analytics.ts';
 import { type AnalyticsDay, dateKeysBetween } from '../../shared/insights/analyticsSummary.ts';
 import { sumOf } from '../../shared/sumOf.ts';
 import { mapInTurns } from '../core/inTurns.ts';
+import { withoutTwins } from '../storage/calendars/eventCopies.ts';
 import type { DatabaseManager } from '../storage/databaseManager.ts';
 import type { NoteCache } from '../transcripts/noteCache.ts';
 import { clip } from '../transcripts/previews.ts';
@@ -42,19 +43,13 @@ function homeDay(date: string, dictated: AnalyticsDay | undefined, notes: readon
   };
 }
 
-/** Two providers can bring the same meeting, which is listed once. */
 function eventsOfDay(database: DatabaseManager, day: Date): CalendarEvent[] {
   const events = database.sql<CalendarEvent>(`
     SELECT * FROM calendar_events
     WHERE is_all_day = 0 AND status IN ('confirmed', 'tentative') AND self_response_status IS NOT 'declined'
       AND datetime(end_time) > datetime(?) AND datetime(start_time) < datetime(?)
     ORDER BY datetime(start_time)`);
-  const copies = groupBy(
-    events.all(startOfDay(day).toISOString(), startOfDay(day, 1).toISOString()),
-    ({ start_time, end_time, summary }) =>
-      `${Date.parse(start_time)}|${Date.parse(end_time)}|${summary ?? ''}`,
-  );
-  return [...copies.values()].flatMap((same) => same.slice(0, 1));
+  return withoutTwins(events.all(startOfDay(day).toISOString(), startOfDay(day, 1).toISOString()));
 }
 
 const hasDictated = (database: DatabaseManager): boolean =>

@@ -80,6 +80,8 @@ export interface CalendarAvailabilityResult {
 
 export interface CalendarAccount {
   email: string;
+  /** Its provider has taken the access back. What is known of its events stays. */
+  hasEnded?: boolean;
 }
 
 export interface CalendarConnectionStatus {

@@ -59,6 +59,11 @@ export class CalendarServices {
     return `${asked.get('redirect_uri')}/?code=${code}&state=${asked.get('state')}`;
   }
 
+  /** As after a changed password. */
+  endAccess(email: string): void {
+    for (const [token, owner] of this.#tokens) if (owner === email) this.#tokens.delete(token);
+  }
+
   readonly routes: Route[] = [
     this.#post('oauth2.googleapis.com', '/token', (form) => this.#grant(form, 'google')),
     this.#post('login.microsoftonline.com', '/common/oauth2/v2.0/token', (form) =>

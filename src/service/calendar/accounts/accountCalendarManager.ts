@@ -13,7 +13,7 @@ import { CalendarOAuth, type CalendarOAuthNeeds } from './calendarOAuth.ts';
 import { apiOf } from './calendarRequests.ts';
 import { type Sealing, TokenVault } from './tokenVault.ts';
 
-export interface AccountCalendarNeeds extends Omit<CalendarOAuthNeeds, 'provider' | 'vault'> {
+export interface AccountCalendarNeeds extends Omit<CalendarOAuthNeeds, 'provider' | 'vault' | 'onEnded'> {
   calendars: Calendars;
   crypto: Sealing;
   reminders: Pick<CalendarReminderScheduler, 'scheduleNextMeeting' | 'reset'>;
@@ -38,7 +38,12 @@ export class AccountCalendarManager {
     this.#needs = needs;
     this.#tables = needs.calendars[provider.id];
     this.#vault = new TokenVault(this.#tables, needs.crypto);
-    this.#oauth = new CalendarOAuth({ ...needs, provider, vault: this.#vault });
+    this.#oauth = new CalendarOAuth({
+      ...needs,
+      provider,
+      vault: this.#vault,
+      onEnded: () => this.#announceAccounts(),
+    });
     this.#runner = new CalendarSyncInterval(() => this.syncEvents(), {
       ...needs,
       logScope: provider.logScope,
@@ -54,7 +59,8 @@ export class AccountCalendarManager {
   }
 
   getAccounts(): CalendarAccount[] {
-    return this.#vault.emails.map((email) => ({ email }));
+    const ended = this.#vault.endedEmails.map((email) => ({ email, hasEnded: true }));
+    return [...this.#vault.emails.map((email) => ({ email })), ...ended];
   }
 
   getCalendars(): CalendarRow[] {

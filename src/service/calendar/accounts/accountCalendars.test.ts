@@ -128,6 +128,23 @@ describe.each([
     expect(bed.events()).toEqual([]);
   });
 
+  test('says that a sign-in has ended, keeps what it knows, and goes on after a new one', async () => {
+    const { own } = makeWorld();
+    bed.services.accessSeconds = 60;
+    await (await bed.start()).connect(family, ADA);
+    own.changes.push(['d', event('d', 120)]);
+    bed.services.endAccess(ADA);
+    const ended = { accounts: [{ email: ADA, hasEnded: true }] };
+    const { pushed } = await bed.start();
+    expect(pushed).toContainEqual([expect.stringMatching(/ConnectionChanged$/), ended]);
+    const { connect, call } = await bed.start();
+    expect(await call(`${family}GetConnectionStatus`)).toMatchObject({ connected: false, ...ended });
+    expect(bed.events()).toEqual(['a', 'b', 'c']);
+    await connect(family, ADA);
+    expect(await call(`${family}GetConnectionStatus`)).toMatchObject({ accounts: [{ email: ADA }] });
+    expect(bed.events()).toEqual(['a', 'b', 'c', 'd']);
+  });
+
   test('seals the tokens that came before the keychain opened', async () => {
     makeWorld();
     const keychain = { isOpen: false, opened: [] as Array<() => void> };
@@ -170,6 +187,39 @@ test('two accounts that see each other keep their own calendars, and a common me
   expect(bed.events()).toEqual(['both', 'hers']);
   await calendar.giveUpAccess();
   expect([bed.events(), bed.services.revoked]).toEqual([[], [expect.stringMatching(/^refresh-/)]]);
+});
+
+test('a meeting to which two accounts are invited goes with its last copy, and counts by the better answer', async () => {
+  const [start = '', end = ''] = [60, 90].map((minutes) =>
+    new Date(Date.now() + minutes * 60_000).toISOString().slice(0, 19),
+  );
+  const copyOf = (email: string, responseStatus: string) =>
+    googleEvent('both', 60, {
+      ...{ start: { dateTime: `${start}Z` }, end: { dateTime: `${end}Z` } },
+      attendees: [{ email, self: true, responseStatus }, { email: 'eve@example.org' }],
+    });
+  const hers = bed.services.addCalendar('ada', { owner: ADA }, [copyOf(ADA, 'accepted')]);
+  const his = bed.services.addCalendar('bob', { owner: BOB }, [copyOf(BOB, 'declined')]);
+  bed.services.addCalendar('work', { owner: 'ada@work.example' }, [
+    graphEvent('twin', 60, { subject: 'both', start: { dateTime: start }, end: { dateTime: end } }),
+  ]);
+  const { connect, call } = await bed.start();
+  await connect('gcal', ADA);
+  await connect('gcal', BOB);
+  await connect('mcal', 'ada@work.example');
+  const upcoming = () =>
+    bed.storage.database.calendars.getUpcomingEvents().map(({ id, calendar_id }) => [id, calendar_id]);
+  expect(upcoming()).toEqual([['both', 'ada']]);
+  his.changes.push(['both', null]);
+  await call('gcalSyncEvents');
+  expect(stored('both')).toMatchObject({ calendar_id: 'ada', self_response_status: 'accepted' });
+  his.changes.push(['both', copyOf(BOB, 'accepted')]);
+  hers.changes.push(['both', null]);
+  await call('gcalSyncEvents');
+  expect(stored('both')).toMatchObject({ calendar_id: 'bob' });
+  his.changes.push(['both', null]);
+  await call('gcalSyncEvents');
+  expect(stored('both')).toBeNull();
 });
 
 test("an event of Google's is stored with its link, its people and the user's answer", async () => {

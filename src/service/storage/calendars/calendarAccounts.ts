@@ -1,6 +1,7 @@
 import type { CalendarEvent, GoogleCalendar } from '../../../shared/bridge/calendarRecords.ts';
 import type { Store } from '../store.ts';
-import { NO_NOTE_LINKS, upsertCalendarEvents } from './calendarEventWrites.ts';
+import { NO_NOTE_LINKS } from './calendarEventWrites.ts';
+import { removeCopies, saveCopies } from './eventCopies.ts';
 
 /** Also the first word of its tables. */
 export type AccountProvider = 'google' | 'microsoft';
@@ -35,7 +36,7 @@ export interface CalendarChanges {
   marker: { token: string; expiresAt: number } | null;
 }
 
-const IN_LIST = 'IN (SELECT value FROM json_each(?))';
+const IN_LIST = 'IN (SELECT value FROM json_each(@ids))';
 
 /** One provider's accounts and their calendars. */
 export class CalendarAccounts {
@@ -79,12 +80,11 @@ export class CalendarAccounts {
   removeAccount(email: string | null, { keepsLinkedEvents = false } = {}): void {
     this.#store.operation('Error removing a calendar account', () => {
       const run = (sql: string) => this.#store.sql(sql).run({ email });
-      run(`DELETE FROM calendar_events WHERE provider = '${this.#provider}' AND ${keepsLinkedEvents ? NO_NOTE_LINKS : 'TRUE'}
-        AND (@email IS NULL OR calendar_id IN (SELECT id FROM ${this.#calendars} WHERE account_email = @email))`);
+      const ofAccount = `provider = '${this.#provider}' AND ${keepsLinkedEvents ? NO_NOTE_LINKS : 'TRUE'}
+        AND (@email IS NULL OR calendar_id IN (SELECT id FROM ${this.#calendars} WHERE account_email = @email))`;
+      removeCopies(this.#store, ofAccount, { email });
       run(`DELETE FROM ${this.#calendars} WHERE @email IS NULL OR account_email = @email`);
       run(`DELETE FROM ${this.#tokens} WHERE @email IS NULL OR ${this.#email} = @email`);
-      // A meeting of two invited accounts is one row, which may just have gone
-      this.#forgetMarkers('TRUE');
     });
   }
 
@@ -120,9 +120,8 @@ export class CalendarAccounts {
         .sql(`UPDATE ${this.#calendars} SET is_selected = is_primary OR ?`)
         .run(Number(!primaryOnly));
       const selected = `SELECT id FROM ${this.#calendars} WHERE is_selected`;
-      this.#store
-        .sql(`DELETE FROM calendar_events WHERE provider = ? AND calendar_id NOT IN (${selected})`)
-        .run(this.#provider);
+      const unselected = `provider = @provider AND calendar_id NOT IN (${selected})`;
+      removeCopies(this.#store, unselected, { provider: this.#provider });
       this.#forgetMarkers('NOT is_selected');
     });
   }
@@ -139,16 +138,19 @@ export class CalendarAccounts {
     store.operation('Error saving calendar events', () => {
       if (!store.sql(`SELECT 1 FROM ${this.#calendars} WHERE id = ? AND is_selected`).get(calendarId)) return;
       if (presentIds) {
-        const stale = `provider = ? AND calendar_id = ? AND id NOT ${IN_LIST} AND ${NO_NOTE_LINKS}`;
-        store
-          .sql(`DELETE FROM calendar_events WHERE ${stale}`)
-          .run(this.#provider, calendarId, JSON.stringify(presentIds));
+        const stale = `provider = @provider AND calendar_id = @calendarId AND id NOT ${IN_LIST} AND ${NO_NOTE_LINKS}`;
+        removeCopies(store, stale, {
+          provider: this.#provider,
+          calendarId,
+          ids: JSON.stringify(presentIds),
+        });
       }
-      upsertCalendarEvents(store, events);
+      saveCopies(store, events);
       // An event that was moved keeps its id, and may be in its new calendar already
-      store
-        .sql(`DELETE FROM calendar_events WHERE calendar_id = ? AND id ${IN_LIST}`)
-        .run(calendarId, JSON.stringify(removedIds));
+      removeCopies(store, `calendar_id = @calendarId AND id ${IN_LIST}`, {
+        calendarId,
+        ids: JSON.stringify(removedIds),
+      });
       if (!marker) return;
       const mark = store.sql(
         `UPDATE ${this.#calendars} SET sync_token = ?, sync_token_expires_at = ? WHERE id = ?`,

@@ -9,6 +9,7 @@ import { CalendarAccounts } from './calendarAccounts.ts';
 import { dedupedEventsQuery, SELECTED_CALENDAR_EVENT_FILTER } from './calendarEventQuery.ts';
 import { NO_NOTE_LINKS } from './calendarEventWrites.ts';
 import { Contacts } from './contacts.ts';
+import { withoutTwins } from './eventCopies.ts';
 
 const AVAILABILITY_PROVIDERS = ['google', 'microsoft', 'apple', 'fantastical'];
 const TAKES_PLACE = "status IN ('confirmed', 'tentative')";
@@ -47,13 +48,13 @@ export class Calendars {
     return this.getUpcomingEvents(0, now);
   }
 
-  /** Timed events that are under way, or begin within so many minutes. */
+  /** Timed events that are under way, or begin within so many minutes, and to which the user has not said no. */
   getUpcomingEvents(windowMinutes = 1440, now = Date.now()): CalendarEvent[] {
-    const upcoming = dedupedEventsQuery(`${TAKES_PLACE} AND is_all_day = 0
+    const upcoming =
+      dedupedEventsQuery(`${TAKES_PLACE} AND is_all_day = 0 AND self_response_status IS NOT 'declined'
       AND unixepoch(start_time) <= @now + @window AND (unixepoch(start_time) > @now OR unixepoch(end_time) > @now)`);
-    return this.#store
-      .sql<CalendarEvent>(upcoming)
-      .all({ now: Math.floor(now / 1000), window: windowMinutes * 60 });
+    const events = this.#store.sql<CalendarEvent>(upcoming);
+    return withoutTwins(events.all({ now: Math.floor(now / 1000), window: windowMinutes * 60 }));
   }
 
   /** Of the calendars that the user wants read, whole days included. Those are local days, which SQL cannot tell. */

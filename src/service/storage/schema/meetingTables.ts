@@ -63,6 +63,14 @@ export const calendarTables: TableGroup = {
         attendees: 'TEXT',
       },
     },
+    calendar_event_copies: {
+      columns: `
+        id TEXT NOT NULL,
+        provider TEXT NOT NULL,
+        calendar_id TEXT NOT NULL,
+        event TEXT NOT NULL,
+        PRIMARY KEY (id, calendar_id)`,
+    },
     apple_calendars: {
       columns: `
         id TEXT PRIMARY KEY,

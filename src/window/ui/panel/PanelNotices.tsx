@@ -7,6 +7,7 @@ import { readFlag, readPreference, writePreference } from '../../preferences.ts'
 import { i18n } from '../../settings/index.ts';
 import { restartToInstallUpdate, useUpdateState } from '../../updates/index.ts';
 import { ToastActionButton, useToast } from '../kit/toasts/index.ts';
+import { useCalendarToasts } from './useCalendarToasts.tsx';
 import { useSharedFolderToasts } from './useSharedFolderToasts.tsx';
 import { useSyncToasts } from './useSyncToasts.tsx';
 import { useUploadToasts } from './useUploadToasts.tsx';
@@ -148,5 +149,6 @@ export function PanelNotices() {
   useSharedFolderToasts();
   useSyncToasts();
   useUploadToasts();
+  useCalendarToasts();
   return null;
 }

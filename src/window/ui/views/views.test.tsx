@@ -16,6 +16,7 @@ import { singleUpload } from '../../upload/singleUpload.ts';
 import { addToQueue, clearQueue } from '../../upload/uploadQueue.ts';
 import { parseSpeakerCount } from '../../upload/useSpeakerDetection.ts';
 import { ToastProvider } from '../kit/toasts/index.ts';
+import { useCalendarToasts } from '../panel/useCalendarToasts.tsx';
 import { useUploadToasts } from '../panel/useUploadToasts.tsx';
 import { DictionaryView } from './dictionary/DictionaryView.tsx';
 import { IntegrationsView } from './integrations/IntegrationsView.tsx';
@@ -285,6 +286,28 @@ test('a calendar that could not be disconnected stays, and one without a client 
   expect(getSettings().gcalAccounts).toEqual(gcalAccounts);
   await press('Connect Microsoft Calendar');
   await screen.findByText(/MICROSOFT_CALENDAR_CLIENT_ID/);
+});
+
+function PanelOfCalendars() {
+  useCalendarToasts();
+  return <IntegrationsView />;
+}
+
+test('an ended sign-in is told once, and its row offers a new one', async () => {
+  const email = 'ada@example.org';
+  const callsOf = serve(
+    { gcalStartOAuth: () => ({ success: true, email }) },
+    { gcalAccounts: [{ email, hasEnded: true }] },
+  );
+  onTestFinished(() => localStorage.clear());
+  const page = show(<PanelOfCalendars />);
+  expect(await screen.findAllByText(/^Your sign-in to .*ada@example.org.* has ended$/)).toHaveLength(2);
+  page.unmount();
+  show(<PanelOfCalendars />);
+  await press('Sign in again');
+  expect(callsOf('gcalStartOAuth')).toHaveLength(1);
+  await screen.findByText('Connected');
+  expect(screen.queryByText(/^Your sign-in to/)).toBeNull();
 });
 
 test('an import that finds its library gone ends without a last push', async () => {

@@ -10,6 +10,7 @@ import { Button, Toggle } from '../../kit/controls/index.ts';
 import { AlertDialog, ConfirmDialog } from '../../kit/dialogs/index.ts';
 import { DisconnectIcon, MailIcon, PlusIcon } from '../../kit/icons/index.ts';
 import { Spinner } from '../../kit/page/index.ts';
+import { WarningText } from '../../kit/texts/index.ts';
 import { ConnectButton, IntegrationRow } from './IntegrationRow.tsx';
 
 /** Keeps an address left to right inside a sentence of any direction. */
@@ -21,12 +22,22 @@ interface CalendarAccountsPanelProps {
   onAddAnother(): void;
 }
 
+function SignInAgain({ calendar, onConnect }: { calendar: CalendarAccounts; onConnect(): void }) {
+  const { t } = useTranslation();
+  return (
+    <Button size="sm" disabled={calendar.isConnecting} onClick={onConnect}>
+      {calendar.isConnecting && <Spinner />}
+      {t('integrations.accounts.signInAgain')}
+    </Button>
+  );
+}
+
 function CalendarAccountsPanel({ calendar, onUnlink, onAddAnother }: CalendarAccountsPanelProps) {
   const { t } = useTranslation();
   return (
     <div className="flex flex-col gap-3">
       <ul>
-        {calendar.accounts.map(({ email }) => {
+        {calendar.accounts.map(({ email, hasEnded }) => {
           const isLeaving = email === calendar.leavingEmail;
           return (
             <li key={email} className="flex items-center gap-2">
@@ -34,13 +45,9 @@ function CalendarAccountsPanel({ calendar, onUnlink, onAddAnother }: CalendarAcc
               <bdi dir="ltr" className="truncate">
                 {email}
               </bdi>
-              <Button
-                size="sm"
-                variant="ghost"
-                className="ms-auto"
-                disabled={isLeaving}
-                onClick={() => onUnlink(email)}
-              >
+              <span className="me-auto" />
+              {hasEnded && <SignInAgain calendar={calendar} onConnect={onAddAnother} />}
+              <Button size="sm" variant="ghost" disabled={isLeaving} onClick={() => onUnlink(email)}>
                 {isLeaving ? <Spinner /> : <DisconnectIcon size={13} />}
                 {t('integrations.disconnect')}
               </Button>
@@ -85,6 +92,7 @@ export function AccountCalendarRow({ provider, icon, mayConnect }: AccountCalend
   const [askedEmail, askAbout] = useState<string | null>(null);
   const { texts } = provider;
   const isNotSetUp = calendar.problem === 'notSetUp';
+  const ended = calendar.accounts.find(({ hasEnded }) => hasEnded);
   const connect = async () => (await mayConnect()) && calendar.connect();
   return (
     <>
@@ -94,6 +102,12 @@ export function AccountCalendarRow({ provider, icon, mayConnect }: AccountCalend
         description={t(`${texts}.description`)}
         meta={calendar.isConnecting && t('integrations.accounts.continueInBrowser')}
         connected={calendar.accounts.length > 0}
+        trouble={ended && <SignInAgain calendar={calendar} onConnect={connect} />}
+        details={
+          ended && (
+            <WarningText>{t('integrations.accounts.ended', { email: isolated(ended.email) })}</WarningText>
+          )
+        }
         action={
           <ConnectButton
             label={t(`${texts}.connect`)}

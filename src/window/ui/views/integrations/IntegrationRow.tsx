@@ -13,6 +13,8 @@ interface IntegrationRowProps {
   connected?: boolean;
   /** Shown while it is not connected. */
   action: ReactNode;
+  /** What stands in the way of a connection that was made. */
+  trouble?: ReactNode;
   /** Unfolds on request while it is connected. */
   manage?: ReactNode;
   details?: ReactNode;
@@ -25,6 +27,7 @@ export function IntegrationRow({
   meta,
   connected,
   action,
+  trouble,
   manage,
   details,
 }: IntegrationRowProps) {
@@ -42,7 +45,7 @@ export function IntegrationRow({
         </div>
         {connected ? (
           <div className="flex items-center gap-3">
-            <SuccessNote>{t('integrations.connected')}</SuccessNote>
+            {trouble || <SuccessNote>{t('integrations.connected')}</SuccessNote>}
             <Button
               size="sm"
               variant="outline"
