@@ -41,6 +41,7 @@ test('reminds of each meeting once, a minute ahead, and of nothing else', () => 
     meeting('second', '09:30'),
     meeting('alone', '09:40', { attendees_count: 0 }),
     meeting('off', '09:40', { status: 'cancelled' }),
+    meeting('declined', '09:40', { self_response_status: 'declined' }),
     meeting('whole day', '09:40', { is_all_day: 1 }),
   );
   for (let minutes = 0; minutes < 150; minutes += 7) {
@@ -85,6 +86,15 @@ test('follows a meeting that was moved, knows the one at hand, and outlives its 
   expect([atHand, reminded]).toEqual([['blocked', 'talk', 'talk'], ['talk at 09:19']]);
   bed.database.close();
   expect(() => vi.runAllTimers()).not.toThrow();
+});
+
+test('reminds again of a meeting that is moved after its reminder', () => {
+  const { scheduler, reminded, store } = schedule(meeting('call', '09:10'), meeting('other', '09:10'));
+  vi.advanceTimersByTime(9 * MINUTE);
+  store(meeting('call', '09:40'), meeting('other', '09:10'));
+  scheduler.scheduleNextMeeting();
+  vi.advanceTimersByTime(60 * MINUTE);
+  expect(reminded).toEqual(['call at 09:09', 'other at 09:09', 'call at 09:39']);
 });
 
 test('a failing sync is tried less and less often, at the old pace after a success, and never after the stop', async () => {

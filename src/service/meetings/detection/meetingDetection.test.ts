@@ -271,6 +271,16 @@ describe('a prompt', () => {
     expect(await pass(3).then(prompt)).toBe('calendar:next');
   });
 
+  test('comes for each of two events that begin at one time', async () => {
+    const { engine, prompt } = openDesktop();
+    const event = storeEvent();
+    for (const id of ['e', 'f', 'g']) engine.handleCalendarReminder({ ...event, id });
+    expect(prompt()).toBe('calendar:e');
+    await engine.handleNotificationResponse('calendar:e', 'dismiss');
+    expect([prompt(), await pass(3).then(prompt)]).toEqual([undefined, 'calendar:f']);
+    expect(await pass(121).then(prompt)).toBe('calendar:g');
+  });
+
   test('that is declined before its call is joined is not followed by another for that call', async () => {
     const { engine, use, prompt } = openDesktop();
     engine.handleCalendarReminder(storeEvent());

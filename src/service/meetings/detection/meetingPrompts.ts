@@ -6,8 +6,8 @@ import { messageOf } from '../../../shared/messageOf.ts';
 import type { MeetingPromptWindow } from '../../windows/meetingPrompt/meetingPromptWindow.ts';
 import type { MeetingEvent, MeetingNotes } from './meetingNotes.ts';
 
-/** A prompt that was held does not come over the end of a dictation or a meeting. */
-const POST_RECORDING_COOLDOWN_MS = 2500;
+/** A prompt that was held does not come over the end of a dictation or a meeting, nor under a hand that has just answered. */
+const COOLDOWN_MS = 2500;
 
 export type Detection = Pick<MeetingNotificationData, 'source' | 'key' | 'detectedAt' | 'activeSince'> & {
   event?: CalendarEvent;
@@ -30,7 +30,7 @@ export type OwnRecording = 'dictation' | 'meeting' | null;
 
 /**
  * Shows one prompt at a time. Those that come while the user records wait, but for a reminder of the next meeting: whoever
- * has one after the other would never see any.
+ * has one after the other would never see any. Of meetings that begin at one time each waits until the one before is answered.
  */
 export class MeetingPrompts {
   readonly #needs: MeetingPromptsNeeds;
@@ -49,7 +49,7 @@ export class MeetingPrompts {
           ? 'Notification auto-dismissed, detections cleared'
           : 'Detection notification closed without a response';
       needs.logger.info(message, { detectionId }, 'meeting');
-      if (how === 'vanished') this.#flush();
+      if (how !== 'withdrawn') this.#flush();
     });
   }
 
@@ -62,7 +62,7 @@ export class MeetingPrompts {
     } else if (this.#needs.isSettled(detection)) {
       log('Suppressing detection — its meeting is being recorded');
     } else if (!this.#mayShow(detection) || this.#cooldown) {
-      log('Detection queued — user is recording');
+      log('Detection queued — the user records, or is asked about another meeting');
       this.#held.push(detection);
     } else {
       log('Meeting detection triggered');
@@ -70,30 +70,35 @@ export class MeetingPrompts {
     }
   }
 
-  /** Closes the prompt. An answer settles all that was held as well. Null for the answer to an earlier prompt. */
+  /** Closes the prompt. An answer settles all but other meetings. Null for the answer to an earlier prompt. */
   takeAnswered(detectionId: string): Prompt | null {
     const prompt = this.#shown;
     if (prompt?.detectionId !== detectionId) return null;
     this.#shown = null;
-    this.#held = [];
+    this.#held = this.#held.filter(({ source }) => source === 'calendar');
     this.#needs.window.dismissMeetingNotification();
+    this.#flushSoon();
     return prompt;
   }
 
   setRecording(recording: OwnRecording): void {
     if (recording === this.#recording) return;
     this.#recording = recording;
-    this.#endCooldown();
-    if (recording === 'dictation') return;
-    this.#cooldown = setTimeout(() => {
-      this.#endCooldown();
-      this.#flush();
-    }, POST_RECORDING_COOLDOWN_MS);
+    if (recording === 'dictation') this.#endCooldown();
+    else this.#flushSoon();
   }
 
   stop(): void {
     this.#endCooldown();
     this.#held = [];
+  }
+
+  #flushSoon(): void {
+    this.#endCooldown();
+    this.#cooldown = setTimeout(() => {
+      this.#endCooldown();
+      this.#flush();
+    }, COOLDOWN_MS);
   }
 
   #endCooldown(): void {
@@ -104,16 +109,18 @@ export class MeetingPrompts {
   #flush(): void {
     const due = this.#held.filter((detection) => this.#mayShow(detection));
     if (due.length === 0) return;
-    this.#held = this.#held.filter((detection) => !due.includes(detection));
     const { isSettled, logger } = this.#needs;
     logger.info('Flushing notification queue', { count: due.length }, 'meeting');
     const isOver = ({ event }: Detection) => event !== undefined && Date.parse(event.end_time) <= Date.now();
-    const oldest = due.find((detection) => !isOver(detection) && !isSettled(detection));
+    const [oldest, ...others] = due.filter((detection) => !isOver(detection) && !isSettled(detection));
+    const waiting = others.filter(({ source }) => source === 'calendar');
+    this.#held = this.#held.filter((detection) => !due.includes(detection) || waiting.includes(detection));
     if (oldest) this.#show(oldest);
   }
 
   #mayShow({ source }: Detection): boolean {
-    return this.#recording === null || (this.#recording === 'meeting' && source === 'calendar');
+    if (source !== 'calendar') return this.#recording === null;
+    return this.#recording !== 'dictation' && this.#shown?.source !== 'calendar';
   }
 
   #show(detection: Detection): void {
