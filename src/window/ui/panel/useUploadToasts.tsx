@@ -46,7 +46,7 @@ export function useUploadToasts(): void {
         if (state.phase === 'complete') {
           const { id, title, folder_id } = state.note;
           tell(
-            { title: t('notes.upload.transcriptionComplete'), description: title },
+            { title: t('notes.upload.transcriptionComplete'), secondaryDescription: title },
             'notes.upload.openNote',
             () => {
               singleUpload.reset();
@@ -55,9 +55,9 @@ export function useUploadToasts(): void {
           );
         } else if (state.phase === 'error') {
           const { error, source } = state;
-          const description = typeof source === 'string' ? source : source.name;
+          const name = typeof source === 'string' ? source : source.name;
           tell(
-            { title: sayFailure(error, t), description, variant: 'destructive' },
+            { title: sayFailure(error, t), secondaryDescription: name, variant: 'destructive' },
             'notes.upload.show',
             showPage,
           );
@@ -71,7 +71,7 @@ export function useUploadToasts(): void {
       useUploadQueue.subscribe(({ run, queue }, before) => {
         if (run || !before.run || queue.length === 0 || !queue.every(isFinished)) return;
         tell(
-          { title: t('notes.upload.title'), description: summaryOf(queue, t) },
+          { title: t('notes.upload.title'), secondaryDescription: summaryOf(queue, t) },
           'notes.upload.show',
           showPage,
         );
