@@ -11,7 +11,12 @@ export default defineConfig({
   root: 'src/window',
   plugins: [react(), tailwindcss(), preloadViews()],
   define: buildValues,
-  server: { port: devServerPort(), strictPort: true },
+  // The pages have an origin of their own, where no socket ends
+  server: {
+    port: devServerPort(),
+    strictPort: true,
+    hmr: { protocol: 'ws', host: 'localhost', clientPort: devServerPort() },
+  },
   build: {
     outDir: '../../dist/window',
     emptyOutDir: true,

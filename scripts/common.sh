@@ -138,7 +138,7 @@ install_modules() {
 }
 
 build_application() {
-  if stale dist/.built src package.json vite.config.ts rolldown.config.mjs scripts/build{Engines,Cli}.ts; then
+  if stale dist/.built src package.json vite.config.ts rolldown.config.ts scripts/build{Engines,Cli}.ts; then
     say 'Building the application …'
     npm run --silent build >/dev/null
     touch dist/.built

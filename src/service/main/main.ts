@@ -13,7 +13,7 @@ import { setupProductionPath } from '../core/processes/setupProductionPath.ts';
 import { keychainItem } from '../core/secrets/keychain.ts';
 import { SecretCrypto } from '../core/secrets/secretCrypto.ts';
 import { findApplicationIcon } from '../windows/applicationIcon.ts';
-import { devServerPages } from '../windows/devServer.ts';
+import { devServerPages, REACH_THE_DEV_SERVER } from '../windows/devServer.ts';
 import { outliveBrowser } from './browserGone.ts';
 import { pageFiles } from './pageFiles.ts';
 import { PageRoutes } from './pageRoutes.ts';
@@ -85,8 +85,11 @@ try {
       ...(icon && { icon: readFileSync(icon) }),
       origin: ORIGIN,
       serve: routes.serve,
-      // For tests and developers: whoever finds this port can do all that a window can.
-      browserArguments: argv.includes('--inspect-windows') ? ['--remote-debugging-port=0'] : [],
+      browserArguments: [
+        // For tests and developers: whoever finds this port can do all that a window can.
+        ...(argv.includes('--inspect-windows') ? ['--remote-debugging-port=0'] : []),
+        ...(isDevelopment ? REACH_THE_DEV_SERVER : []),
+      ],
       log: (message, details) => debugLogger.debug(message, details, 'shell'),
       onBrowserStarting: () => {
         preparing = prepareApp();

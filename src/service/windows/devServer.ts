@@ -12,6 +12,12 @@ export function devServerPort(environment: Environment = process.env): number {
   return Number.isInteger(port) && port >= 1 && port <= 65535 ? port : DEFAULT_PORT;
 }
 
+/** For the browser, whose pages otherwise reach no network: they hear of a change over a socket. */
+export const REACH_THE_DEV_SERVER = [
+  '--host-resolver-rules=MAP * ~NOTFOUND, EXCLUDE localhost',
+  '--disable-features=LocalNetworkAccessChecks',
+];
+
 const devServerUrl = (): string => `http://localhost:${devServerPort()}/`;
 
 /** False when it has not answered after that many attempts. */
