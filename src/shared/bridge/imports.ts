@@ -21,8 +21,10 @@ export interface GranolaPreview extends IpcResult {
   newCount?: number;
   duplicateCount?: number;
   sampleTitles?: string[];
-  /** Rows that cannot be read. */
+  /** Rows that can only be read in part. */
   rowIssueCount?: number;
+  /** The names of those that hold no text, and so are not imported. */
+  leftOut?: string[];
 }
 
 export const importMembers = {

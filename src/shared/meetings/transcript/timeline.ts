@@ -11,6 +11,10 @@ const MIN_SEGMENT_SECONDS = 0.6;
 export const countWords = (text: string | null | undefined): number =>
   (text ?? '').split(/\s+/).filter((piece) => /[\p{L}\p{N}]/u.test(piece)).length;
 
+/** How long it takes to say. */
+export const spokenSeconds = (text: string | null | undefined): number =>
+  Math.max(MIN_SEGMENT_SECONDS, countWords(text) * SECONDS_PER_WORD);
+
 const earliestEpochStamp = (segments: readonly Timed[]): number | undefined =>
   segments.reduce<number | undefined>(
     (earliest, { timestamp = 0 }) =>
@@ -37,7 +41,7 @@ export function toTimeline<Segment extends Timed>(
   placed.sort((a, b) => a.start - b.start);
   return placed.map(({ segment, start, ownEnd }, position) => {
     if (ownEnd !== undefined && ownEnd >= start) return { ...segment, start, end: ownEnd };
-    const guess = start + Math.max(MIN_SEGMENT_SECONDS, countWords(segment.text) * SECONDS_PER_WORD);
+    const guess = start + spokenSeconds(segment.text);
     const nextStart = placed[position + 1]?.start ?? start;
     return { ...segment, start, end: nextStart > start ? Math.min(guess, nextStart) : guess };
   });

@@ -1,9 +1,17 @@
-import type { StoredTranscriptSegment } from '../../../../shared/meetings/transcript/segmentFields.ts';
+import {
+  isEpochStamp,
+  type StoredTranscriptSegment,
+  YOU_SPEAKER_KEY,
+} from '../../../../shared/meetings/transcript/segmentFields.ts';
+import { spokenSeconds } from '../../../../shared/meetings/transcript/timeline.ts';
 import { storedTimeOf } from '../importIdentity.ts';
 
 const ISO_DATE =
   /^(\d{4})-(\d\d)-(\d\d)(?:[T ](\d\d):(\d\d)(?::(\d\d))?(?:\.\d+)?(?:Z|([+-]\d\d):?(\d\d))?)?$/;
 const US_DATE = /^(\d\d?)\/(\d\d?)\/(\d{4})(?:,?\s+(\d\d?):(\d\d)(?::(\d\d))?(?:\s*([AP])M)?)?$/i;
+
+/** As spreadsheets of many countries save it again. The day stands first. */
+const DOTTED_DATE = /^(\d\d?)\.(\d\d?)\.(\d{4})(?:,?\s+(\d\d?):(\d\d)(?::(\d\d))?)?$/;
 
 const LONGEST_SPEAKER_LABEL = 60;
 const SPEAKER_NAME_MAX_WORDS = 4;
@@ -53,6 +61,8 @@ export function normalizeDate(cell: string): string | null {
   if (/^\d{10,13}$/.test(text)) return storedTimeOf(Number(text) * (text.length === 13 ? 1 : 1000));
   const [iso, slashes] = [ISO_DATE.exec(text), US_DATE.exec(text)];
   if (iso) return storedTimeOf(fromIso(iso));
+  const [, day, month = '', year, ...time] = DOTTED_DATE.exec(text) ?? [];
+  if (day) return storedTimeOf(Number(month) > 12 ? Number.NaN : utc(year, month, day, ...time));
   return storedTimeOf(slashes ? fromSlashes(slashes) : Date.parse(text));
 }
 
@@ -65,7 +75,14 @@ function matchSpeakerLine(line: string): { speakerName: string; text: string } |
   return isSpeech ? { speakerName, text } : null;
 }
 
-/** The export has no times, so the lines stand a millisecond apart. Names are locked, as if the user had given them. */
+/** Whom the export names by their side only. Others are locked, as if the user had given the names. */
+function speakerOf(speakerName: string): Partial<StoredTranscriptSegment> {
+  if (/^(?:me|you)$/i.test(speakerName)) return { source: 'mic', speaker: YOU_SPEAKER_KEY };
+  if (/^them$/i.test(speakerName)) return {};
+  return { speakerName, speakerLocked: true, speakerLockSource: 'user' };
+}
+
+/** The export has no times: each line is taken to follow the one before it. */
 export function parseTranscriptToSegments(cell: string, anchorMs: number): StoredTranscriptSegment[] {
   const lines = cell
     .split('\n')
@@ -75,22 +92,17 @@ export function parseTranscriptToSegments(cell: string, anchorMs: number): Store
   const names = spoken.flatMap((line) => line?.speakerName ?? []);
   const hasSpeakers = names.length / lines.length >= SPEAKER_LINE_RATIO && new Set(names).size >= 2;
   const segments: StoredTranscriptSegment[] = [];
-  for (const [index, text] of lines.entries()) {
+  const unit = isEpochStamp(anchorMs) ? 1000 : 1;
+  let timestamp = anchorMs;
+  for (const [index, line] of lines.entries()) {
     const [said, last] = [hasSpeakers && spoken[index], segments.at(-1)];
-    const [source, timestamp] = ['system' as const, anchorMs + segments.length];
-    if (said) {
-      // Spelled out, as spreading one object into another takes thirty times as long.
-      const { speakerName } = said;
-      segments.push({
-        text: said.text,
-        source,
-        timestamp,
-        speakerName,
-        speakerLocked: true,
-        speakerLockSource: 'user',
-      });
-    } else if (hasSpeakers && last) last.text += `\n${text}`;
-    else segments.push({ text, source, timestamp });
+    const text = said ? said.text : line;
+    // Written onto it, as spreading one object into another takes thirty times as long
+    if (said)
+      segments.push(Object.assign({ text, source: 'system', timestamp }, speakerOf(said.speakerName)));
+    else if (hasSpeakers && last) last.text += `\n${text}`;
+    else segments.push({ text, source: 'system', timestamp });
+    timestamp += Math.round(spokenSeconds(text) * unit * 1000) / 1000;
   }
   return segments;
 }

@@ -24,6 +24,15 @@ it.each([
   ],
   ['"a,""b""\nc"d,e"f\r\rg,', [['a,"b"\ncd', 'e"f'], [''], ['g', '']], false],
   ['a,"b\nc,d', [['a', 'b\nc,d']], true],
+  [
+    '"a;b";c\nd,e;"f;g"',
+    [
+      ['a;b', 'c'],
+      ['d,e', 'f;g'],
+    ],
+    false,
+  ],
+  ['a\tb,c\td\n', [['a', 'b,c', 'd']], false],
 ])('reads %j', (text, rows, hasOpenQuote) => {
   const onOpenQuote = vi.fn();
   expect([...readCsv(text, onOpenQuote)]).toEqual(rows);
@@ -34,6 +43,7 @@ it.each([
   ['2026-08-24T10:15:30.5+0530', '2026-08-24 04:45:30'],
   ['2026-02-30', '2026-03-02 00:00:00'],
   ['24/8/2026', '2026-08-24 00:00:00'],
+  ['5.8.2026 14:30', '2026-08-05 14:30:00'],
   ['8/24/2026, 12:05 AM', '2026-08-24 00:05:00'],
   ['8/24/2026 3:15pm', '2026-08-24 15:15:00'],
   ['1800000000', '2027-01-15 08:00:00'],
@@ -45,20 +55,27 @@ it.each([
 
 it('finds speakers only where most lines name one of several', () => {
   const linesOf = (text: string) =>
-    parseTranscriptToSegments(text, 100).map(({ speakerName, text, timestamp }) => [
-      speakerName,
-      text,
-      timestamp,
-    ]);
+    parseTranscriptToSegments(text, 0).map(({ speakerName, text }) => [speakerName, text]);
   expect(linesOf('Intro\r\nAnn: Hi\nBo Li: Hello\nthe one and only thing: this\nAnn: Bye')).toEqual([
-    [undefined, 'Intro', 100],
-    ['Ann', 'Hi', 101],
-    ['Bo Li', 'Hello\nthe one and only thing: this', 102],
-    ['Ann', 'Bye', 103],
+    [undefined, 'Intro'],
+    ['Ann', 'Hi'],
+    ['Bo Li', 'Hello\nthe one and only thing: this'],
+    ['Ann', 'Bye'],
   ]);
   expect(linesOf('Note: one\nNote: two')).toEqual([
-    [undefined, 'Note: one', 100],
-    [undefined, 'Note: two', 101],
+    [undefined, 'Note: one'],
+    [undefined, 'Note: two'],
+  ]);
+});
+
+it('gives the user and the others their sides, and each line the time that it takes to say', () => {
+  const long = Array(100).fill('word').join(' ');
+  const start = 1_800_000_000_000;
+  const lines = parseTranscriptToSegments(`Me: Hi\nThem: ${long}\nMe: Bye`, start);
+  expect(lines).toEqual([
+    { text: 'Hi', source: 'mic', speaker: 'you', timestamp: start },
+    { text: long, source: 'system', timestamp: start + 600 },
+    { text: 'Bye', source: 'mic', speaker: 'you', timestamp: start + 600 + 35_000 },
   ]);
 });
 
@@ -86,8 +103,15 @@ it('warns of what is wrong with a row, and goes on', async () => {
       { code: 'ROW_EMPTY_SKIPPED', row: 3 },
       { code: 'ROW_COLUMN_COUNT_MISMATCH', row: 4 },
       { code: 'TITLE_MISSING_DEFAULTED', row: 4 },
-      { code: 'ROW_NO_SUMMARY_SKIPPED', row: 5 },
+      { code: 'ROW_WITHOUT_TEXT_SKIPPED', row: 5, detail: 'C' },
     ],
+  });
+});
+
+it('imports a meeting of which only the transcript is there', async () => {
+  expect(await parseGranolaCsv('title;summary;transcript\nCall;;Hello there\nEmpty;;')).toMatchObject({
+    notes: [{ title: 'Call', content: '', transcript: expect.stringContaining('Hello there') }],
+    warnings: [{ code: 'ROW_WITHOUT_TEXT_SKIPPED', row: 3, detail: 'Empty' }],
   });
 });
 

@@ -25,7 +25,7 @@ export interface GranolaWarning {
     | 'TRANSCRIPT_COLUMN_MISSING'
     | 'ROW_EMPTY_SKIPPED'
     | 'ROW_COLUMN_COUNT_MISMATCH'
-    | 'ROW_NO_SUMMARY_SKIPPED'
+    | 'ROW_WITHOUT_TEXT_SKIPPED'
     | 'TITLE_MISSING_DEFAULTED'
     | 'DATE_UNPARSEABLE';
   /** Counts records, not lines; the header is the first. */
@@ -75,11 +75,11 @@ function noteOf(
   warn: Warn,
 ): ImportedNoteRow | null {
   const content = [cell('summary'), cell('userNotes')].filter(Boolean).join('\n\n---\n\n');
-  if (!content) {
-    warn('ROW_NO_SUMMARY_SKIPPED');
+  const [title, rawDate] = [cell('title') || 'Untitled', cell('createdAt')];
+  if (!content && !cell('transcript')) {
+    warn('ROW_WITHOUT_TEXT_SKIPPED', [title, rawDate].filter(Boolean).join(', '));
     return null;
   }
-  const [title, rawDate] = [cell('title') || 'Untitled', cell('createdAt')];
   const createdAt = normalizeDate(rawDate);
   if (!cell('title')) warn('TITLE_MISSING_DEFAULTED');
   if (rawDate && !createdAt) warn('DATE_UNPARSEABLE', rawDate);

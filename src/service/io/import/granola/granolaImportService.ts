@@ -71,11 +71,14 @@ export class GranolaImportService {
     const allocateKey = createGranolaNoteKeyAllocator();
     const notes = new Map<string, ImportedNoteRow>();
     let rowIssueCount = 0;
+    const leftOut: string[] = [];
     for (const path of paths) {
       if ((await stat(path)).size > MAX_IMPORT_BYTES) return { success: false, error: 'FILE_TOO_LARGE' };
       const file = await parseGranolaCsv(decodeText(await readFile(path)), allocateKey);
       if ('error' in file) return { success: false, error: file.error };
-      rowIssueCount += file.warnings.filter(({ row }) => row).length;
+      const skipped = file.warnings.filter(({ code }) => code === 'ROW_WITHOUT_TEXT_SKIPPED');
+      leftOut.push(...skipped.flatMap(({ detail }) => detail ?? []));
+      rowIssueCount += file.warnings.filter((warning) => warning.row && !skipped.includes(warning)).length;
       for (const note of file.notes) if (!notes.has(note.clientNoteId)) notes.set(note.clientNoteId, note);
     }
     const existing = new Set(this.#needs.database.importedNotes.getExistingClientNoteIds([...notes.keys()]));
@@ -89,6 +92,7 @@ export class GranolaImportService {
       duplicateCount: existing.size,
       sampleTitles: fresh.slice(0, SAMPLE_TITLES).map(({ title }) => title),
       rowIssueCount,
+      leftOut,
     };
   }
 

@@ -1,3 +1,5 @@
+const LONGEST_HEADER = 10_000;
+
 /** Where the quotes that were opened before `from` close; -1 when they never do. */
 function closingQuote(text: string, from: number): number {
   let at = text.indexOf('"', from);
@@ -5,12 +7,24 @@ function closingQuote(text: string, from: number): number {
   return at;
 }
 
+/** Spreadsheets of countries with a decimal comma save other marks between the cells. */
+function delimiterOf(text: string): string {
+  const header =
+    text
+      .replace(/"[^"]*"/g, '')
+      .trimStart()
+      .split(/[\r\n]/, 1)[0] ?? '';
+  const countOf = (mark: string) => header.split(mark).length;
+  return [',', ';', '\t'].reduce((best, mark) => (countOf(mark) > countOf(best) ? mark : best));
+}
+
 /**
  * RFC 4180, but nothing is refused: where quotes never close, the rest of the text is one cell. One row is read at a
  * time, and its cells are cut out of the text: a file may have hundreds of megabytes.
  */
 export function* readCsv(text: string, onOpenQuote: () => void): Generator<string[], undefined> {
-  const separator = /,|\r\n?|\n|$/g;
+  const delimiter = delimiterOf(text.slice(0, LONGEST_HEADER));
+  const separator = new RegExp(`${delimiter}|\\r\\n?|\\n|$`, 'g');
   let row: string[] = [];
   for (
     let at = text.startsWith('\uFEFF') ? 1 : 0;
@@ -28,7 +42,7 @@ export function* readCsv(text: string, onOpenQuote: () => void): Generator<strin
     separator.lastIndex = at;
     const found = separator.exec(text);
     row.push(quoted + text.slice(at, found?.index));
-    if (found?.[0] === ',') continue;
+    if (found?.[0] === delimiter) continue;
     yield row;
     row = [];
   }

@@ -76,7 +76,8 @@ function PreviewSheet({
   onClose(): void;
 }) {
   const { t } = useTranslation();
-  const { total = 0, newCount = 0, duplicateCount = 0, sampleTitles = [], rowIssueCount = 0 } = preview ?? {};
+  const { total = 0, newCount = 0, duplicateCount = 0, sampleTitles = [] } = preview ?? {};
+  const { rowIssueCount = 0, leftOut = [] } = preview ?? {};
   return (
     <SettingsSheet
       open={preview !== undefined}
@@ -108,6 +109,11 @@ function PreviewSheet({
             </li>
           ))}
         </ul>
+      )}
+      {leftOut.length > 0 && (
+        <WarningText className="kit-scroll max-h-32">
+          {t('settings.granolaImport.preview.leftOut', { names: leftOut.join(t('common.listSeparator')) })}
+        </WarningText>
       )}
       {rowIssueCount > 0 && (
         <WarningText>{t('settings.granolaImport.preview.warnings', { count: rowIssueCount })}</WarningText>
