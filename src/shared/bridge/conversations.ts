@@ -32,6 +32,8 @@ export interface ConversationMessage {
 export interface ConversationPreview {
   id: number;
   title: string;
+  /** Of the note that it is about, as it is called now. */
+  note_title?: string | null;
   created_at: string;
   updated_at: string;
   archived_at?: string | null;

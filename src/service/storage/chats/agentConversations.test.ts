@@ -108,6 +108,8 @@ test('an archived chat shows among its like, and the chat of a deleted note nowh
   const shown = () =>
     [false, true].map((half) => titles(chats.getAgentConversationsWithPreview(50, 0, half)));
   expect(shown()).toEqual([['other', 'of a note'], ['archived']]);
+  notes.updateNote(note, { title: 'b' });
+  expect(chats.getAgentConversationsWithPreview()).toMatchObject([{ note_title: null }, { note_title: 'b' }]);
   deletedNotes.deleteNotes([note]);
   expect(shown()).toEqual([['other'], ['archived']]);
   expect(titles(chats.searchAgentConversations('o'))).toEqual(['other']);

@@ -31,7 +31,8 @@ const LAST_MESSAGE_ID = `
 
 const previewsWhere = (condition: string): string => `
   SELECT c.id, c.title, c.created_at, c.updated_at, c.archived_at, ${MESSAGE_COUNT},
-    last.content AS last_message, last.role AS last_message_role
+    last.content AS last_message, last.role AS last_message_role,
+    (SELECT title FROM notes WHERE id = c.note_id) AS note_title
   FROM agent_conversations c LEFT JOIN agent_messages last ON last.id = ${LAST_MESSAGE_ID}
   WHERE ${SHOWN} AND ${condition} ORDER BY ${NEWEST_FIRST} LIMIT @limit OFFSET @offset`;
 

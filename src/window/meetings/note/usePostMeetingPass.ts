@@ -112,7 +112,7 @@ export function usePostMeetingPass(noteId: number, phase: RecordingPhase, onOver
 
   function describe(t: Translate): PassStatus | null {
     if (isRebuilding) {
-      const message = reprocessStageLabel(event ?? { noteId, state: 'running' }, t, engines);
+      const message = reprocessStageLabel(event ?? { noteId, state: audio?.busy ?? 'running' }, t, engines);
       return { kind: 'working', message };
     }
     const gapKey = audio?.lacksWords && !isRecording && !isToldOfGap ? 'notes.transcript.lacksWords' : null;

@@ -21,6 +21,10 @@ function useAttachedChat(list: () => Promise<AttachedConversation[]>, options: C
   return { ...chat, conversations: chat.listed ?? [] };
 }
 
+/** A note may get its name long after its first question. */
+export const noteChatTitle = (title: string): string =>
+  i18n.t('embeddedChat.noteConversation', { title: title || i18n.t('notes.list.untitled') });
+
 /** Opens on the conversation that the note had last. */
 export function useEmbeddedChat(note: ChatNote, transcriptText?: string): AttachedChat {
   const { id, title, transcript: stored } = note;
@@ -33,11 +37,7 @@ export function useEmbeddedChat(note: ChatNote, transcriptText?: string): Attach
     {
       noteContext: describeNote(note, transcript),
       shownNotes: [{ ...note, transcript }],
-      createConversation: (_question, create) =>
-        create(
-          i18n.t('embeddedChat.noteConversation', { title: title || i18n.t('notes.list.untitled') }),
-          id,
-        ),
+      createConversation: (_question, create) => create(noteChatTitle(title), id),
     },
   );
   const hasResumed = useRef(false);
@@ -47,7 +47,8 @@ export function useEmbeddedChat(note: ChatNote, transcriptText?: string): Attach
     const [latest] = chat.listed;
     if (latest && chat.getConversationId() === null) chat.openConversation(latest.id);
   });
-  return chat;
+  const conversations = chat.conversations.map((row) => ({ ...row, title: noteChatTitle(title) }));
+  return { ...chat, conversations };
 }
 
 /** Opens empty, and searches only the notes of its container. */

@@ -1,5 +1,6 @@
 import { useTranslation } from 'react-i18next';
 import type { ConversationPreview } from '../../../shared/bridge/conversations.ts';
+import { noteChatTitle } from '../../notes/chat/useAttachedChat.ts';
 import { useUiLocale } from '../../settings/index.ts';
 import { classNames } from '../kit/classNames.ts';
 import { IconButton } from '../kit/controls/index.ts';
@@ -28,7 +29,8 @@ interface ConversationRowProps extends ConversationActions {
 export function ConversationRow({ conversation, isActive, ...actions }: ConversationRowProps) {
   const { t } = useTranslation();
   const locale = useUiLocale();
-  const { id, title, last_message, updated_at, archived_at } = conversation;
+  const { id, note_title: noteTitle, last_message, updated_at, archived_at } = conversation;
+  const title = typeof noteTitle === 'string' ? noteChatTitle(noteTitle) : conversation.title;
   const preview = markdownPreview(last_message ?? '');
   return (
     <div className="chat-row">

@@ -124,6 +124,8 @@ it("opens a note's last conversation at the ask bar, and closes only a floating 
   fireEvent.keyDown(screen.getByPlaceholderText('Ask anything...'), { key: 'w' });
   await screen.findByText('Answer 2');
   expect(inset()).toBe('32px');
+  // Whatever the note was called at its first question
+  screen.getByRole('button', { name: new RegExp(`^Note: ${NOTE.title}`) });
 
   fireEvent.click(screen.getByLabelText('Dock to sidebar'));
   fireEvent.keyDown(document.body, { key: 'Escape' });

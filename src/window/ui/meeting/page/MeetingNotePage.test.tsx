@@ -332,6 +332,17 @@ test.each([
   },
 );
 
+test('a pass that waits for its turn says so on a page that is opened meanwhile', async () => {
+  const waiting = {
+    reprocessedAt: null,
+    reprocessSkipped: null,
+    reprocessing: true,
+    busy: 'queued',
+  } as const;
+  openNote({}, { getMeetingAudioStatus: () => ({ hasAudio: true, ...waiting }) });
+  await screen.findByText('Waiting to reprocess…');
+});
+
 test('a reprocess is sent as chosen, tells of a refusal, and can be cancelled while it waits', async () => {
   const answers = [
     { success: false, reason: 'recording' } as const,
