@@ -18,7 +18,9 @@ const part = z.looseObject({
   image_url: z.string().optional(),
 });
 const item = z.looseObject({
-  type: z.enum(['message', 'function_call', 'function_call_output', 'item_reference']).optional(),
+  type: z
+    .enum(['message', 'function_call', 'function_call_output', 'web_search_call', 'item_reference'])
+    .optional(),
   role: z.enum(['system', 'developer', 'user', 'assistant']).optional(),
   content: z.union([z.string(), z.array(part)]).optional(),
   output: z.string().optional(),

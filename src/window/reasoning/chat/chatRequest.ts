@@ -12,7 +12,7 @@ import { appendDictionarySuffix, appendScreenContextSuffix, resolvePrompt } from
 import { endpointOf } from '../scopes/scopeInference.ts';
 import type { AgentTool, Reading } from '../tools/agentTool.ts';
 import { buildAgentToolRegistry, type ToolBridge } from '../tools/agentTools.ts';
-import { noteReading, type ReadNote } from '../tools/noteTools.ts';
+import { noteReading, type ReadNote, shownTextOf } from '../tools/noteTools.ts';
 import type { ChatImageAttachment, ChatRequest, ChatTurn, Message } from './chatRecords.ts';
 import { DATA_INSTRUCTION, quoteNote, turnsWithNotes } from './noteData.ts';
 
@@ -123,7 +123,9 @@ export async function buildChatRequest(
   await noteReading(reading, bridge, [...(question.shownNotes ?? []), ...related]);
   const notes = [
     question.noteContext,
-    ...related.map((note) => quoteNote(note, note.passage ?? note.content.slice(0, RELATED_NOTE_CHARACTERS))),
+    ...related.map((note) =>
+      quoteNote(note, note.passage ?? shownTextOf(note).slice(0, RELATED_NOTE_CHARACTERS)),
+    ),
   ]
     .filter(Boolean)
     .join('\n\n');

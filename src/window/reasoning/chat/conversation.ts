@@ -82,6 +82,11 @@ async function storeMessage(message: StoredMessage): Promise<void> {
 /** Those that are answered or not yet stored: whoever opens one of them finds it as it is. */
 const atWork = new Map<number, Conversation>();
 
+/** Their views went away before the end of an answer. */
+const leftEarly = new Set<number>();
+
+export const wasLeftEarly = (id: number): boolean => leftEarly.has(id);
+
 function endAll(): void {
   for (const { turns } of atWork.values()) turns.cancel();
   for (const message of unsent) void bridge.addAgentMessage(...message).catch(() => undefined);
@@ -130,6 +135,7 @@ export class Conversation {
   static async open(id: number): Promise<Conversation | null> {
     const stored = await bridge.getAgentConversation(id);
     const running = atWork.get(id);
+    leftEarly.delete(id);
     if (running || !stored) return running ?? null;
     const messages = stored.messages.map(toMessage);
     return new Conversation(
@@ -161,6 +167,12 @@ export class Conversation {
         messages.filter((message, index) => !isReplaced(message, messages[index + 1] ?? next)),
       );
     });
+  }
+
+  /** No view shows it any more. */
+  leave(): void {
+    const { id, isSending } = this.store.getState();
+    if (isSending && id !== null) leftEarly.add(id);
   }
 
   async #send(asker: ChatAsker, options: SendOptions | undefined, prepare: () => unknown): Promise<boolean> {

@@ -1,4 +1,4 @@
-import { useRef, useState } from 'react';
+import { useEffect, useRef, useState } from 'react';
 import { createStore, useStore } from 'zustand';
 import { NewestRequest } from '../../../shared/async/newestRequest.ts';
 import { i18n } from '../../settings/index.ts';
@@ -46,6 +46,7 @@ export function useChat(options: ChatOptions = {}) {
       decide: (callId: string, isAllowed: boolean) => current().turns.decide(callId, isAllowed),
     };
   });
+  useEffect(() => () => shown.getState().conversation.leave(), [shown]);
   const { conversation } = useStore(shown);
   const { id, ...state } = useStore(conversation.store);
   return {

@@ -1,15 +1,18 @@
-import { useCallback, useEffect, useState } from 'react';
+import { useCallback, useEffect, useEffectEvent, useRef, useState } from 'react';
 import { useStore } from 'zustand';
 import { NewestRequest } from '../../../shared/async/newestRequest.ts';
 import { messageOf } from '../../../shared/messageOf.ts';
 import { logger } from '../../logger.ts';
 import { i18n } from '../../settings/index.ts';
 import { useToast } from '../../ui/kit/toasts/index.ts';
-import { storedMessages } from './conversation.ts';
+import { storedMessages, wasLeftEarly } from './conversation.ts';
 import { type ChatOptions, useChat } from './useChat.ts';
 
 /** A chat beside the list of conversations that it can open. Another `list` function is another list. */
-export function useListedChat<Row>(list: () => Promise<Row[]>, options: ChatOptions = {}) {
+export function useListedChat<Row extends { id: number }>(
+  list: () => Promise<Row[]>,
+  options: ChatOptions = {},
+) {
   const { toast } = useToast();
   const [listed, setListed] = useState<Row[] | null>(null);
   const [requests] = useState(() => new NewestRequest());
@@ -40,6 +43,18 @@ export function useListedChat<Row>(list: () => Promise<Row[]>, options: ChatOpti
     await chat.loadConversation(id);
     if (chat.getConversationId() === null) await reloadList();
   }
+
+  // Whoever looked elsewhere during an answer comes back to it
+  const hasReturned = useRef(false);
+  const goBack = useEffectEvent((rows: Row[]) => {
+    const left = rows.find(({ id }) => wasLeftEarly(id));
+    if (left && chat.messages.length === 0) open(left.id).catch(tellFailure);
+  });
+  useEffect(() => {
+    if (!listed || hasReturned.current) return;
+    hasReturned.current = true;
+    goBack(listed);
+  }, [listed]);
 
   return {
     ...chat,

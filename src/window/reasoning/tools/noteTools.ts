@@ -38,7 +38,7 @@ const REUSE_FOLDERS =
 
 /** The model reads the summary where there is one, so that is what it writes back, and never over the user's own notes. */
 const shownFieldOf = (note: NoteItem) => (note.enhanced_content ? 'enhanced_content' : 'content');
-const shownTextOf = (note: NoteItem) => note[shownFieldOf(note)] ?? '';
+export const shownTextOf = (note: NoteItem): string => note[shownFieldOf(note)] ?? '';
 
 async function liveNote(bridge: NotesBridge, id: unknown): Promise<NoteItem | null> {
   const note = await bridge.getNote(Number(id));

@@ -21,7 +21,7 @@ export function ProposalCard({ proposal: { question, details }, onDecide }: Prop
         {details}
       </p>
       <div className="flex gap-2">
-        <Button size="sm" onClick={() => onDecide(true)}>
+        <Button size="sm" variant="outline" onClick={() => onDecide(true)}>
           {t('agentMode.proposal.yes')}
         </Button>
         <Button size="sm" variant="outline" onClick={() => onDecide(false)}>
