@@ -35,6 +35,8 @@ const SAVE_WITHIN_MS = 2000;
 const ECHO_WITHIN_MS = 10_000;
 /** A full disk has room again at some time, and a locked database is free. */
 const RETRY_AFTER_MS = 3000;
+/** A pause in which one thinks of the next words. */
+const WRITES_ON_WITHIN_MS = 10_000;
 
 /** Typing in the summary never holds back the text's save, nor the other way round. */
 const GROUPS: Record<DraftField, readonly DraftField[]> = {
@@ -59,12 +61,14 @@ export class NoteDrafts {
   /** Those that are on their way. */
   readonly #writes = new Set<Write>();
   #retry: ReturnType<typeof setTimeout> | undefined;
+  #lastEdit = { noteId: 0, at: 0 };
 
   constructor(needs: NoteDraftNeeds) {
     this.#needs = needs;
   }
 
   edit(noteId: number, field: DraftField, text: string): void {
+    this.#lastEdit = { noteId, at: Date.now() };
     this.#unsent.set(noteId, { ...this.#unsent.get(noteId), [field]: text });
     this.#setUnconfirmed(noteId, { ...this.#unconfirmed(noteId), [field]: text });
     const key = `${noteId}:${GROUPS[field]}`;
@@ -88,6 +92,10 @@ export class NoteDrafts {
 
   textsOf(noteId: number): DraftTexts | undefined {
     return this.store.getState().unconfirmed[noteId];
+  }
+
+  isInTheMiddleOf(noteId: number): boolean {
+    return this.#lastEdit.noteId === noteId && Date.now() - this.#lastEdit.at < WRITES_ON_WITHIN_MS;
   }
 
   /** For every pushed row, once it is the one that the window shows. */

@@ -6,8 +6,15 @@ import { PAGE_ENDING } from '../../shared/windows/pageEnding.ts';
 import { bridge } from '../bridge/index.ts';
 import { inBackground } from '../inBackground.ts';
 import { logger } from '../logger.ts';
+import { isWriting } from './isWriting.ts';
 import { type DraftTexts, NoteDrafts, withDraft } from './noteDraft.ts';
-import { getActiveNoteId, subscribeNoteEvents, useActiveNote, useNoteStore } from './store/index.ts';
+import {
+  getActiveNoteId,
+  rescueWrittenNotes,
+  subscribeNoteEvents,
+  useActiveNote,
+  useNoteStore,
+} from './store/index.ts';
 
 /** All that is typed into a note goes through here. */
 export const noteDrafts = new NoteDrafts({
@@ -40,6 +47,15 @@ subscribeNoteEvents((event) => {
     if (typed) inBackground(keepUnsaved(event.id, typed), 'Failed to keep what was typed', 'notes');
     noteDrafts.forget(event.id);
   } else if (event.type === 'updated' && isWholeNote(event.note)) noteDrafts.hear(event.note);
+});
+/** Whoever deletes a note by hand has left its text. */
+rescueWrittenNotes((noteId) => {
+  if (!isWriting() || !document.hasFocus() || !noteDrafts.isInTheMiddleOf(noteId)) return null;
+  const isLive = async () => (await bridge.getNote(noteId))?.deleted_at === null;
+  return bridge
+    .restoreNote(noteId)
+    .then(isLive)
+    .catch(() => false);
 });
 // A page that ends does not take its views down first
 for (const moment of [PAGE_ENDING, 'beforeunload', 'blur']) addEventListener(moment, noteDrafts.flush);

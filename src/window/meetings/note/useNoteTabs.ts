@@ -8,15 +8,13 @@ import {
   rememberedNoteTab,
   rememberNoteTab,
 } from '../../../shared/meetings/view/index.ts';
+import { isWriting } from '../../notes/isWriting.ts';
 
 /** Asks the list to bring a turn to its middle. Each request is a new object, and is met once. */
 export interface ScrollRequest {
   turnId: string;
   flash: boolean;
 }
-
-/** In the title or in a text: what he types next must find its place. */
-const isWriting = () => document.activeElement?.matches('.note-title, .rich-text-editor-content') === true;
 
 export function useNoteTabs(
   noteId: number,

@@ -7,6 +7,6 @@ export {
 } from './containers.ts';
 export * from './counts.ts';
 export * from './noteState.ts';
-export { ensureNoteSubscriptions, subscribeNoteEvents } from './pushes.ts';
+export { ensureNoteSubscriptions, rescueWrittenNotes, subscribeNoteEvents } from './pushes.ts';
 export * from './selection.ts';
 export * from './tree.ts';

@@ -126,6 +126,20 @@ function folderDeleted({ id }: { id: number }): void {
   emitNoteEvent({ type: 'reset' });
 }
 
+/** Answers whether the note is back, or null where nobody is writing in it. */
+let rescueNote: (id: number) => Promise<boolean> | null = () => null;
+
+/** Nobody's page is taken away from under his hands, whoever deletes the note elsewhere. */
+export function rescueWrittenNotes(rescue: typeof rescueNote): void {
+  rescueNote = rescue;
+}
+
+function deletedElsewhere(gone: { id: number }): void {
+  const rescue = gone.id === getNoteState().activeNoteId ? rescueNote(gone.id) : null;
+  if (rescue) void rescue.then((isBack) => isBack || deleted(gone));
+  else deleted(gone);
+}
+
 /** From the first call on, for as long as the page lives. */
 export function ensureNoteSubscriptions(): void {
   if (isSubscribed) return;
@@ -137,8 +151,8 @@ export function ensureNoteSubscriptions(): void {
     deletedNoteIds.clear();
     reloadSoon();
   });
-  bridge.onNoteUpdated((note) => (note.deleted_at ? deleted(note) : updated(note)));
-  bridge.onNoteDeleted(deleted);
+  bridge.onNoteUpdated((note) => (note.deleted_at ? deletedElsewhere(note) : updated(note)));
+  bridge.onNoteDeleted(deletedElsewhere);
   bridge.onFolderDeleted(folderDeleted);
   bridge.onFoldersChanged(refreshSoon);
   bridge.onDeletedNotesChanged(() => void refreshViewCounts());

@@ -9,6 +9,8 @@ import { useOrvaneCloudToast } from '../../reasoning/noteActions/useOrvaneCloudT
 import { sayFailure } from '../../sayFailure.ts';
 import { useUndoToast } from '../kit/toasts/index.ts';
 
+type NoteChangeByProgram = Parameters<Parameters<Bridge['onNoteChangedByProgram']>[0]>[0];
+
 /** Whichever view is open: titles the recordings that the service has finished, and tells what others do to the notes. */
 export function NoteWorkHost() {
   const { t } = useTranslation();
@@ -40,11 +42,13 @@ export function NoteWorkHost() {
       for (const { keptId } of noteActions.takeReplaced()) offer(t('notes.enhance.replaced'), keptId);
   }, [hasReplaced, t]);
 
-  const tell = useEffectEvent<Parameters<Bridge['onNoteChangedByProgram']>[0]>(({ title, ...change }) => {
+  const tell = useEffectEvent(async ({ title, ...change }: NoteChangeByProgram) => {
     if ('keptId' in change) return offer(t('notes.trash.replacedByProgram', { title }), change.keptId);
+    // The user was writing in it, and it is back
+    if (!(await bridge.getNote(change.deletedId))?.deleted_at) return;
     const restore = () => attempt(bridge.restoreNote(change.deletedId), 'notes.trash.couldNotRestore');
     undoToast(t('notes.trash.deletedByProgram', { title }), restore);
   });
-  useEffect(() => bridge.onNoteChangedByProgram((change) => tell(change)), []);
+  useEffect(() => bridge.onNoteChangedByProgram((change) => void tell(change)), []);
   return null;
 }
