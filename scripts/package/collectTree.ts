@@ -45,9 +45,13 @@ const LEFT_OUT = [
   /\/chromium\/(libVk(Layer|ICD).*|extensions|.*\.TOC)$/,
 ];
 
-/** The command-line tool that an AppImage installs has only the AppImage to run its script. */
+/**
+ * The command-line tool that an AppImage installs has only the AppImage to run its script. An installed package runs from
+ * links that the next one leaves alone.
+ */
 const START = `#!/bin/sh
 here=$(dirname "$(readlink -f "$0")")
+[ ! -e "$here/running/current" ] || here=$(readlink -f "$here/running/current")
 [ -z "$${SCRIPT_MODE}" ] || exec "$here/${PACKAGED_NODE}" "$@"
 exec "$here/${PACKAGED_NODE}" "$here/dist/service/main.mjs" "$@"
 `;

@@ -1,8 +1,7 @@
 import type { Scope } from '../../shared/async/scope.ts';
 import { ENV_PREFIX, type Environment, readBrandEnv } from '../../shared/brand.ts';
-import { PAGE_QUERIES } from '../../shared/windows/windowRole.ts';
 import type { Shell } from '../../shell/index.ts';
-import { relaunch } from '../windows/launch/relaunch.ts';
+import { relaunchAsItStands } from '../windows/launch/relaunch.ts';
 
 const ENDED_AT = 'BROWSER_ENDED_AT';
 /** A browser that ends again within this time will not stay for longer the next time. */
@@ -26,9 +25,6 @@ export function outliveBrowser(shell: Pick<Shell, 'windows'>, scope: Scope, quit
     quit();
     return;
   }
-  const hadPanel = shell.windows.some(
-    ({ visible, url }) => visible && url.endsWith(PAGE_QUERIES['control-panel']),
-  );
   process.env[ENV_PREFIX + ENDED_AT] = String(Date.now());
-  relaunch(quit, { comesBackHidden: !hadPanel });
+  relaunchAsItStands(shell, quit);
 }

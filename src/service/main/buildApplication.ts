@@ -10,7 +10,7 @@ import { createLabels } from '../labels/createLabels.ts';
 import { createLlm } from '../llm/createLlm.ts';
 import { openMeetingAudio } from '../meetings/archive/openMeetingAudio.ts';
 import { createMeetingLog, createMeetings, type Meetings } from '../meetings/createMeetings.ts';
-import { createProviders } from '../providers/createProviders.ts';
+import { createProviders, type Providers } from '../providers/createProviders.ts';
 import { createReasoning } from '../reasoning/createReasoning.ts';
 import { createSpeakers, type Speakers } from '../speakers/createSpeakers.ts';
 import { createDictation } from '../speech/createDictation.ts';
@@ -24,7 +24,7 @@ import type { TrayManager } from '../tray/trayManager.ts';
 import { createUpdates } from '../updates/createUpdates.ts';
 import { createWindows } from '../windows/createWindows.ts';
 import { createAutoStart } from '../windows/launch/createAutoStart.ts';
-import { relaunch } from '../windows/launch/relaunch.ts';
+import { relaunch, relaunchAsItStands } from '../windows/launch/relaunch.ts';
 import type { WindowManager } from '../windows/windowManager.ts';
 import { openSystemSettings } from './access/systemSettings.ts';
 import type { Ground } from './ground.ts';
@@ -71,14 +71,26 @@ export function buildApplication(given: Ground, scope: Scope) {
   const tray: TrayManager = createTray({ ...ground, presses: hotkeys.presses });
   const autoStart = createAutoStart(ground);
   const isBusy = (): boolean => input.isDictationActive() || meetings.isBusy();
-  const updates = own(createUpdates({ ...ground, isBusy, relaunch: () => relaunch(ground.quit) }));
+  /** Nobody asks for another package's turn, so it takes no answer away. */
+  const isAwaited = () => ground.hub.isAsked || providers.isAsked() || input.now.assistantPanelOpen;
+  const updates = own(
+    createUpdates({
+      ...ground,
+      isBusy,
+      isAwaited,
+      relaunch: () => relaunch(ground.quit),
+      relaunchAsItStands: () => relaunchAsItStands(ground.shell, ground.quit),
+    }),
+  );
 
   const restartLanguageModelServer = (): Promise<void> => llm.inference.restartServer();
   const speech = createSpeech({ ...ground, restartLanguageModelServer });
   const llm = createLlm({ ...ground, downloads: speech.downloads, vulkanPack: speech.llamaVulkanPack });
   const { vectors } = llm;
   const account = own(createAccount(ground));
-  const providers = own(createProviders({ ...ground, orvaneCloud: account.proxyHooks(), fetch: llm.fetch }));
+  const providers: Providers = own(
+    createProviders({ ...ground, orvaneCloud: account.proxyHooks(), fetch: llm.fetch }),
+  );
   const openScreenRecordingSettings = () => openSystemSettings('screenRecording', ground);
   createReasoning({ ...ground, providers, target, openScreenRecordingSettings });
 

@@ -51,5 +51,5 @@ export function createProviders(needs: ProvidersNeeds) {
   hub.handle(only(reasoningMembers, 'getTinfoilChatModels'), {
     getTinfoilChatModels: () => tinfoil.chatModels(),
   });
-  return { keys, corti, tinfoil, fetch, stop: () => bindings.idle() };
+  return { keys, corti, tinfoil, fetch, isAsked: () => proxy.isAsked, stop: () => bindings.idle() };
 }

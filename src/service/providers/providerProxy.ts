@@ -55,9 +55,15 @@ function crossingError(error: unknown): CrossingError {
 export class ProviderProxy {
   readonly #needs: ProviderProxyNeeds;
   readonly #active = new WeakMap<ShellWindow, Map<string, AbortController>>();
+  #openAnswers = 0;
 
   constructor(needs: ProviderProxyNeeds) {
     this.#needs = needs;
+  }
+
+  /** Whether an answer still comes in. */
+  get isAsked(): boolean {
+    return this.#openAnswers > 0;
   }
 
   /** Answers as soon as the head has arrived. A provider's refusal is an answer like any other. */
@@ -71,9 +77,11 @@ export class ProviderProxy {
     requests.set(requestId, controller);
     try {
       const response = await this.#send(payload, controller.signal);
-      void this.#relay(window, requestId, response, controller.signal).finally(() =>
-        requests.delete(requestId),
-      );
+      this.#openAnswers += 1;
+      void this.#relay(window, requestId, response, controller.signal).finally(() => {
+        this.#openAnswers -= 1;
+        requests.delete(requestId);
+      });
       const { status, statusText } = response;
       const headers = [...response.headers].filter(([name]) => !WIRE_HEADERS.has(name));
       return { ok: true, head: { status, statusText, headers } };

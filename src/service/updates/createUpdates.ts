@@ -9,6 +9,7 @@ import {
 } from '../core/processes/applicationFolders.ts';
 import { ownAppImage } from '../core/processes/ownAppImage.ts';
 import { AppImageUpdater } from './appImageUpdater.ts';
+import { PackageWatch } from './packageWatch.ts';
 import { loadUpdateConfig } from './updateConfig.ts';
 import { UpdateManager, type UpdateManagerNeeds } from './updateManager.ts';
 import { UpdatePrefsStore } from './updatePrefsStore.ts';
@@ -20,11 +21,15 @@ interface UpdateParts extends Pick<UpdateManagerNeeds, 'version' | 'isBusy' | 'r
   hub: Hub;
   logger: Logger;
   folders?: ApplicationFolders;
+  /** Whether a window waits for an answer. */
+  isAwaited(): boolean;
+  /** A restart that nobody asks for. */
+  relaunchAsItStands(): void;
 }
 
 /** Builds the updates of this installation, and answers the windows. */
 export function createUpdates({ platform, userData, hub, folders, ...needs }: UpdateParts): UpdateManager {
-  const { version, logger } = needs;
+  const { version, logger, isBusy, isAwaited, relaunchAsItStands } = needs;
   const places = folders ?? applicationFolders();
   const appImage = ownAppImage(process.env, places);
   // Nothing here could install a release on another system
@@ -33,6 +38,12 @@ export function createUpdates({ platform, userData, hub, folders, ...needs }: Up
     ...needs,
     support: updaterSupport({ isPackaged: isPackaged(places), platform, appImage, config }),
     client: config && appImage ? new AppImageUpdater({ config, appImage, version, logger }) : null,
+    packageWatch: new PackageWatch({
+      folders: places,
+      isBusy: () => isBusy() || isAwaited(),
+      startAgain: relaunchAsItStands,
+      logger,
+    }),
     prefs: new UpdatePrefsStore({ userData, logger }),
     pushState: (state) => hub.push.broadcastToWindows('onUpdatesStateChanged', state),
   });

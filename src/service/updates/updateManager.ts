@@ -1,6 +1,7 @@
 import type { UpdateRestartResult, UpdateState } from '../../shared/bridge/applicationRecords.ts';
 import type { Logger } from '../../shared/logger.ts';
 import { messageOf } from '../../shared/messageOf.ts';
+import type { PackageWatch } from './packageWatch.ts';
 import type { UpdatePrefsStore } from './updatePrefsStore.ts';
 import {
   initialUpdateState,
@@ -29,6 +30,7 @@ export interface UpdateManagerNeeds {
   support: UpdaterSupport;
   /** Null where the application does not update itself. */
   client: UpdateClient | null;
+  packageWatch?: Pick<PackageWatch, 'start' | 'stop'>;
   prefs: UpdatePrefsStore;
   /** While this answers true, no update restarts the application. */
   isBusy(): boolean;
@@ -65,6 +67,7 @@ export class UpdateManager {
     const { supported, unsupportedReason: reason } = this.#state;
     if (supported) this.#scheduler.start();
     else this.#needs.logger.info('Update checks off', { reason }, 'updater');
+    this.#needs.packageWatch?.start();
   }
 
   /** Settles when the feed has answered; a download then goes on by itself. */
@@ -119,6 +122,7 @@ export class UpdateManager {
   /** A downloaded update takes the old one's place now, so that the next start brings it. */
   async stop(): Promise<void> {
     this.#scheduler.stop();
+    this.#needs.packageWatch?.stop();
     this.#restartGate.cancel();
     if (this.#installsOnQuit) await this.#install();
   }

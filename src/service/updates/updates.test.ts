@@ -6,8 +6,10 @@ import {
   mkdtempSync,
   readdirSync,
   readFileSync,
+  renameSync,
   rmSync,
   statSync,
+  symlinkSync,
   writeFileSync,
 } from 'node:fs';
 import { tmpdir } from 'node:os';
@@ -25,7 +27,9 @@ let appImage: string;
 let feed: UpdateFeed;
 /** Whether a dictation runs. */
 let isBusy: boolean;
-const relaunch = vi.fn();
+/** Whether a window waits for an answer. */
+let isAwaited: boolean;
+const [relaunch, relaunchAsItStands] = [vi.fn(), vi.fn()];
 
 beforeEach(async () => {
   folder = mkdtempSync(join(tmpdir(), 'orvane-updates-'));
@@ -38,11 +42,13 @@ beforeEach(async () => {
     vi.stubEnv(name, value);
   }
   isBusy = false;
+  isAwaited = false;
 });
 afterEach(async () => {
   vi.useRealTimers();
   vi.unstubAllEnvs();
   relaunch.mockReset();
+  relaunchAsItStands.mockReset();
   await feed.stop();
   rmSync(folder, { recursive: true });
 });
@@ -52,7 +58,7 @@ const madeAppImage = (version: string) => `#!/bin/sh\necho ${version} "$@" > '${
 const installed = () => readFileSync(appImage, 'utf8');
 
 /** The application as it starts from the AppImage, and what its windows see of the updates. */
-function startApplication() {
+function startApplication(source = folder) {
   const { hub, call, pushed } = fakeHub();
   const updates = createUpdates({
     platform: 'linux',
@@ -60,9 +66,11 @@ function startApplication() {
     version: '1.2.3',
     hub,
     isBusy: () => isBusy,
+    isAwaited: () => isAwaited,
     relaunch,
+    relaunchAsItStands,
     logger: silentLogger,
-    folders: { source: folder, resources: null },
+    folders: { source, resources: null },
   });
   const state = () => call('updatesGetState') as UpdateState;
   return {
@@ -84,7 +92,13 @@ it('brings a release from the feed to the screen', async () => {
 
   const old = spawn('sleep', ['30']);
   relaunch.mockImplementation(() => {
-    relaunchOnceGone({ pid: old.pid ?? 0, execPath: '', execArgv: [], argv: ['', 'again'], appImage });
+    relaunchOnceGone({
+      pid: old.pid ?? 0,
+      execPath: '',
+      execArgv: [],
+      argv: ['', 'again'],
+      starter: appImage,
+    });
     old.kill();
   });
   expect(await restart()).toMatchObject({ result: 'installed', state: { status: 'ready', percent: 100 } });
@@ -233,4 +247,31 @@ it.each([
   expect(await call('updatesCheck')).toMatchObject(unsupported);
   expect(await call('updatesSetAutoInstall', false)).toMatchObject({ ...unsupported, autoInstall: false });
   expect(feed.requests).toEqual([]);
+});
+
+it('gives way to the version that a package manager has installed, once nobody speaks or waits', async () => {
+  const running = join(folder, 'running');
+  const install = (name: string) => {
+    mkdirSync(join(running, name), { recursive: true });
+    symlinkSync(name, join(running, 'new'));
+    renameSync(join(running, 'new'), join(running, 'current'));
+  };
+  install('one');
+  const { updates } = startApplication(join(running, 'one'));
+  vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] });
+  updates.start();
+  install('one');
+  isBusy = true;
+  install('two');
+  const pass = (seconds: number) => vi.advanceTimersByTime(seconds * 1000);
+  await vi.waitUntil(() => vi.getTimerCount() > 1);
+  pass(30);
+  [isBusy, isAwaited] = [false, true];
+  pass(30);
+  isAwaited = false;
+  pass(9);
+  expect(relaunchAsItStands).not.toHaveBeenCalled();
+  pass(10);
+  expect(relaunchAsItStands).toHaveBeenCalledOnce();
+  await updates.stop();
 });

@@ -33,6 +33,7 @@ export class IPCHandlers implements Hub {
   };
   readonly #needs: Needs;
   readonly #handlers = new Map<string, Handler>();
+  #openRequests = 0;
 
   constructor(needs: Needs) {
     this.#needs = needs;
@@ -50,6 +51,11 @@ export class IPCHandlers implements Hub {
       const fields = member.kind === 'local' ? undefined : member.pack;
       this.#handlers.set(channel, (from, ...values) => handler(from, ...unpacked(values, fields)));
     }
+  }
+
+  /** Whether a window waits for an answer. */
+  get isAsked(): boolean {
+    return this.#openRequests > 0;
   }
 
   /** The members that would fail, or be lost, if a window used them now. */
@@ -70,6 +76,7 @@ export class IPCHandlers implements Hub {
   }
 
   async #answer(from: ShellWindow, { channel, values, id }: PageMessage): Promise<void> {
+    if (id !== undefined) this.#openRequests += 1;
     try {
       const handler = this.#handlers.get(channel);
       if (!handler) throw new Error(`Nothing handles ${channel}`);
@@ -81,6 +88,8 @@ export class IPCHandlers implements Hub {
       this.#needs.logger.debug('A handler failed', { channel, failure: failure.message }, 'bridge');
       this.#tellOfTrouble(from, error);
       if (id !== undefined) post([from], { id, failure });
+    } finally {
+      if (id !== undefined) this.#openRequests -= 1;
     }
   }
 

@@ -1,5 +1,14 @@
 import { execFileSync, spawn } from 'node:child_process';
-import { chmodSync, existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import {
+  chmodSync,
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readFileSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
@@ -160,6 +169,12 @@ it('starts at login what the user starts', () => {
   expect(resolveLaunchCommand({ ...packaged, env: { APPIMAGE: '/a/Orvane.AppImage' } })).toEqual([
     '/a/Orvane.AppImage',
   ]);
+  // An installed package runs from links that are gone after an update
+  const source = join(home, 'running/a');
+  symlinkSync(dirname(putFile('running/a/package.json')), join(home, 'running/current'));
+  expect(resolveLaunchCommand({ ...packaged, execPath: join(source, 'orvane-app'), source })).toEqual([
+    launcher,
+  ]);
 });
 
 describe('where the system keeps login items', () => {
@@ -238,7 +253,7 @@ describe('a restart', () => {
   it('shows the application, however it was started', () => {
     expect(getRelaunchCommand(ending)).toEqual(['/node', '--x', '/main.mjs', '--log-level', 'debug']);
     expect(getRelaunchCommand({ ...ending, comesBackHidden: true }).at(-1)).toBe('--hidden');
-    expect(getRelaunchCommand({ ...ending, appImage: '/O.AppImage' })).toEqual([
+    expect(getRelaunchCommand({ ...ending, starter: '/O.AppImage' })).toEqual([
       '/O.AppImage',
       '--log-level',
       'debug',

@@ -1,7 +1,10 @@
 import { dirname } from 'node:path';
+import { PAGE_QUERIES } from '../../../shared/windows/windowRole.ts';
+import type { Shell } from '../../../shell/index.ts';
+import { applicationFolders } from '../../core/processes/applicationFolders.ts';
 import { launchChild } from '../../core/processes/launchChild.ts';
-import { ownAppImage } from '../../core/processes/ownAppImage.ts';
 import { HIDDEN_LAUNCH_FLAG } from './autoStartPolicy.ts';
+import { packagedStarter } from './launchCommand.ts';
 
 /** Lets the old process end first: it holds the lock of the single instance, and perhaps the folder of the program. */
 const START_ONCE_GONE = 'while kill -0 "$0"; do sleep 0.2; done; exec "$@"';
@@ -24,19 +27,19 @@ export interface EndingProcess {
   execArgv: readonly string[];
   /** From the script on. */
   argv: readonly string[];
-  /** The file that an AppImage was started from. */
-  appImage?: string | null;
+  /** What a packaged program was started from. */
+  starter?: string | null;
   /** Nobody has asked for it. */
   comesBackHidden?: boolean;
 }
 
 /** A user who restarts the application wants to see it, also when the login has started it hidden. */
 export function getRelaunchCommand(ending: EndingProcess): string[] {
-  const { execPath, execArgv, argv, appImage, comesBackHidden } = ending;
+  const { execPath, execArgv, argv, starter, comesBackHidden } = ending;
   const [script = '', ...args] = argv;
   const wanted = args.filter((argument) => argument !== HIDDEN_LAUNCH_FLAG);
   if (comesBackHidden) wanted.push(HIDDEN_LAUNCH_FLAG);
-  return appImage ? [appImage, ...wanted] : [execPath, ...execArgv, script, ...wanted];
+  return starter ? [starter, ...wanted] : [execPath, ...execArgv, script, ...wanted];
 }
 
 /** An outside process that waits for the end of another one and then starts the command. */
@@ -65,9 +68,17 @@ export function relaunch(quit: () => void, { comesBackHidden = false } = {}): vo
       execPath,
       execArgv,
       argv: argv.slice(1),
-      appImage: ownAppImage(),
+      starter: packagedStarter({ env, execPath, ...applicationFolders() }),
       comesBackHidden,
     });
   }
   quit();
+}
+
+/** Brings back the windows that are on the screen, and no other: nobody has asked for this restart. */
+export function relaunchAsItStands({ windows }: Pick<Shell, 'windows'>, quit: () => void): void {
+  const hasPanel = windows.some(
+    ({ visible, minimized, url }) => visible && !minimized && url.endsWith(PAGE_QUERIES['control-panel']),
+  );
+  relaunch(quit, { comesBackHidden: !hasPanel });
 }

@@ -8,6 +8,7 @@ import { codedError } from '../../../../shared/codedError.ts';
 import type { Platform } from '../../../../shared/platform.ts';
 import { applicationFolders, isPackaged } from '../../../core/processes/applicationFolders.ts';
 import { ownAppImage } from '../../../core/processes/ownAppImage.ts';
+import { lastingPath } from '../../../core/processes/packageFolder.ts';
 import { type Build, buildMcpConfig, type InstallPlan, installPlan, SHIM_MARKER } from './installPlan.ts';
 import { readLoginShellPath } from './loginShellPath.ts';
 import { isDirOnPath, pathHint, withDirOnUserPath, withoutDirOnUserPath } from './searchPath.ts';
@@ -33,7 +34,7 @@ export function thisMachine(platform: Platform): Machine {
     env,
     execPath,
     homedir: homedir(),
-    cliDir: installed && existsSync(installed) ? installed : join(source, 'resources', 'cli'),
+    cliDir: lastingPath(installed && existsSync(installed) ? installed : join(source, 'resources', 'cli')),
     appImage: platform === 'linux' && isPackaged() ? ownAppImage() : null,
     readShellPath: () => readLoginShellPath(env),
     userPath: platform === 'win32' ? windowsUserPath(env) : null,
