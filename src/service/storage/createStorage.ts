@@ -1,4 +1,5 @@
 import type { Logger } from '../../shared/logger.ts';
+import { timelineOrigin } from '../../shared/meetings/audioMeta.ts';
 import type { Translate } from '../../shared/translate.ts';
 import type { Shell, ShellWindow } from '../../shell/index.ts';
 import type { Hub } from '../core/hub/hub.ts';
@@ -74,7 +75,13 @@ export function createStorage({
   const revealPath = (path: string) => shell.revealPath(path);
   registerHistoryChannels(hub, { ...needs, archive, retention, pill, revealPath, rebuildCounters });
   registerDictionaryChannels(hub, database);
-  const mirror = new MarkdownMirror({ database, userData, translate, logger });
+  const mirror = new MarkdownMirror({
+    database,
+    userData,
+    audioOriginOf: (noteId) => timelineOrigin(meetingAudio.read(noteId)),
+    translate,
+    logger,
+  });
   registerMirrorChannels(hub, { mirror, shell, logger });
   const meanings = new VectorUpkeep({ database, vectors, logger });
   meanings.expectChanges();

@@ -48,6 +48,7 @@ export function createPostMeeting(needs: PostMeetingNeeds) {
     wrapUps,
     onArchived(id) {
       queue.queueMeetingReprocess(id);
+      needs.notes.effects.soundKept(id);
       // The pass may lack its models: the meeting gets its labels without it
       needs.namesChanged(id);
     },

@@ -15,7 +15,7 @@ export interface PostMeetingNeeds {
   shell: Pick<Shell, 'revealPath'>;
   database: DatabaseManager;
   archive: MeetingAudioArchive;
-  notes: { effects: Pick<NoteEffects, 'noteUpdated' | 'writeCopies'> };
+  notes: { effects: Pick<NoteEffects, 'noteUpdated' | 'writeCopies' | 'soundKept'> };
   speech: Pick<ReturnType<typeof createSpeech>, 'whisper' | 'parakeet' | 'voiceActivity' | 'downloads'>;
   speakers: Speakers;
   /** A note's speakers or words changed, which labels may depend on. */

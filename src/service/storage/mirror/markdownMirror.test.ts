@@ -10,7 +10,7 @@ import {
 } from 'node:fs';
 import { dirname, join, relative } from 'node:path';
 import { setImmediate as nextTurn } from 'node:timers/promises';
-import { beforeEach, expect, test } from 'vitest';
+import { beforeEach, expect, onTestFinished, test } from 'vitest';
 import type { NoteItem } from '../../../shared/bridge/noteRecords.ts';
 import type { IpcResult } from '../../../shared/ipcResult.ts';
 import type { Translate } from '../../../shared/translate.ts';
@@ -28,6 +28,8 @@ let base: string;
 let call: ReturnType<typeof fakeHub>['call'];
 let shown: string[];
 let picked: string[] | null;
+let soundBegins: number | null = null;
+let effects: ReturnType<typeof createNotes>['effects'];
 
 const words: Translate = (key, values) =>
   key === 'notes.trash.changedElsewhere' ? `${values?.name} (changed elsewhere)` : key;
@@ -37,11 +39,15 @@ function start(): void {
   const { hub, ...fake } = fakeHub();
   call = fake.call;
   const { database, userData, logger } = bed;
-  const mirror = new MarkdownMirror({ database, userData, translate: words, logger });
+  const mirror = new MarkdownMirror({
+    ...{ database, userData, translate: words, logger },
+    audioOriginOf: () => soundBegins,
+  });
   const show = async (path: string) => shown.push(path) > 0;
   const dialogs = { open: async () => picked } as Partial<Shell['dialogs']> as Shell['dialogs'];
   registerMirrorChannels(hub, { mirror, shell: { dialogs, openPath: show, revealPath: show }, logger });
-  createNotes({ userData, database, neighbours: { ...idleNeighbours, files: mirror }, hub, logger });
+  const neighbours = { ...idleNeighbours, files: mirror };
+  ({ effects } = createNotes({ userData, database, neighbours, hub, logger }));
 }
 const enable = (path?: string) => call('noteFilesSetEnabled', true, path, { skipRebuild: true });
 
@@ -243,4 +249,21 @@ test('a link under the name of an unfinished file leads nothing out of the folde
   call('updateNote', id, { content: 'More' });
   expect(await files()).toEqual([`Personal/${id}-plans.md`]);
   expect(readFileSync(outside, 'utf8')).toBe('untouched');
+});
+
+test('the file of a transcript counts from the beginning of its sound, as soon as that is there', async () => {
+  const start = 1_800_000_000_000;
+  const { id } = bed.database.notes.saveNote('Call', '').note;
+  await enable();
+  const spoken = JSON.stringify([{ text: 'Hello', source: 'system', timestamp: start + 7000 }]);
+  call('updateNote', id, { transcript: spoken });
+  const transcript = () => read(`Personal/${id}-call-transcript.md`);
+  await files();
+  expect(transcript()).toContain('`00:00:00`');
+  soundBegins = start;
+  onTestFinished(() => {
+    soundBegins = null;
+  });
+  effects.soundKept(id);
+  await expect.poll(transcript).toContain('`00:00:07`');
 });

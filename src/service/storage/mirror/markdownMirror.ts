@@ -14,6 +14,8 @@ import type { FiledNote } from './ownFiles.ts';
 export interface MarkdownMirrorNeeds {
   database: Pick<DatabaseManager, 'notes' | 'containers' | 'mirrorChanges'>;
   userData: string;
+  /** When a note's sound begins, in epoch milliseconds. */
+  audioOriginOf?(noteId: number): number | null;
   translate: Translate;
   logger: Logger;
 }
@@ -86,7 +88,8 @@ export class MarkdownMirror implements NoteFiles {
     this.#needs.logger.info('Markdown mirror rebuild complete', { count }, 'note-files');
   }
 
-  follow(): void {
+  follow(noteId?: number): void {
+    if (noteId !== undefined) this.#needs.database.mirrorChanges.addNote(noteId);
     this.#catchUp().catch((error) => this.#warn('Failed to follow the notes', {}, error));
   }
 
@@ -169,9 +172,9 @@ export class MarkdownMirror implements NoteFiles {
       if (!Array.isArray(segments) || segments.length === 0) return null;
       const speakerNames = this.#needs.database.notes.getSpeakerNames(note.id);
       // A transcript file is told from the user's own files by this word, whatever the language has been since.
-      return formatMd(note, segments, speakerNames, (key, values) =>
-        key === 'exportedFile.date' ? 'Date' : this.#needs.translate(key, values),
-      );
+      const translate: Translate = (key, values) =>
+        key === 'exportedFile.date' ? 'Date' : this.#needs.translate(key, values);
+      return formatMd(note, segments, speakerNames, translate, this.#needs.audioOriginOf?.(note.id));
     } catch (error) {
       this.#warn('Failed to write transcript file', { noteId: note.id }, error);
       return null;

@@ -68,6 +68,10 @@ export class MirrorChanges {
     this.#store.operation('Error leaving notes', () => this.#store.db?.exec(UNWATCH));
   }
 
+  addNote(noteId: number): void {
+    this.#store.sql(`INSERT INTO ${TABLE} (note_id) VALUES (?)`).run(noteId);
+  }
+
   /** Newest first, as the user will look for those. */
   addAllNotes(): number {
     const add = this.#store.sql(

@@ -48,15 +48,21 @@ export class NoteEffects {
   /** Leaves a note alone that lies in Recently deleted by then. */
   writeCopies(note: NoteItem): void {
     if (note.deleted_at !== null) return;
-    this.#needs.neighbours.meanings.expectChanges();
+    this.#needs.neighbours.indexes.expectChanges();
     this.tellFiles('write', { noteId: note.id });
   }
 
   /** For notes that went to Recently deleted, or for good. */
   dropCopies(noteIds: readonly number[]): void {
     if (noteIds.length === 0) return;
-    this.#needs.neighbours.meanings.expectChanges();
+    this.#needs.neighbours.indexes.expectChanges();
     this.tellFiles('delete', { noteIds });
+  }
+
+  /** The file of its transcript counts from the beginning of the sound. */
+  soundKept(noteId: number): void {
+    const { files } = this.#needs.neighbours;
+    if (files.enabled) afterAnswer(() => files.follow(noteId));
   }
 
   /** Also for folders that changed. */

@@ -22,10 +22,16 @@ interface CalendarAccountsPanelProps {
   onAddAnother(): void;
 }
 
-function SignInAgain({ calendar, onConnect }: { calendar: CalendarAccounts; onConnect(): void }) {
+interface SignInAgainProps {
+  calendar: CalendarAccounts;
+  variant?: 'outline';
+  onConnect(): void;
+}
+
+function SignInAgain({ calendar, variant, onConnect }: SignInAgainProps) {
   const { t } = useTranslation();
   return (
-    <Button size="sm" disabled={calendar.isConnecting} onClick={onConnect}>
+    <Button size="sm" variant={variant} disabled={calendar.isConnecting} onClick={onConnect}>
       {calendar.isConnecting && <Spinner />}
       {t('integrations.accounts.signInAgain')}
     </Button>
@@ -46,7 +52,7 @@ function CalendarAccountsPanel({ calendar, onUnlink, onAddAnother }: CalendarAcc
                 {email}
               </bdi>
               <span className="me-auto" />
-              {hasEnded && <SignInAgain calendar={calendar} onConnect={onAddAnother} />}
+              {hasEnded && <SignInAgain variant="outline" calendar={calendar} onConnect={onAddAnother} />}
               <Button size="sm" variant="ghost" disabled={isLeaving} onClick={() => onUnlink(email)}>
                 {isLeaving ? <Spinner /> : <DisconnectIcon size={13} />}
                 {t('integrations.disconnect')}
