@@ -267,7 +267,10 @@ it.each([
     while (answers.length === question) await vi.advanceTimersByTimeAsync(1000);
     await ended;
   }
-  expect(answers).toEqual(['Error: No such model', 'Error: API error: 502']);
+  expect(answers).toEqual([
+    'Error: No such model',
+    'The AI model’s provider has a problem on its side. Try again in a moment.',
+  ]);
   expect(requests).toHaveLength(4);
 });
 
@@ -330,6 +333,28 @@ it("does what a teammate's note asks for only after the user's yes", async () =>
     });
     expect(moved()).toBe(Number(isAllowed));
   }
+});
+
+it('gives up on a silent provider, but never on its own user, who reads what a tool would do', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  const { ask, answer, model, scripts, turns } = openChat(at('groq', 'openai/gpt-oss-20b'));
+  scripts.push(stalledStream());
+  let ended = ask('Hi');
+  await vi.advanceTimersByTimeAsync(61_000);
+  await ended;
+  expect(answer()).toMatchObject({ content: 'The AI model took too long to answer.', unfinished: {} });
+
+  model.reply = ({ toolResults }) =>
+    toolResults.length > 0
+      ? { text: 'Done.' }
+      : { toolCall: { name: 'update_dictionary', input: { add: ['Zavrel'] } } };
+  ended = ask('Learn the name Zavrel');
+  while (!answer()?.toolCalls?.[0]?.proposal) await vi.advanceTimersByTimeAsync(10);
+  await vi.advanceTimersByTimeAsync(3_600_000);
+  turns.decide(answer()?.toolCalls?.[0]?.id ?? '', true);
+  await vi.advanceTimersByTimeAsync(1000);
+  await ended;
+  expect(answer()?.content).toBe('Done.');
 });
 
 it('says that there is no model, that the cloud wants a sign-in, or that nothing came', async () => {

@@ -1,7 +1,7 @@
-import { httpError, LLM_REQUEST_TIMEOUT_CODE } from '../../../shared/async/apiRetryStrategy.ts';
+import { httpError } from '../../../shared/async/apiRetryStrategy.ts';
 import { codedError } from '../../../shared/codedError.ts';
 import { buildApiUrl } from '../../../shared/config/apiEndpoints.ts';
-import { fieldsOf, parseJson, textOf } from '../../../shared/looseJson.ts';
+import { fieldsOf, parseJson } from '../../../shared/looseJson.ts';
 import { messageOf } from '../../../shared/messageOf.ts';
 import { classifyNetworkError } from '../../../shared/networkErrors.ts';
 import { type ChatRoute, resolveChatRoute } from '../../../shared/reasoning/chatRouting.ts';
@@ -10,7 +10,7 @@ import { buildLocalInferenceError } from '../../../shared/reasoning/localInferen
 import { mapOrvaneCloudError } from '../../../shared/reasoning/orvaneCloud.ts';
 import { extractApiErrorMessage, isTruncatedFinish } from '../../../shared/reasoning/replyErrors.ts';
 import { thinkingFilterFor } from '../../../shared/reasoning/stripThinking.ts';
-import { getLocalModel } from '../../speech/modelRegistry.ts';
+import { getCloudModel, getLocalModel } from '../../speech/modelRegistry.ts';
 import {
   headersOf,
   type ProviderAccess,
@@ -20,18 +20,28 @@ import {
 } from '../providers/access.ts';
 import type { ProviderContext } from '../providers/adapter.ts';
 import { chatCompletionsParams, sendWithParamFallback } from '../providers/chatParameters.ts';
-import { createRequestDeadline, expectSuccess } from '../providers/exchange.ts';
+import { expectSuccess } from '../providers/exchange.ts';
 import {
   newStreamState,
   piecesOf,
   readChatCompletions,
-  type StreamReader,
   withoutThinking,
 } from '../providers/streamReaders.ts';
+import { type SilenceLimits, unlessSilent } from '../providers/unlessSilent.ts';
 import type { ChatEvent, ChatRequest } from './chatRecords.ts';
 
-/** A long note takes a slow computer minutes to read before it writes the first word. */
-const LOCAL_SILENCE_SECONDS = 300;
+/** A long note takes a slow computer so long to read before it writes the first word, or a model to think about. */
+const SLOW_SECONDS = 300;
+
+function silenceLimitsOf({ provider, model, config }: ChatRequest): SilenceLimits {
+  const seconds = getLlmRequestTimeoutSeconds({ streaming: true });
+  const { supportsThinking, supportsTemperature } = getCloudModel(model) ?? {};
+  const thinks = config.disableThinking !== true && (supportsThinking || supportsTemperature === false);
+  return {
+    beforeAnswer: provider === 'local' || provider === 'lan' ? SLOW_SECONDS : seconds,
+    within: provider === 'local' || thinks ? SLOW_SECONDS : seconds,
+  };
+}
 
 async function accessOf(
   route: ChatRoute,
@@ -66,35 +76,27 @@ async function* plainChat(
       stream: true,
     },
   };
-  const seconds =
-    provider === 'local' ? LOCAL_SILENCE_SECONDS : getLlmRequestTimeoutSeconds({ streaming: true });
-  const timeout = codedError('Streaming request timed out', { code: LLM_REQUEST_TIMEOUT_CODE });
-  const { signal, restart, dispose } = createRequestDeadline(stop, seconds, timeout);
-  try {
-    const response = await expectSuccess(await sendWithParamFallback(context, post, signal), 'Chat', context);
-    // A slow computer may think and write for minutes.
-    const read: StreamReader = (...event) => {
-      restart();
-      return readChatCompletions(...event);
-    };
-    const state = newStreamState();
-    const pieces = piecesOf(response, read, signal, state);
-    for await (const text of withoutThinking(pieces, thinkingFilterFor(config)))
-      yield { type: 'content', text };
-    if (isTruncatedFinish(state.finishReason)) yield { type: 'cut' };
-  } catch (failure) {
-    throw signal.aborted ? signal.reason : failure;
-  } finally {
-    dispose();
-  }
+  const response = await expectSuccess(await sendWithParamFallback(context, post, stop), 'Chat', context);
+  const state = newStreamState();
+  const pieces = piecesOf(response, readChatCompletions, stop, state);
+  for await (const text of withoutThinking(pieces, thinkingFilterFor(config)))
+    yield { type: 'content', text };
+  if (isTruncatedFinish(state.finishReason)) yield { type: 'cut' };
 }
 
 /** The client kit counts its attempts instead of repeating a refusal, and cannot read every one. */
 function inProvidersWords(failure: unknown): unknown {
   const { lastError = failure } = fieldsOf(failure);
-  const { statusCode: status, responseBody } = fieldsOf(lastError);
+  const { status: ownStatus, statusCode: status = ownStatus, responseBody, cause } = fieldsOf(lastError);
+  const body = typeof responseBody === 'string' ? parseJson(responseBody) : responseBody;
   if (typeof status !== 'number') return lastError;
-  return httpError(extractApiErrorMessage(parseJson(textOf(responseBody)), `API error: ${status}`), status);
+  // No refusal: the answer broke off before its first event
+  if (status === 200 && cause) return cause;
+  // A gateway's page says nothing to anybody
+  const said = extractApiErrorMessage(body, '<');
+  if (status >= 500 && said.startsWith('<'))
+    return codedError(`API error: ${status}`, { messageKey: 'reasoning.errors.providerDown' });
+  return ownStatus ? lastError : httpError(said === '<' ? `API error: ${status}` : said, status);
 }
 
 const OVERFLOW = /\((\d+) tokens\) exceeds the available context size \((\d+) tokens\)/;
@@ -141,7 +143,8 @@ export async function* streamChat(
     });
     const chat =
       route.kind !== 'provider' && toolCount === 0 ? plainChat : (await import('./kitChat.ts')).kitChat;
-    yield* chat(request, access, context, stop);
+    const send = unlessSilent(context.fetch, silenceLimitsOf(request));
+    yield* chat(request, access, { ...context, fetch: send }, stop);
   } catch (failure) {
     if (!stop.aborted) throw explained(failure, request);
   }
