@@ -84,12 +84,17 @@ export function createStorage({
   });
   registerMirrorChannels(hub, { mirror, shell, logger });
   const meanings = new VectorUpkeep({ database, vectors, logger });
-  meanings.expectChanges();
-  void database.words.index.catchUpInTurns();
+  const indexes = {
+    expectChanges() {
+      meanings.expectChanges();
+      database.words.index.expectChanges();
+    },
+  };
+  indexes.expectChanges();
   const notes = createNotes({
     userData,
     database,
-    neighbours: { files: mirror, meanings, labels, meetings, canDeleteFolder },
+    neighbours: { files: mirror, indexes, labels, meetings, canDeleteFolder },
     hub,
     logger,
   });

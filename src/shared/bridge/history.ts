@@ -19,6 +19,7 @@ export type TranscriptionErrorCode =
   | 'AUTH_EXPIRED'
   | 'AUTH_REQUIRED'
   | 'PROVIDER_RATE_LIMITED'
+  | 'PROVIDER_OUT_OF_CREDIT'
   | 'API_KEY_MISSING'
   | 'INVALID_KEY'
   | 'MODEL_NOT_AVAILABLE'
@@ -129,6 +130,11 @@ export interface AudioSegmentPayload {
 
 export type SegmentMergeAnswer =
   { success: true; buffer: Uint8Array; mimeType: 'audio/webm' } | { success: false; error: string };
+
+export const dictationSearchMembers = {
+  /** In the whole history, the nearest first. */
+  searchTranscriptions: request<(query: string, limit?: number) => TranscriptionItem[]>({ prefix: 'db' }),
+};
 
 /** Recordings and texts that lie beside the database and belong to another one. */
 export const setAsideMembers = {

@@ -33,7 +33,7 @@ import {
   recordingSafeMembers,
 } from './dictation.ts';
 import { dictionaryMembers } from './dictionary.ts';
-import { dictationAudioMembers, historyMembers, setAsideMembers } from './history.ts';
+import { dictationAudioMembers, dictationSearchMembers, historyMembers, setAsideMembers } from './history.ts';
 import { homeMembers } from './home.ts';
 import { hotkeyMembers, storedHotkeyMembers } from './hotkeys.ts';
 import { exportMembers, importMembers } from './imports.ts';
@@ -93,6 +93,7 @@ export const bridgeTable = {
   ...dictationPreviewMembers,
   ...textInsertionMembers,
   ...historyMembers,
+  ...dictationSearchMembers,
   ...dictationAudioMembers,
   ...setAsideMembers,
   ...dictionaryMembers,

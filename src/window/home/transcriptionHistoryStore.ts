@@ -44,6 +44,17 @@ export async function loadTranscriptionHistory({
   }
 }
 
+/** For one that a search has found: the list need not be loaded down to it. Answers whether there is one. */
+export async function loadFoundDictation(id: number): Promise<boolean> {
+  const found = await bridge.getTranscriptionById(id);
+  if (!found) return false;
+  const others = getState().transcriptions.filter((row) => row.id !== id);
+  const place = others.findIndex(({ timestamp }) => timestamp < found.timestamp);
+  const transcriptions = others.toSpliced(place === -1 ? others.length : place, 0, found);
+  setState({ transcriptions, mayHaveMore: true });
+  return true;
+}
+
 function addHistoryItem(row: TranscriptionItem): void {
   const { transcriptions, includeDiscarded, pageSize, mayHaveMore } = getState();
   if (row.status === 'discarded' && !includeDiscarded) return;

@@ -2,13 +2,13 @@
 import type { ConversationPreview } from '../../shared/bridge/conversations.ts';
 import type { TranscriptionItem } from '../../shared/bridge/history.ts';
 import type { LabelItem } from '../../shared/bridge/labelRecords.ts';
-import type { FolderItem, NoteItem, NoteListItem, SpaceItem } from '../../shared/bridge/noteRecords.ts';
+import type { FolderItem, FoundNoteListItem, NoteItem, SpaceItem } from '../../shared/bridge/noteRecords.ts';
 import type { Translate } from '../../shared/translate.ts';
 import { matchLabelsForQuery } from '../labels/labelQuery.ts';
 import { folderDisplayName, folderMatchesQuery, spaceDisplayName } from '../notes/folderNames.ts';
 import { containerKeyOf, type NoteContainer } from '../notes/store/containerKeys.ts';
 
-export type FoundNote = NoteItem | NoteListItem;
+export type FoundNote = NoteItem | FoundNoteListItem;
 
 export type SearchRow = { key: string } & (
   | { kind: 'label'; label: LabelItem }
@@ -31,20 +31,23 @@ interface SearchFacts extends Places {
 }
 
 const MOST_CONTAINERS = 5;
-const MOST_TRANSCRIPTS = 5;
 export const SNIPPET_LENGTH = 90;
 /** More than any snippet is made of; a note may be a megabyte long. */
 const SNIPPET_SOURCE_LENGTH = 2000;
 
-const snippetOf = (note: FoundNote): string =>
-  ('preview' in note ? note.preview : note.content)
+/** The passage that was found, else the beginning. */
+function snippetOf(note: FoundNote): string {
+  const found = 'found' in note && note.found;
+  const text = found ? found.text : 'preview' in note ? note.preview : note.content;
+  return text
     .slice(0, SNIPPET_SOURCE_LENGTH)
     .replace(/^ *(?:[-+>]|\d+\.) +(?:\[[ x]\] )?/gm, '')
     .replace(/#{1,6}\s+|[*_~`]+/g, '')
     .replace(/\[([^\]]*)\]\([^)]*\)/g, '$1')
     .trim()
     .replace(/\s*[\r\n]\s*/g, ' · ')
-    .slice(0, SNIPPET_LENGTH);
+    .slice(0, found ? undefined : SNIPPET_LENGTH);
+}
 
 /** Nothing while there is only one. */
 function spaceNameOf(spaceId: number, { spaces }: Places, t: Translate): string {
@@ -100,8 +103,7 @@ export function buildSearchRows(facts: SearchFacts, t: Translate): SearchRow[] {
     ...containerRows(query, facts, t),
     ...noteRows,
     ...transcriptions
-      .filter(({ text }) => text.trim() && text.toLowerCase().includes(query.toLowerCase()))
-      .slice(0, MOST_TRANSCRIPTS)
+      .filter(({ text }) => text.trim())
       .map(
         (transcription): SearchRow => ({ kind: 'transcript', key: `t:${transcription.id}`, transcription }),
       ),

@@ -7,7 +7,7 @@ import { buildSearchRows, type FoundNote, noteRow, type SearchRow } from './comm
 
 const TYPING_PAUSE_MS = 200;
 const MOST_LABELED_NOTES = 50;
-const RECENT_TRANSCRIPTS = 50;
+const MOST_TRANSCRIPTS = 5;
 const MOST_CONVERSATIONS = 20;
 const NOTHING: never[] = [];
 
@@ -30,16 +30,14 @@ function useNewestAnswer<Row>(ask: () => Promise<Row[]>, pause = 0): { rows: Row
 
 const askSpaces = () => bridge.getSpaces();
 const askFolders = () => bridge.getFolders();
-const askTranscriptions = () => bridge.getTranscriptions(RECENT_TRANSCRIPTS);
 const pauseFor = (query: string) => (query.trim() ? TYPING_PAUSE_MS : 0);
 
-/** Labels, places, notes and recent dictations. */
+/** Labels, places, notes and dictations. */
 export function useEverythingSearch(query: string, spaceId: number | null) {
   const { t } = useTranslation();
   const labels = useLabels();
   const { rows: spaces } = useNewestAnswer(askSpaces);
   const { rows: folders } = useNewestAnswer(askFolders);
-  const { rows: transcriptions } = useNewestAnswer(askTranscriptions);
   const filter = useMemo(() => parseLabelQuery(query, labels), [query, labels]);
 
   const askNotes = useCallback(async (): Promise<FoundNote[]> => {
@@ -50,7 +48,12 @@ export function useEverythingSearch(query: string, spaceId: number | null) {
       ? bridge.getLabelNotes(label.id, { state: 'applied', query: text, limit: MOST_LABELED_NOTES })
       : [];
   }, [query, filter, spaceId]);
-  const { rows: notes, isPending } = useNewestAnswer(askNotes, pauseFor(query));
+  const { rows: notes, isPending: notesPending } = useNewestAnswer(askNotes, pauseFor(query));
+  const askTranscriptions = useCallback(async () => {
+    if (!query.trim()) return bridge.getTranscriptions(MOST_TRANSCRIPTS);
+    return filter.token === null ? bridge.searchTranscriptions(query, MOST_TRANSCRIPTS) : [];
+  }, [query, filter]);
+  const { rows: transcriptions, isPending } = useNewestAnswer(askTranscriptions, pauseFor(query));
 
   // Apart from the rest, so that a keystroke does not draw a hundred notes anew
   const noteRows = useMemo(
@@ -64,7 +67,7 @@ export function useEverythingSearch(query: string, spaceId: number | null) {
     () => buildSearchRows({ query, labels, spaces, folders, noteRows, transcriptions }, t),
     [query, labels, spaces, folders, noteRows, transcriptions, t],
   );
-  return { rows, isPending, spaces, filter, hasLabels: labels.length > 0 };
+  return { rows, isPending: isPending || notesPending, spaces, filter, hasLabels: labels.length > 0 };
 }
 
 export function useConversationSearch(query: string) {

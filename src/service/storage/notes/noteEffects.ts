@@ -48,14 +48,14 @@ export class NoteEffects {
   /** Leaves a note alone that lies in Recently deleted by then. */
   writeCopies(note: NoteItem): void {
     if (note.deleted_at !== null) return;
-    this.#needs.neighbours.meanings.expectChanges();
+    this.#needs.neighbours.indexes.expectChanges();
     this.tellFiles('write', { noteId: note.id });
   }
 
   /** For notes that went to Recently deleted, or for good. */
   dropCopies(noteIds: readonly number[]): void {
     if (noteIds.length === 0) return;
-    this.#needs.neighbours.meanings.expectChanges();
+    this.#needs.neighbours.indexes.expectChanges();
     this.tellFiles('delete', { noteIds });
   }
 

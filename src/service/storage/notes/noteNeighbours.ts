@@ -1,13 +1,12 @@
 import type { TranscriptBusyState } from '../../../shared/bridge/meetingRecords.ts';
 import type { NoteItem } from '../../../shared/bridge/noteRecords.ts';
-import type { VectorUpkeep } from '../search/vectorUpkeep.ts';
 import type { NoteFiles } from './noteFiles.ts';
 
 /** What other areas say about notes, or do when one changes. */
 export interface NoteNeighbours {
   files: NoteFiles;
-  /** Reads by itself which notes changed. */
-  meanings: Pick<VectorUpkeep, 'expectChanges'>;
+  /** They know by themselves which notes changed. */
+  indexes: { expectChanges(): void };
   labels: { noteChanged(noteId: number): void };
   meetings: {
     /** Set while a post-meeting pass is about to rewrite the note's transcript. */

@@ -12,9 +12,11 @@ interface Place extends Omit<FoundPlace, 'of'> {
 const LEAD = 1 / 5;
 const ENDS_IN_WORD = /[\p{L}\p{N}]$/u;
 
-/** Cuts between words. */
-function cutOut(text: string, from: number, length: number): string {
-  const start = from <= 0 ? 0 : from + Math.max(0, text.slice(from, from + length).search(/\s/) + 1);
+/** Begins with a line, else with a word. */
+function cutOut(text: string, from: number, index: number, length: number): string {
+  const before = text.slice(Math.max(0, from), index);
+  const start =
+    from <= 0 ? 0 : from + 1 + (before.includes('\n') ? before.indexOf('\n') : before.search(/\s/));
   const end = start + length;
   return `${start > 0 ? '… ' : ''}${text.slice(start, end).trim()}${end < text.length ? ' …' : ''}`;
 }
@@ -39,7 +41,7 @@ function densestPlace(text: string, query: string, length: number): Place | null
   }
   if (best.match < 0) return null;
   const { match, index, worth } = best;
-  return { match, worth, text: cutOut(text, index - Math.round(length * LEAD), length) };
+  return { match, worth, text: cutOut(text, index - Math.round(length * LEAD), index, length) };
 }
 
 /** With the names of those who speak, where they are asked for. */

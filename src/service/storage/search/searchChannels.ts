@@ -1,6 +1,8 @@
+import { dictationSearchMembers } from '../../../shared/bridge/history.ts';
 import { only } from '../../../shared/bridge/member.ts';
 import { noteMembers } from '../../../shared/bridge/notes.ts';
 import type { Logger } from '../../../shared/logger.ts';
+import { toNoteListItem } from '../../../shared/notes/notePaging.ts';
 import type { Hub } from '../../core/hub/hub.ts';
 import type { DatabaseManager } from '../databaseManager.ts';
 import { positiveIdOrNull } from '../values.ts';
@@ -14,6 +16,8 @@ export interface SearchChannelNeeds {
   logger: Logger;
 }
 
+const MOST_BY_MEANING = 5;
+
 const members = only(
   noteMembers,
   'searchNotes',
@@ -23,10 +27,23 @@ const members = only(
 );
 
 export function registerSearchChannels(hub: Hub, needs: SearchChannelNeeds): void {
+  hub.handle(dictationSearchMembers, {
+    searchTranscriptions: (_window, query, limit) =>
+      needs.database.dictationSearch.searchTranscriptions(query, positiveIdOrNull(limit) ?? undefined),
+  });
   hub.handle(members, {
     searchNotes: (_window, query, limit, spaceId, folderId) =>
       needs.database.noteSearch.searchNotes(query, positiveIdOrNull(limit) ?? undefined, spaceId, folderId),
-    searchNoteList: (_window, query, spaceId) => needs.database.noteSearch.searchNoteList(query, spaceId),
+    async searchNoteList(_window, query, spaceId = null) {
+      const found = needs.database.noteSearch.searchNoteList(query, spaceId);
+      if (found.length > 0) return found;
+      // A mistyped word still means something
+      const near = await runNoteSearch(needs, { query, limit: MOST_BY_MEANING, spaceId, folderId: null });
+      return near.map((note) => ({
+        ...toNoteListItem(note),
+        ...(note.passage && { preview: note.passage }),
+      }));
+    },
     semanticSearchNotes: (_window, query, limit, spaceId = null, folderId = null) =>
       runNoteSearch(needs, { query, limit: positiveIdOrNull(limit) ?? 5, spaceId, folderId }),
     semanticReindexAll: (_window, below = Infinity) => {

@@ -1,10 +1,12 @@
 import { delay } from '../../../shared/async/delay.ts';
+import { singleFlight } from '../../../shared/async/singleFlight.ts';
 import { parseTranscript } from '../../../shared/transcripts/transcriptEntries.ts';
 import type { Store } from '../store.ts';
 import { indexedWords, isUnspaced } from './noteSearchQuery.ts';
 
-/** A search may read so long first. What changed before it was typed is read by then. */
-const LONGEST_WAIT_MS = 30;
+/** A search may read so long first. Mostly nothing is left by then. */
+const LONGEST_WAIT_MS = 100;
+const SOON_MS = 2000;
 const STEP = 20;
 const TURN_MS = 15;
 /** Shorter ones are inside no other. */
@@ -28,6 +30,8 @@ const spokenIn = (transcript: string | null): string =>
 /** Brings the indexes of words up to what stands in the notes and dictations. */
 export class WordIndex {
   readonly #store: Store;
+  readonly #readAll = singleFlight(() => this.catchUpInTurns());
+  #timer: NodeJS.Timeout | undefined;
 
   constructor(store: Store) {
     this.#store = store;
@@ -36,6 +40,14 @@ export class WordIndex {
   /** For a search. After an import or an update of the application the newest texts are read, and the others later. */
   catchUp(): void {
     this.#read(LONGEST_WAIT_MS);
+  }
+
+  /** Has what changed read in a moment, once for many changes. */
+  expectChanges(): void {
+    this.#timer ??= setTimeout(() => {
+      this.#timer = undefined;
+      void this.#readAll();
+    }, SOON_MS).unref();
   }
 
   /** Reads all that is left, while others have their turns. */

@@ -13,7 +13,7 @@ export const idleVectors: NoteVectors = {
 /** Areas that do nothing about a note, and forbid nothing. */
 export const idleNeighbours: NoteNeighbours = {
   files: { enabled: false, follow: () => undefined },
-  meanings: { expectChanges: () => undefined },
+  indexes: { expectChanges: () => undefined },
   labels: { noteChanged: () => undefined },
   meetings: { transcriptBusyState: () => null, participantsChanged: () => undefined },
   canDeleteFolder: () => true,

@@ -84,6 +84,7 @@ test('the search waits for a pause in the typing, and an early Enter for its ans
     getNotesPage: emptyPage,
     getNote: (id) => madeNote({ id }),
     getTranscriptions: () => [],
+    searchTranscriptions: () => [],
     getAgentConversationsWithPreview: () => [],
     semanticSearchConversations: () => [],
     getLabels: () => [],

@@ -1,5 +1,5 @@
 import type { Editor } from '@tiptap/core';
-import { type RefObject, useEffect, useMemo, useRef } from 'react';
+import { type RefObject, useEffect, useEffectEvent, useMemo, useRef } from 'react';
 import { flushSync } from 'react-dom';
 import { useTranslation } from 'react-i18next';
 import {
@@ -8,18 +8,21 @@ import {
   noteTabPanelId,
   turnsToText,
 } from '../../../../shared/meetings/view/index.ts';
+import { bridge } from '../../../bridge/index.ts';
 import { useRefusalToast } from '../../../meetings/note/useRefusalToast.ts';
 import { isTurnSelected } from '../../../meetings/note/useTurnSelection.ts';
 import { writeTyped } from '../../../notes/markdown/writeTyped.ts';
 import { offerText } from '../../../notes/typedAhead.ts';
+import { useMarkedText } from '../../../notes/useMarkedText.ts';
 import { NoteChat } from '../../chat/NoteChat.tsx';
 import { Button } from '../../kit/controls/index.ts';
 import { SparklesIcon } from '../../kit/icons/index.ts';
+import { LAYER } from '../../kit/layers.ts';
 import { MarkdownNoteEditor } from '../../notes/editor/MarkdownNoteEditor.tsx';
 import { SelectedSpeakersBar } from '../speakers/SelectedSpeakersBar.tsx';
 import { SpeakerNamingContext } from '../speakers/speakerNaming.ts';
 import { MeetingPlayerBar } from '../transcript/MeetingPlayerBar.tsx';
-import { TranscriptFindBar, TranscriptTools } from '../transcript/TranscriptTools.tsx';
+import { NoteFindBar, TranscriptTools } from '../transcript/TranscriptTools.tsx';
 import { NoteViewTabs } from './NoteViewTabs.tsx';
 import type { NotePageProps } from './notePageProps.ts';
 import { PageHeading } from './PageHeading.tsx';
@@ -126,6 +129,21 @@ function useTypedAhead(noteId: number, tab: NoteTab, editor: RefObject<Editor | 
   );
 }
 
+/** Takes the focus from a text, too: no text has a use of its own for it. */
+function useFindKey(onFind: () => void): void {
+  const followKey = useEffectEvent((event: KeyboardEvent) => {
+    const isCommand = bridge.getPlatform() === 'darwin' ? event.metaKey : event.ctrlKey;
+    const isInLayer = event.target instanceof Element && event.target.closest(LAYER) !== null;
+    if (!isCommand || event.key.toLowerCase() !== 'f' || isInLayer) return;
+    event.preventDefault();
+    onFind();
+  });
+  useEffect(() => {
+    addEventListener('keydown', followKey);
+    return () => removeEventListener('keydown', followKey);
+  }, []);
+}
+
 function PageColumn({ page }: { page: MeetingNote }) {
   const { active, available } = page.tabs;
   const editor = useRef<Editor>(null);
@@ -134,10 +152,19 @@ function PageColumn({ page }: { page: MeetingNote }) {
     if (!editor.current) flushSync(() => page.tabs.choose('notes'));
     editor.current?.view.focus();
   }
+  const { find, found } = page;
   const findField = useRef<HTMLInputElement>(null);
-  function find(): void {
-    page.find.open();
+  const pane = useRef<HTMLDivElement>(null);
+  const isTranscript = active === 'transcript';
+  const canFind = find.isOpen && (!isTranscript || page.showsStored);
+  const marked = useMarkedText(pane, { ...find, query: canFind && !isTranscript ? find.query : '' });
+  useFindKey(() => {
+    find.open();
     findField.current?.focus();
+  });
+  function closeFind(): void {
+    find.close();
+    editor.current?.view.focus();
   }
   const panel = available && {
     role: 'tabpanel',
@@ -150,14 +177,19 @@ function PageColumn({ page }: { page: MeetingNote }) {
         <div className="note-column">
           <PageHeading page={page} onLeaveTitle={writeText} />
           <TabRow page={page} />
-          {active === 'transcript' && page.showsStored && page.find.isOpen && (
-            <TranscriptFindBar find={page.find} inputRef={findField} />
+          {canFind && (
+            <NoteFindBar
+              find={find}
+              total={isTranscript ? found.total : marked}
+              inputRef={findField}
+              onClose={closeFind}
+            />
           )}
         </div>
       </div>
-      <div {...panel} className="min-h-0 flex-1">
+      <div {...panel} ref={pane} className="min-h-0 flex-1">
         {active === 'summary' && <SummaryTab page={page} editorRef={editor} />}
-        {active === 'transcript' && <TranscriptTab page={page} onFind={find} />}
+        {active === 'transcript' && <TranscriptTab page={page} />}
         {active === 'notes' && <NotesTab page={page} editorRef={editor} />}
       </div>
     </div>

@@ -22,19 +22,16 @@ const TEXT_FIELD = 'input, textarea, select, [contenteditable="true"], [role="te
 const CONTROL =
   'button, a, [role="slider"], [role="tab"], [role="radio"], [role="checkbox"], [role="treeitem"]';
 
-/** Ctrl+F finds and the space bar plays, wherever the focus has no use of its own for them. */
-function useTranscriptKeys(onFind: () => void, onPlay: (() => void) | null): void {
+/** The space bar plays, wherever the focus has no use of its own for it. */
+function usePlayKey(onPlay: (() => void) | null): void {
   const followKey = useEffectEvent((event: KeyboardEvent) => {
     const isIn = (selector: string) =>
       event.target instanceof Element && event.target.closest(selector) !== null;
     const isCommand = event.metaKey || event.ctrlKey;
-    if (isIn(LAYER)) return;
-    const finds = isCommand && event.key.toLowerCase() === 'f' && (!isIn(TEXT_FIELD) || isIn('search'));
-    const plays = event.key === ' ' && !isCommand && !event.altKey && !isIn(TEXT_FIELD) && !isIn(CONTROL);
-    const act = (finds && onFind) || (plays && onPlay);
-    if (!act) return;
+    if (!onPlay || event.key !== ' ' || isCommand || event.altKey) return;
+    if ([LAYER, TEXT_FIELD, CONTROL].some(isIn)) return;
     event.preventDefault();
-    act();
+    onPlay();
   });
   useEffect(() => {
     addEventListener('keydown', followKey);
@@ -80,7 +77,7 @@ function NoTurns({ page }: { page: MeetingNote }) {
   );
 }
 
-export function TranscriptTab({ page, onFind }: { page: MeetingNote; onFind(): void }) {
+export function TranscriptTab({ page }: { page: MeetingNote }) {
   const { transcript, player, marks, pass, whyUnplayable } = page;
   const { t } = useTranslation();
   const copy = useCopyWithToast();
@@ -105,10 +102,7 @@ export function TranscriptTab({ page, onFind }: { page: MeetingNote; onFind(): v
 
   const [firstTurn] = transcript.cleanTurns;
   const canPlay = firstTurn && page.showsStored && !whyUnplayable;
-  useTranscriptKeys(
-    onFind,
-    canPlay ? () => (player.hasPosition ? player.toggle() : handlers.onPlay(firstTurn)) : null,
-  );
+  usePlayKey(canPlay ? () => (player.hasPosition ? player.toggle() : handlers.onPlay(firstTurn)) : null);
 
   if (page.isLive) {
     return (
@@ -135,7 +129,7 @@ export function TranscriptTab({ page, onFind }: { page: MeetingNote; onFind(): v
         pressedTurnId={pressedTurnId}
         startedAtMs={meetingStartEpochMs(transcript.segments, transcript.audioOrigin)}
         isUpload={page.note.note_type === 'upload'}
-        search={page.find.search}
+        search={page.found.search}
         scrollRequest={page.tabs.scrollRequest}
         selectedSegmentIds={page.selection.segmentIds}
         notices={

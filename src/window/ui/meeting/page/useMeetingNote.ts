@@ -2,11 +2,12 @@ import { useEffect, useEffectEvent, useMemo, useState } from 'react';
 import { collectKnownPeople } from '../../../../shared/meetings/llmTranscript.ts';
 import { parseTranscriptSegments } from '../../../../shared/meetings/transcript/transcriptSegments.ts';
 import type { TranscriptMode } from '../../../../shared/meetings/transcript/transcriptTurns.ts';
-import { namingChoices, turnIndexAt } from '../../../../shared/meetings/view/index.ts';
+import { type NoteTab, namingChoices, turnIndexAt } from '../../../../shared/meetings/view/index.ts';
 import { noteKind } from '../../../../shared/notes/noteKind.ts';
 import { hasTranscript } from '../../../../shared/notes/noteWhen.ts';
 import { transcriptHash } from '../../../meetings/insights/fingerprint.ts';
 import { useMeetingInsights } from '../../../meetings/insights/useMeetingInsights.ts';
+import { type NoteFind, useNoteFind, useTranscriptSearch } from '../../../meetings/note/useNoteFind.ts';
 import { useNotePlayback } from '../../../meetings/note/useNotePlayback.ts';
 import { useNoteTabs } from '../../../meetings/note/useNoteTabs.ts';
 import { useNoteTranscript } from '../../../meetings/note/useNoteTranscript.ts';
@@ -16,12 +17,12 @@ import { useRebuildUndo } from '../../../meetings/note/useRebuildUndo.ts';
 import { useSpeakerEdits } from '../../../meetings/note/useSpeakerEdits.ts';
 import { useSpeakerNames } from '../../../meetings/note/useSpeakerNames.ts';
 import { useStandIn } from '../../../meetings/note/useStandIn.ts';
-import { useTranscriptFind } from '../../../meetings/note/useTranscriptFind.ts';
 import { type TranscriptMarks, useTranscriptMeta } from '../../../meetings/note/useTranscriptMeta.ts';
 import { useTurnSelection } from '../../../meetings/note/useTurnSelection.ts';
 import { takeNoteMoment } from '../../../meetings/noteMoment.ts';
 import { useMeetingPlayer } from '../../../meetings/player/index.ts';
 import { useMeetingRecordingStore } from '../../../meetings/recording/meetingRecordingState.ts';
+import { useWantedPlace, type WantedPlace, wantPlace } from '../../../notes/wantedPlace.ts';
 import { readPreference, writePreference } from '../../../preferences.ts';
 import { useSpeakerCorrectionNotices } from '../speakers/useSpeakerCorrectionNotices.tsx';
 import type { NotePageProps } from './notePageProps.ts';
@@ -70,6 +71,21 @@ function useRequestedMoment(
   useEffect(() => {
     if (isReady) open();
   }, [isReady]);
+}
+
+const TAB_OF = { content: 'notes', enhanced_content: 'summary', transcript: 'transcript' } as const;
+
+/** Opens the place where a search has found this note. */
+function useFoundPlace(noteId: number, chooseTab: (tab: NoteTab) => void, find: NoteFind): void {
+  const wanted = useWantedPlace((state) => (state.wanted?.noteId === noteId ? state.wanted : null));
+  const show = useEffectEvent(({ query, place }: WantedPlace) => {
+    chooseTab(TAB_OF[place.of]);
+    find.show(query, place.match);
+    wantPlace(null);
+  });
+  useEffect(() => {
+    if (wanted) show(wanted);
+  }, [wanted]);
 }
 
 export function useMeetingNote({ note, isRecording, enhancement, actionStream }: NotePageProps) {
@@ -134,6 +150,8 @@ export function useMeetingNote({ note, isRecording, enhancement, actionStream }:
   };
   const tabs = useNoteTabs(noteId, contents, actionStream.status);
   useRequestedMoment(noteId, marks, transcript.turns.length > 0, tabs.openTurn);
+  const find = useNoteFind();
+  useFoundPlace(noteId, tabs.choose, find);
 
   /** There are turns, and nothing is about to replace them. */
   const isEditable = transcript.cleanTurns.length > 0 && !isLive && !isBusy && aftermath === null;
@@ -159,7 +177,8 @@ export function useMeetingNote({ note, isRecording, enhancement, actionStream }:
     marks,
     insights,
     tabs,
-    find: useTranscriptFind(transcript.turns),
+    find,
+    found: useTranscriptSearch(transcript.turns, find),
     selection: useTurnSelection(isEditable),
     mentionPeople: useMemo(
       () => collectKnownPeople({ participants: participants.list }, speakers.names, segments),

@@ -1,7 +1,7 @@
 import { type KeyboardEvent, type Ref, useId } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { TranscriptMode } from '../../../../shared/meetings/transcript/transcriptTurns.ts';
-import type { TranscriptFind } from '../../../meetings/note/useTranscriptFind.ts';
+import type { NoteFind } from '../../../meetings/note/useNoteFind.ts';
 import { Button, IconButton, SegmentedControl } from '../../kit/controls/index.ts';
 import { ChevronDownIcon, ChevronUpIcon, CloseIcon, FindIcon, SparklesIcon } from '../../kit/icons/index.ts';
 import { Spinner } from '../../kit/page/index.ts';
@@ -14,7 +14,7 @@ const MODES = [
 interface TranscriptToolsProps {
   mode: TranscriptMode;
   onModeChange(mode: TranscriptMode): void;
-  find: TranscriptFind;
+  find: NoteFind;
   addChapters: { busy: boolean; onClick(): void } | null;
 }
 
@@ -46,24 +46,26 @@ export function TranscriptTools({ mode, onModeChange, find, addChapters }: Trans
   );
 }
 
-export function TranscriptFindBar({
-  find,
-  inputRef,
-}: {
-  find: TranscriptFind;
+interface NoteFindBarProps {
+  find: NoteFind;
+  /** How many matches the shown text has. */
+  total: number;
   inputRef: Ref<HTMLInputElement>;
-}) {
+  onClose(): void;
+}
+
+export function NoteFindBar({ find, total, inputRef, onClose }: NoteFindBarProps) {
   const { t } = useTranslation();
   const countId = useId();
-  const { query, total, search } = find;
+  const { query } = find;
   function followKey(event: KeyboardEvent): void {
     if (event.nativeEvent.isComposing || (event.key !== 'Enter' && event.key !== 'Escape')) return;
     event.preventDefault();
-    if (event.key === 'Escape') find.close();
-    else find.step(event.shiftKey ? -1 : 1);
+    if (event.key === 'Escape') onClose();
+    else find.step(event.shiftKey ? -1 : 1, total);
   }
-  const count = search
-    ? t('notes.transcript.findCount', { current: search.activeMatch + 1, count: total })
+  const count = total
+    ? t('notes.transcript.findCount', { current: Math.min(find.index, total - 1) + 1, count: total })
     : t('notes.transcript.findNone');
   return (
     <search className="note-strip mt-2 gap-0.5 bg-surface-1 py-0.5 pe-0.5 focus-within:border-border-hover">
@@ -71,7 +73,7 @@ export function TranscriptFindBar({
       <input
         ref={inputRef}
         // biome-ignore lint/a11y/noAutofocus: the user has just asked for it
-        autoFocus
+        autoFocus={find.takesFocus}
         dir="auto"
         value={query}
         placeholder={t('notes.transcript.findPlaceholder')}
@@ -85,13 +87,21 @@ export function TranscriptFindBar({
       <span id={countId} aria-live="polite" className="mx-2 flex-none tabular-nums">
         {query.trim() && count}
       </span>
-      <IconButton label={t('notes.transcript.findPrev')} disabled={!search} onClick={() => find.step(-1)}>
+      <IconButton
+        label={t('notes.transcript.findPrev')}
+        disabled={!total}
+        onClick={() => find.step(-1, total)}
+      >
         <ChevronUpIcon size={15} />
       </IconButton>
-      <IconButton label={t('notes.transcript.findNext')} disabled={!search} onClick={() => find.step(1)}>
+      <IconButton
+        label={t('notes.transcript.findNext')}
+        disabled={!total}
+        onClick={() => find.step(1, total)}
+      >
         <ChevronDownIcon size={15} />
       </IconButton>
-      <IconButton label={t('notes.transcript.findClose')} onClick={find.close}>
+      <IconButton label={t('notes.transcript.findClose')} onClick={onClose}>
         <CloseIcon size={15} />
       </IconButton>
     </search>

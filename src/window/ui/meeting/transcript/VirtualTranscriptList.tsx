@@ -7,8 +7,8 @@ import {
   type SpeakerRoster,
   type TranscriptRow,
 } from '../../../../shared/meetings/view/index.ts';
+import type { TranscriptSearch } from '../../../meetings/note/useNoteFind.ts';
 import type { ScrollRequest } from '../../../meetings/note/useNoteTabs.ts';
-import type { TranscriptSearch } from '../../../meetings/note/useTranscriptFind.ts';
 import { isTurnSelected } from '../../../meetings/note/useTurnSelection.ts';
 import { followRowKeys } from '../../kit/keys/rowKeys.ts';
 import { ChapterHeaderRow, type ListTraits, TranscriptTurnRow } from './TranscriptTurnRow.tsx';

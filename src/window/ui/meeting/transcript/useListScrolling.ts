@@ -1,6 +1,6 @@
 import { type RefObject, useEffect, useEffectEvent, useRef, useState } from 'react';
+import type { TranscriptSearch } from '../../../meetings/note/useNoteFind.ts';
 import type { ScrollRequest } from '../../../meetings/note/useNoteTabs.ts';
-import type { TranscriptSearch } from '../../../meetings/note/useTranscriptFind.ts';
 
 interface ScrollWishes {
   scroller: { ref: RefObject<HTMLElement | null> };

@@ -1,10 +1,7 @@
 import { useEffect, useEffectEvent, useState } from 'react';
 import type { TranscriptionItem } from '../../../../shared/bridge/history.ts';
 import { HOME_FEED_FILTERS, type HomeFeedFilter } from '../../../../shared/home/index.ts';
-import {
-  loadTranscriptionHistory,
-  useTranscriptionHistory,
-} from '../../../home/transcriptionHistoryStore.ts';
+import { loadFoundDictation, useTranscriptionHistory } from '../../../home/transcriptionHistoryStore.ts';
 import { inBackground } from '../../../inBackground.ts';
 import { dictationShown, usePanelStore } from '../../../panel/panelNavigation.ts';
 import { readPreference, writePreference } from '../../../preferences.ts';
@@ -13,8 +10,7 @@ import { dictationElementId } from './DictationItem.tsx';
 const FILTER = 'orvane.home.filter';
 const LAST_SEEN = 'orvane.home.lastSeenAt';
 const HIGHLIGHT_MS = 1600;
-/** An older dictation that the search has found is not scrolled to: all rows above it would have to be drawn. */
-const MOST_SEARCHED = 500;
+const LONGEST_WAIT_MS = 5000;
 
 const hasDictation = (
   { transcriptions }: { transcriptions: readonly TranscriptionItem[] },
@@ -40,13 +36,19 @@ export function useFeedChoices() {
   useEffect(() => {
     if (!highlight) return;
     const behavior = matchMedia('(prefers-reduced-motion: reduce)').matches ? 'auto' : 'smooth';
-    // A row that was out of sight takes its place first
-    const frame = requestAnimationFrame(() =>
-      document
-        .getElementById(dictationElementId(highlight.id))
-        ?.scrollIntoView({ block: 'center', behavior }),
-    );
-    const timer = setTimeout(() => setHighlight(null), HIGHLIGHT_MS);
+    let timer = setTimeout(() => setHighlight(null), LONGEST_WAIT_MS);
+    // A row that was out of sight takes its place first, and the page may still be on its way
+    function show(id: number): void {
+      const row = document.getElementById(dictationElementId(id));
+      if (!row) {
+        frame = requestAnimationFrame(() => show(id));
+        return;
+      }
+      row.scrollIntoView({ block: 'center', behavior });
+      clearTimeout(timer);
+      timer = setTimeout(() => setHighlight(null), HIGHLIGHT_MS);
+    }
+    let frame = requestAnimationFrame(() => show(highlight.id));
     return () => {
       cancelAnimationFrame(frame);
       clearTimeout(timer);
@@ -62,9 +64,11 @@ export function useFeedChoices() {
       select(wantedId);
       return dictationShown();
     }
-    const load = loadTranscriptionHistory({ limit: MOST_SEARCHED });
+    // Among notes it would stand behind those that are not loaded yet
+    showFilter('dictation');
+    const load = loadFoundDictation(wantedId);
     inBackground(
-      load.then(() => hasDictation(useTranscriptionHistory.getState(), wantedId) || dictationShown()),
+      load.then((isFound) => isFound || dictationShown()),
       'Failed to load notes',
       'panel',
     );

@@ -3,6 +3,7 @@ import { useTranslation } from 'react-i18next';
 import type { SpaceItem } from '../../../../shared/bridge/noteRecords.ts';
 import { spaceDisplayName } from '../../../notes/folderNames.ts';
 import { catchTyping, sendTypingTo } from '../../../notes/typedAhead.ts';
+import { wantPlace } from '../../../notes/wantedPlace.ts';
 import type { SearchRow } from '../../../panel/commandSearchRows.ts';
 import {
   openContainer,
@@ -25,11 +26,14 @@ import {
 import { LabelDot } from '../../labels/LabelChip.tsx';
 import { SearchDialog, SearchPalette } from './SearchPalette.tsx';
 
-function goTo(row: SearchRow): void {
+function goTo(row: SearchRow, query: string): void {
   if (row.kind === 'label') openLabel(row.label.id);
   else if (row.kind === 'container') openContainer(row.container.spaceId, row.container.folderId);
-  else if (row.kind === 'note') openNote(row.note.id, row.note.folder_id, row.note.space_id);
-  else if (row.kind === 'transcript') showDictation(row.transcription.id);
+  else if (row.kind === 'note') {
+    const { note } = row;
+    if ('found' in note && note.found) wantPlace({ noteId: note.id, query, place: note.found });
+    openNote(note.id, note.folder_id, note.space_id);
+  } else if (row.kind === 'transcript') showDictation(row.transcription.id);
   setCommandSearchOpen(false);
 }
 
@@ -70,7 +74,7 @@ function SpaceFilter({ spaces, spaceId, onChange, onClosed }: SpaceFilterProps) 
   );
 }
 
-function EverythingSearch({ onChoose }: { onChoose(row: SearchRow): void }) {
+function EverythingSearch({ onChoose }: { onChoose(row: SearchRow, query: string): void }) {
   const { t } = useTranslation();
   const input = useRef<HTMLInputElement>(null);
   const [query, setQuery] = useState('');
@@ -111,20 +115,20 @@ function EverythingSearch({ onChoose }: { onChoose(row: SearchRow): void }) {
           />
         )
       }
-      onChoose={onChoose}
+      onChoose={(row) => onChoose(row, query)}
     />
   );
 }
 
-/** Finds labels, folders, notes and recent dictations, and goes there. */
+/** Finds labels, folders, notes and dictations, and goes there. */
 export function CommandSearch() {
   const { t } = useTranslation();
   const isOpen = usePanelStore(({ commandSearchOpen }) => commandSearchOpen);
   const foundNoteId = useRef<number | null>(null);
   if (!isOpen) return null;
-  function choose(row: SearchRow): void {
+  function choose(row: SearchRow, query: string): void {
     foundNoteId.current = row.kind === 'note' ? row.note.id : null;
-    goTo(row);
+    goTo(row, query);
   }
   /** Who types on means the note that he has found. */
   function focusFound(event: Event): void {

@@ -1,0 +1,91 @@
+import { type RefObject, useEffect, useRef, useState } from 'react';
+import { findText } from '../../shared/search/findText.ts';
+
+const INLINE = 'a, b, bdi, code, del, em, i, mark, s, span, strong, u';
+/** A match stands there, seen from the top of what scrolls. */
+const RESTING_PLACE = 1 / 3;
+
+/** The texts of an element, each with the nodes that it is made of. */
+function blocksOf(root: Node): Text[][] {
+  const blocks = new Map<Element | null, Text[]>();
+  const walker = document.createTreeWalker(root, NodeFilter.SHOW_TEXT);
+  for (let node = walker.nextNode(); node; node = walker.nextNode()) {
+    let block = node.parentElement;
+    while (block?.matches(INLINE)) block = block.parentElement;
+    const nodes = blocks.get(block);
+    if (nodes) nodes.push(node as Text);
+    else blocks.set(block, [node as Text]);
+  }
+  return [...blocks.values()];
+}
+
+/** Where this letter stands. */
+function placeOf(nodes: readonly Text[], letter: number): [node: Text, offset: number] | null {
+  let left = letter;
+  for (const node of nodes) {
+    if (left <= node.length) return [node, left];
+    left -= node.length;
+  }
+  return null;
+}
+
+function rangesOf(root: Element, query: string): Range[] {
+  const blocks = blocksOf(root);
+  const texts = blocks.map((nodes) => nodes.map(({ data }) => data).join(''));
+  return findText(texts, query).flatMap(({ text, index, length }) => {
+    const nodes = blocks[text] ?? [];
+    const [start, end] = [placeOf(nodes, index), placeOf(nodes, index + length)];
+    if (!start || !end) return [];
+    const range = new Range();
+    range.setEnd(...end);
+    range.setStart(...start);
+    return range;
+  });
+}
+
+function bringIntoSight(range: Range, scroller: Element): void {
+  const { top } = scroller.getBoundingClientRect();
+  scroller.scrollTop += range.getBoundingClientRect().top - top - scroller.clientHeight * RESTING_PLACE;
+}
+
+interface MarkedText {
+  /** Empty marks nothing. */
+  query: string;
+  index: number;
+}
+
+/** Marks the words in whatever text the pane shows, and scrolls to one of them. Answers how many there are. */
+export function useMarkedText(pane: RefObject<HTMLElement | null>, { query, index }: MarkedText): number {
+  const [ranges, setRanges] = useState<Range[]>([]);
+  const shown = useRef('');
+  useEffect(() => {
+    const root = pane.current;
+    if (!root || !query.trim()) return;
+    const mark = () => setRanges(rangesOf(root.querySelector('.rich-text-editor-content') ?? root, query));
+    const watcher = new MutationObserver(mark);
+    watcher.observe(root, { childList: true, characterData: true, subtree: true });
+    mark();
+    return () => {
+      watcher.disconnect();
+      shown.current = '';
+      setRanges([]);
+    };
+  }, [pane, query]);
+
+  const current = ranges[Math.min(index, ranges.length - 1)];
+  useEffect(() => {
+    if (!current) return;
+    CSS.highlights.set('found', new Highlight(...ranges));
+    CSS.highlights.set('found-current', new Highlight(current));
+    const wish = `${query} ${index}`;
+    const scroller = pane.current?.querySelector('.note-pane');
+    // Who types on while words are marked stays where he is
+    if (scroller && shown.current !== wish) bringIntoSight(current, scroller);
+    shown.current = wish;
+    return () => {
+      CSS.highlights.delete('found');
+      CSS.highlights.delete('found-current');
+    };
+  }, [pane, ranges, current, query, index]);
+  return ranges.length;
+}
