@@ -157,14 +157,18 @@ test('while nobody tells the voices apart, a name belongs to the turn on which i
     speakerStatus: 'provisional' as const,
     timestamp: ORIGIN + second * 1000,
   }));
-  useMeetingRecordingStore.setState({ segments: lines });
+  useMeetingRecordingStore.setState({
+    segments: lines,
+    systemPartial: 'And',
+    systemPartialSpeakerId: 'speaker_0',
+  });
   onTestFinished(() => useMeetingRecordingStore.setState(useMeetingRecordingStore.getInitialState()));
   const page = openNote({}, {}, { isRecording: true });
   await userEvent.click(turn(1).getByRole('button', { name: 'Rename Speaker 1' }));
   await userEvent.keyboard('Anna{Enter}');
-  await expect.poll(names).toEqual(['Speaker 1', 'Anna', 'Speaker 1']);
+  await expect.poll(names).toEqual(['Speaker 1', 'Anna', 'Speaker 1', 'Speaker 1']);
   await name('Rename Anna', 'Rob');
-  await expect.poll(names).toEqual(['Speaker 1', 'Rob', 'Speaker 1']);
+  await expect.poll(names).toEqual(['Speaker 1', 'Rob', 'Speaker 1', 'Speaker 1']);
   expect(page.asked('setSpeakerMapping')).toEqual([]);
 });
 

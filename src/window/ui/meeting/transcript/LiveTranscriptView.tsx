@@ -44,13 +44,16 @@ const PartialRow = ({ text, label, color }: { text: string; label: string; color
   );
 
 /** What each side is saying right now. It changes several times a second, and the list does not. */
-function Partials({ roster }: { roster: SpeakerRoster }) {
+function Partials({ roster, isGuess }: { roster: SpeakerRoster; isGuess: boolean }) {
   const { t } = useTranslation();
   const mic = useMeetingRecordingStore((state) => state.micPartial);
   const system = useMeetingRecordingStore((state) => state.systemPartial);
   const speakerId = useMeetingRecordingStore((state) => state.systemPartialSpeakerId);
   const speakerName = useMeetingRecordingStore((state) => state.systemPartialSpeakerName);
-  const speaker = [...roster.values()].find(({ speakerIds }) => speakerIds.includes(speakerId ?? ''));
+  // Whoever was named on an earlier turn need not speak now
+  const speaker = isGuess
+    ? roster.get(`id:${speakerId}`)
+    : [...roster.values()].find(({ speakerIds }) => speakerIds.includes(speakerId ?? ''));
   return (
     <>
       <PartialRow text={mic} label={t('notes.speaker.you')} color={speakerColorVar(YOU_SPEAKER_KEY)} />
@@ -105,6 +108,7 @@ export function LiveTranscriptView({
       rows: buildTranscriptRows(built),
     };
   }, [segments, mode, speakerMappings, originEpochMs, t]);
+  const isGuess = useMemo(() => segments.some(hasGuessedVoice), [segments]);
   return (
     <VirtualTranscriptList
       live
@@ -116,7 +120,7 @@ export function LiveTranscriptView({
       scroller={useScrollFollow(rows)}
       footer={
         <>
-          <Partials roster={roster} />
+          <Partials roster={roster} isGuess={isGuess} />
           {missing && <MissingLines missing={missing} />}
         </>
       }
@@ -131,7 +135,7 @@ export function LiveTranscriptView({
             turns={turns}
             roster={roster}
             // A name belongs to a turn until the voices are told apart
-            readOnly={segments.some(hasGuessedVoice)}
+            readOnly={isGuess}
           />
           <RecordingStartedLine startedAtMs={meetingStartEpochMs(segments, null)} />
           {turns.length === 0 && !hasPartial && !missing && (
