@@ -2,7 +2,9 @@ import { afterEach, describe, expect, it, vi } from 'vitest';
 import { OWN_SERVER, stalledStream, startReasoning } from '../../../../tests/reasoningTestBed.ts';
 import { eventStream, jsonOf, refusal } from '../../../../tests/servers/providers/routes.ts';
 import type { FolderItem, NoteItem } from '../../../shared/bridge/noteRecords.ts';
+import { bridge } from '../../bridge/index.ts';
 import { describeNote } from '../../notes/chat/chatContexts.ts';
+import { listFoldersTool } from '../tools/noteTools.ts';
 import { ToolActivity } from './agentToolPresentation.ts';
 import { type Message, newMessage } from './chatRecords.ts';
 import { type ChatActivity, ChatTurns, type ChatView, type SendOptions } from './chatTurns.ts';
@@ -30,6 +32,7 @@ const SMALL_LOCAL: Stored = {
 function openChat(stored: Stored, view: ChatView = {}, answers: Answers = {}) {
   const bed = startReasoning(stored, {
     semanticSearchNotes: () => [BUDGET],
+    searchTranscriptions: () => [],
     llamaServerStart: () => ({ success: true, port: 8221 }),
     writeClipboard: () => ({ success: false, error: 'No clipboard' }),
     getFolders: () => [{ id: 1, name: 'Personal' }, LAUNCH] as FolderItem[],
@@ -115,6 +118,41 @@ it.each([
   await ask('Hi');
   expect(requests.map(jsonOf)).toMatchObject([{ tools: expect.any(Array), ...parameters }]);
 });
+
+const WORDS_AND_TOOLS = new Set([
+  ...['messages', 'input', 'contents', 'system', 'systemInstruction', 'include'],
+  ...['stream', 'stream_options', 'tools', 'tool_choice', 'toolConfig'],
+]);
+
+it.each([
+  ['openai', 'gpt-5.6-luna', {}],
+  ['anthropic', 'claude-haiku-4-5', {}],
+  ['gemini', 'gemini-3.5-flash', {}],
+  ['groq', 'openai/gpt-oss-120b', {}],
+  ['openrouter', 'qwen/qwen3-32b', {}],
+  ['corti', 'corti-s1', {}],
+  ['tinfoil', 'glm-5-3', {}],
+  ['custom', 'any', { baseUrl: OWN_SERVER }],
+  ['lan', 'qwen3-32b', { lanUrl: OWN_SERVER }],
+])(
+  'sends %s the same beside the words, in a chat with tools and for a single answer',
+  async (provider, model, place) => {
+    const { models, requests, world } = startReasoning();
+    world.models.push('llamacpp');
+    const config = { ...place, provider, systemPrompt: 'Help.', disableThinking: true };
+    await models.processText('Hi', model, null, config);
+    const turns = [{ role: 'user' as const, content: 'Hi' }];
+    const tools = [listFoldersTool(bridge)];
+    for await (const _event of models.streamChat(
+      { provider, model, turns, tools, config },
+      new AbortController().signal,
+    ));
+    const [single, chat] = requests
+      .map(jsonOf)
+      .map((body) => Object.fromEntries(Object.entries(body).filter(([name]) => !WORDS_AND_TOOLS.has(name))));
+    expect(chat).toEqual(single);
+  },
+);
 
 it("leaves OpenAI's reasoning models room for an answer after their thoughts", async () => {
   const { ask, requests } = openChat(at('openai', 'gpt-5.6-luna'));

@@ -1,10 +1,8 @@
 import type { LanguageModel, Tool, ToolSet } from 'ai';
 import { fieldsOf, parseJson } from '../../../shared/looseJson.ts';
 import { ORVANE_CLOUD_SELECTION, orvaneCloudHeaders } from '../../../shared/reasoning/orvaneCloud.ts';
-import { getCloudModel } from '../../speech/modelRegistry.ts';
 import { openCodeSessionHeaders, type ProviderAccess } from '../providers/access.ts';
-import { modelFamilyOf } from '../providers/chatParameters.ts';
-import { GEMINI_THINKING_CONFIGS } from '../providers/gemini.ts';
+import { geminiGeneration } from '../providers/gemini.ts';
 import type { ChatRequest } from './chatRecords.ts';
 
 /** One provider's model as the client kit takes it. */
@@ -25,9 +23,6 @@ interface Connection {
 }
 
 type Connect = (connection: Connection, request: ChatRequest) => Promise<ProviderModel>;
-
-const shallNotThink = ({ model, config }: ChatRequest) =>
-  config.disableThinking === true && getCloudModel(model)?.supportsThinking === true;
 
 /** What the chat says, and what its tools read, is not to stay with Google, whose kit has no word for that. */
 const withoutStorage =
@@ -56,30 +51,19 @@ const KITS: Readonly<Record<string, Connect>> = {
   async gemini(connection, request) {
     const { createGoogleGenerativeAI } = await import('@ai-sdk/google');
     const google = createGoogleGenerativeAI({ ...connection, fetch: withoutStorage(connection.fetch) });
-    const listed = request.config.disableThinking ? GEMINI_THINKING_CONFIGS[request.model] : undefined;
-    const thinkingConfig =
-      listed ?? (shallNotThink(request) && { thinkingLevel: 'minimal', includeThoughts: false });
+    const { thinkingConfig } = geminiGeneration(request.model, request.config);
     return {
       model: google(request.model),
       webSearch: { google_search: google.tools.googleSearch({}) as Tool },
       ...(thinkingConfig && { providerOptions: { google: { thinkingConfig } } }),
     };
   },
-  async groq(connection, request) {
-    const groq = (await import('@ai-sdk/groq')).createGroq(connection);
-    const reasoningEffort = modelFamilyOf(request.model).leastEffort ?? 'none';
-    const isQuiet = getCloudModel(request.model)?.disableThinking || shallNotThink(request);
-    return { model: groq(request.model), ...(isQuiet && { providerOptions: { groq: { reasoningEffort } } }) };
+  async groq(connection, { model }) {
+    return { model: (await import('@ai-sdk/groq')).createGroq(connection)(model) };
   },
 };
 
-/** Any other server of this kind might refuse a parameter that it does not know. */
-const NO_THINKING: Readonly<Record<string, Record<string, Record<string, string | boolean>>>> = {
-  openrouter: { reasoning: { effort: 'none' } },
-  local: { chat_template_kwargs: { enable_thinking: false } },
-};
-
-const compatible: Connect = async ({ baseURL, ...connection }, { provider, model, config }) => {
+const compatible: Connect = async ({ baseURL, ...connection }, { provider, model }) => {
   const { createOpenAICompatible } = await import('@ai-sdk/openai-compatible');
   const isOrvane = provider === ORVANE_CLOUD_SELECTION.provider;
   // The kit appends its path to the text, which would put it behind a gateway's query.
@@ -91,11 +75,7 @@ const compatible: Connect = async ({ baseURL, ...connection }, { provider, model
     queryParams: Object.fromEntries(searchParams),
     headers: isOrvane ? orvaneCloudHeaders({ purpose: 'chat' }) : openCodeSessionHeaders(baseURL),
   });
-  const noThinking = config.disableThinking === true && NO_THINKING[provider];
-  return {
-    model: server.chatModel(isOrvane ? ORVANE_CLOUD_SELECTION.model : model),
-    ...(noThinking && { providerOptions: { [provider]: noThinking } }),
-  };
+  return { model: server.chatModel(isOrvane ? ORVANE_CLOUD_SELECTION.model : model) };
 };
 
 export const createProviderModel = (

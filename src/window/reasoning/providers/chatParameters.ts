@@ -44,7 +44,7 @@ const REASONING_MODEL_FAMILIES: ReadonlyArray<[part: string, family: ModelFamily
   ['magistral', { takesNoEffort: true }],
 ];
 
-export const modelFamilyOf = (model: string): ModelFamily =>
+const modelFamilyOf = (model: string): ModelFamily =>
   REASONING_MODEL_FAMILIES.find(([part]) => model.toLowerCase().includes(part))?.[1] ?? {};
 
 const NO_THINKING_TEMPLATE = { chat_template_kwargs: { enable_thinking: false } };

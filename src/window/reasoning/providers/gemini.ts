@@ -1,3 +1,4 @@
+import type { ReasoningConfig } from '../../../shared/bridge/reasoningRecords.ts';
 import { fieldsOf } from '../../../shared/looseJson.ts';
 import { emptyOutputError, truncatedOutputError } from '../../../shared/reasoning/replyErrors.ts';
 import { resolveByokAccess } from './access.ts';
@@ -10,7 +11,7 @@ const MINIMAL = { thinkingLevel: 'minimal', includeThoughts: false };
 const NO_BUDGET = { thinkingBudget: 0, includeThoughts: false };
 
 /** The least thinking that each model accepts; it refuses less. */
-export const GEMINI_THINKING_CONFIGS: Readonly<Record<string, Record<string, string | number | boolean>>> = {
+const GEMINI_THINKING_CONFIGS: Readonly<Record<string, Record<string, string | number | boolean>>> = {
   'gemini-3.5-flash': MINIMAL,
   'gemini-3.5-flash-lite': MINIMAL,
   'gemini-3.1-flash-lite': MINIMAL,
@@ -21,8 +22,15 @@ export const GEMINI_THINKING_CONFIGS: Readonly<Record<string, Record<string, str
   'gemini-2.5-pro': { ...NO_BUDGET, thinkingBudget: 128 },
 };
 
+/** For whole replies, streams and chats alike. */
+export const geminiGeneration = (model: string, config: ReasoningConfig) => ({
+  // The third generation repeats itself below its own default.
+  temperature: /^gemini-3[-.]/.test(model) ? (config.temperature ?? 1) : temperatureOf(config),
+  ...(config.disableThinking && { thinkingConfig: GEMINI_THINKING_CONFIGS[model] }),
+});
+
 function bodyOf({ model, systemPrompt, userText, config }: InferenceRequest): object {
-  const { screenContext: picture, disableThinking } = config;
+  const { screenContext: picture } = config;
   // The open models of the same service take no system instruction.
   const isGemini = model.startsWith('gemini-');
   const parts = [
@@ -34,11 +42,7 @@ function bodyOf({ model, systemPrompt, userText, config }: InferenceRequest): ob
     store: false,
     ...(isGemini && { systemInstruction: { parts: [{ text: systemPrompt }] } }),
     contents: [{ parts }],
-    generationConfig: {
-      // The third generation repeats itself below its own default.
-      temperature: /^gemini-3[-.]/.test(model) ? (config.temperature ?? 1) : temperatureOf(config),
-      ...(disableThinking && { thinkingConfig: GEMINI_THINKING_CONFIGS[model] }),
-    },
+    generationConfig: geminiGeneration(model, config),
   };
 }
 
