@@ -248,6 +248,14 @@ it('says that another program holds the database, and stores what was typed, als
   await notice.waitFor({ state: 'detached' });
 
   other.exec('BEGIN IMMEDIATE');
+  await hands.click(button('New note'));
+  await hands.type('begun meanwhile');
+  await text().getByText('begun meanwhile').waitFor();
+  other.exec('COMMIT');
+  await expect.poll(() => stored('Untitled Note')?.content).toBe('begun meanwhile');
+
+  await open('Held');
+  other.exec('BEGIN IMMEDIATE');
   await hands.type(', and last words');
   await text().getByText('last words').waitFor();
   await orvane.quit();

@@ -49,6 +49,15 @@ export interface NoteItem {
 /** What is written in a note. */
 export type NoteText = 'title' | 'content' | 'enhanced_content' | 'transcript';
 
+/** A typed note with an identity of the page's: whatever becomes of an answer, the same one is never made twice. */
+export interface NewNote {
+  identity: string;
+  title: string;
+  content: string;
+  folderId: number | null;
+  spaceId: number | null;
+}
+
 /** Who writes. Whoever does not say so leaves a copy of what he replaces in Recently deleted. */
 export interface NoteWriteOptions {
   /**

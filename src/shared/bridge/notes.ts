@@ -7,6 +7,7 @@ import type {
   FolderItem,
   FoundNote,
   FoundNoteListItem,
+  NewNote,
   NoteItem,
   NoteListItem,
   NotesPage,
@@ -51,6 +52,8 @@ export const noteMembers = {
       spaceId?: number | null,
     ) => NoteResult
   >({ prefix: 'db' }),
+  /** What the database refuses now, the next start stores, unless the page has come through with it before. */
+  writeNewNote: request<(note: NewNote) => NoteResult>(),
   getNote: request<(id: number) => NoteItem | null>({ prefix: 'db' }),
   getNotes: request<
     (

@@ -5,7 +5,7 @@ import { fakeService } from '../bridge/testing/fakeService.ts';
 import { useMeetingRecordingStore } from '../meetings/recording/meetingRecordingState.ts';
 import { newNote, showView } from '../panel/panelNavigation.ts';
 import { createNote } from './createNote.ts';
-import { getNoteState, type NoteState, setNoteState } from './store/index.ts';
+import { getNoteState, type NoteState, setNoteState, UNSAVED_NOTE_ID } from './store/index.ts';
 import { offerText } from './typedAhead.ts';
 
 const [PERSONAL, MEETINGS, TRIPS] = [1, 2, 3];
@@ -15,11 +15,13 @@ const folders = [
 ] as FolderItem[];
 
 let noteId = 100;
-fakeService({
-  saveNote: (_title, _content, _type, _file, _seconds, folderId) => ({
-    success: true,
-    note: madeNote({ id: ++noteId, folder_id: folderId ?? PERSONAL }),
-  }),
+let isDiskFull = false;
+const service = fakeService({
+  writeNewNote({ identity: client_note_id, title, content, folderId }) {
+    if (isDiskFull) throw Object.assign(new Error('database or disk is full'), { code: 'SQLITE_FULL' });
+    const folder_id = folderId ?? PERSONAL;
+    return { success: true, note: madeNote({ id: ++noteId, client_note_id, title, content, folder_id }) };
+  },
   getNotesPage: () => ({ items: [], total: 0, nextCursor: null }),
 });
 
@@ -79,4 +81,20 @@ test('a menu that fades away takes no key that is meant for the new note', async
   row?.dispatchEvent(new KeyboardEvent('keydown', { key: 'M', bubbles: true }));
   expect(document.activeElement?.tagName).toBe('TEXTAREA');
   await made;
+});
+
+test('a new note that a full disk refuses can be written, and is stored with its text once there is room', async () => {
+  vi.useFakeTimers({ shouldAdvanceTime: true });
+  isDiskFull = true;
+  await createNote();
+  const { editUnsavedNote } = await import('./unsavedNote.ts');
+  await vi.waitUntil(() => getNoteState().activeNoteId === UNSAVED_NOTE_ID);
+  editUnsavedNote({ content: 'First words' });
+  await vi.advanceTimersByTimeAsync(7000);
+  editUnsavedNote({ content: 'First words of the day' });
+  isDiskFull = false;
+  await vi.advanceTimersByTimeAsync(3000);
+  const [, sent] = service.calls.findLast(([member]) => member === 'writeNewNote') ?? [];
+  expect([sent, getNoteState().activeNoteId]).toMatchObject([{ content: 'First words of the day' }, noteId]);
+  vi.useRealTimers();
 });

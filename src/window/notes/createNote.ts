@@ -1,4 +1,5 @@
 import { rememberNoteTab } from '../../shared/meetings/view/index.ts';
+import { storageTroubleOf } from '../../shared/storage/storageTrouble.ts';
 import { bridge } from '../bridge/index.ts';
 import { inBackground } from '../inBackground.ts';
 import { getMeetingRecordingState } from '../meetings/recording/meetingRecordingState.ts';
@@ -12,14 +13,19 @@ import { catchTyping, dropTyping, sendTypingTo } from './typedAhead.ts';
  * service files it under "Personal".
  */
 export async function createNoteIn(spaceId: number | null, folderId: number | null): Promise<void> {
-  const title = i18n.t('notes.list.untitledNote');
-  catchTyping(i18n.t('notes.list.newNote'));
-  const { note } = await bridge
-    .saveNote(title, '', 'personal', null, null, folderId, spaceId)
-    .catch((failure) => {
-      dropTyping();
-      throw failure;
-    });
+  const [title, label] = [i18n.t('notes.list.untitledNote'), i18n.t('notes.list.newNote')];
+  const begun = { identity: crypto.randomUUID(), title, content: '', folderId, spaceId };
+  catchTyping(label);
+  const made = await bridge.writeNewNote(begun).catch((failure) => {
+    if (storageTroubleOf(failure)) return null;
+    dropTyping();
+    throw failure;
+  });
+  if (!made) {
+    const { openUnsavedNote } = await import('./unsavedNote.ts');
+    return inBackground(openUnsavedNote(begun, label), 'Failed to store a new note', 'notes');
+  }
+  const { note } = made;
   if (!note) return dropTyping();
   rememberNoteTab(note.id, 'notes');
   openNoteInTree(note);

@@ -3,10 +3,12 @@ import { type RetryOptions, withRetry } from '../../shared/async/withRetry.ts';
 import { storageTroubleOf } from '../../shared/storage/storageTrouble.ts';
 import { readFlag, removePreference, writePreference } from '../preferences.ts';
 
+export const RETRY_AFTER_MS = 3000;
+
 /** A full disk has room again at some time, and a locked database is free: seconds later, all is stored. */
 export const WHILE_STORAGE_REFUSES: RetryOptions = {
   maxRetries: Infinity,
-  initialDelay: 3000,
+  initialDelay: RETRY_AFTER_MS,
   backoffMultiplier: 1,
   shouldRetry: (failure) => storageTroubleOf(failure) !== null,
 };

@@ -21,10 +21,10 @@ export function createNotes({ userData, database, neighbours, hub, logger }: Not
   const { notes, noteLists, meetingNotes, containers } = database;
   const { push } = hub;
   const effects = new NoteEffects({ notes, neighbours, push, logger });
-  const noteEdits = new NoteEdits({ notes, meetingNotes, effects, neighbours });
+  const noteEdits = new NoteEdits({ notes, containers, meetingNotes, effects, neighbours });
   const folderEdits = new FolderEdits({ containers, effects, neighbours, push });
   const unwritten = new UnwrittenTexts({ userData, owners: database.noteFileOwners, logger });
-  unwritten.restore((id, texts) => noteEdits.updateNote(id, texts));
+  unwritten.restore(noteEdits);
   registerNoteChannels(hub, { notes, noteLists, containers, noteEdits, folderEdits, unwritten });
   return { effects, noteEdits, folderEdits, unwritten };
 }

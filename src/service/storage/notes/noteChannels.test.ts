@@ -1,7 +1,7 @@
 import { join } from 'node:path';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import BetterSqlite from 'better-sqlite3';
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { NoteItem } from '../../../shared/bridge/noteRecords.ts';
 import { fakeHub } from '../../core/hub/testing/fakeHub.ts';
 import { idleNeighbours } from '../testing/idleNeighbours.ts';
@@ -82,6 +82,33 @@ test('what was typed while another program held the database is stored by the ne
   call('updateNote', id, { content: 'Newer' });
   start();
   expect(bed.database.notes.getNote(id)).toMatchObject({ title: 'b', content: 'Newer' });
+});
+
+test('a new note that the database refuses from its first letter is made as soon as it is free, once', async () => {
+  const { note: old } = bed.database.notes.saveNote('Old', 'Before');
+  const other = new BetterSqlite(join(bed.userData, 'transcriptions.db'));
+  other.exec('BEGIN IMMEDIATE');
+  const note = { identity: 'f3a1', title: 'Trip', folderId: 99, spaceId: null };
+  for (const content of ['Te', 'Tent'])
+    expect(() => call('writeNewNote', { ...note, content })).toThrow('locked');
+  expect(() => call('updateNote', old.id, { content: 'After' })).toThrow('locked');
+  vi.useFakeTimers({ toFake: ['setTimeout'] });
+  start();
+  // Whoever writes on there builds on what he has written
+  expect(call('getNote', old.id)).toMatchObject({ content: 'After' });
+  other.close();
+  vi.advanceTimersByTime(3000);
+  vi.useRealTimers();
+  const texts = () =>
+    bed.database.sql('SELECT title, content FROM notes WHERE deleted_at IS NULL ORDER BY id').raw().all();
+  const stored = [
+    ['Old', 'After'],
+    ['Trip', 'Tent'],
+  ];
+  expect(texts()).toEqual(stored);
+  call('writeNewNote', { ...note, content: 'Tent' });
+  start();
+  expect(texts()).toEqual(stored);
 });
 
 test('a transcript that is about to be rewritten takes only what its recording writes', async () => {

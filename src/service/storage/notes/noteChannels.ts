@@ -21,6 +21,7 @@ export interface NoteChannelNeeds {
 const members = only(
   noteMembers,
   'saveNote',
+  'writeNewNote',
   'getNote',
   'getNotes',
   'getSpaceNotes',
@@ -36,7 +37,8 @@ export function registerNoteChannels(hub: Hub, needs: NoteChannelNeeds): void {
   const { notes, noteLists, containers, noteEdits, folderEdits, unwritten } = needs;
   hub.handle(members, {
     saveNote: (_window, ...note) => noteEdits.saveNote(...note),
-    getNote: (_window, id) => notes.getNote(id),
+    writeNewNote: (_window, note) => unwritten.guardNew(note, () => noteEdits.writeNewNote(note)),
+    getNote: (_window, id) => unwritten.complete(notes.getNote(id)),
     getNotes: (_window, ...filter) => noteLists.getNotes(...filter),
     getSpaceNotes: (_window, spaceId, limit) => noteLists.getNotesForSpace(spaceId, limit),
     getNotesByKind: (_window, kind, limit) =>

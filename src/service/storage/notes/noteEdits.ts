@@ -1,10 +1,11 @@
 import type { TranscriptBusyState } from '../../../shared/bridge/meetingRecords.ts';
-import type { NoteText, NoteWriteOptions } from '../../../shared/bridge/noteRecords.ts';
+import type { NewNote, NoteText, NoteWriteOptions } from '../../../shared/bridge/noteRecords.ts';
 import type { ConsentMode } from '../../../shared/bridge/notes.ts';
 import type { IpcResult } from '../../../shared/ipcResult.ts';
 import { markEditedLines } from '../../../shared/meetings/transcript/markEditedLines.ts';
 import { toIpcFailure } from '../../core/hub/ipcFailure.ts';
 import { positiveIdOrNull } from '../values.ts';
+import type { Containers } from './containers.ts';
 import type { MeetingNotes } from './meetingNotes.ts';
 import type { NoteEffects } from './noteEffects.ts';
 import type { NoteNeighbours } from './noteNeighbours.ts';
@@ -12,6 +13,7 @@ import type { NoteAnswer, NoteChanges, Notes } from './notes.ts';
 
 export interface NoteEditNeeds {
   notes: Notes;
+  containers: Pick<Containers, 'getLiveFolder' | 'getSpace'>;
   meetingNotes: MeetingNotes;
   effects: NoteEffects;
   neighbours: NoteNeighbours;
@@ -31,6 +33,16 @@ export class NoteEdits {
     const saved = this.#needs.notes.saveNote(...note);
     this.#needs.effects.noteAdded(saved.note);
     return saved;
+  }
+
+  /** Its folder may have gone since it was begun. */
+  writeNewNote({ identity, title, content, folderId, spaceId }: NewNote): NoteAnswer {
+    const { notes, containers } = this.#needs;
+    const known = notes.findByIdentity(identity);
+    if (known !== null) return this.updateNote(known, { title, content }, { origin: 'typing' });
+    const folder = folderId && containers.getLiveFolder(folderId) ? folderId : null;
+    const space = spaceId && containers.getSpace(spaceId) ? spaceId : null;
+    return this.saveNote(title, content, 'personal', null, null, folder, space, identity);
   }
 
   /**

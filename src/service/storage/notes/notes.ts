@@ -68,6 +68,7 @@ export class Notes {
     audioDuration: number | null = null,
     folderId: number | null = null,
     spaceId: number | null = null,
+    clientNoteId: string = randomUUID(),
   ): { success: true; note: NoteItem } {
     return this.#store.operation('Error saving note', () => {
       const insert = this.#store.sql<NoteItem>(`
@@ -76,7 +77,7 @@ export class Notes {
         VALUES (@title, @content, @noteType, @sourceFile, @audioDuration, @folderId, @spaceId, @clientNoteId)
         RETURNING *`);
       const place = folderId ? this.#liveFolder(folderId) : this.#defaultPlace(noteType, spaceId);
-      const note = { title, content, noteType, sourceFile, audioDuration, clientNoteId: randomUUID() };
+      const note = { title, content, noteType, sourceFile, audioDuration, clientNoteId };
       return { success: true, note: insert.get({ ...note, ...place }) as NoteItem };
     });
   }
@@ -84,6 +85,11 @@ export class Notes {
   /** Answers a note in Recently deleted, too. */
   getNote(id: number): NoteItem | null {
     return this.#store.operation('Error getting note', () => this.#row(id));
+  }
+
+  findByIdentity(clientNoteId: string): number | null {
+    const find = this.#store.sql<number>('SELECT id FROM notes WHERE client_note_id = ?').pluck();
+    return find.get(clientNoteId) ?? null;
   }
 
   isLive(id: number): boolean {

@@ -12,7 +12,10 @@ function start(): UnwrittenTexts {
   bed.database = new DatabaseManager(bed);
   const { notes, noteFileOwners: owners } = bed.database;
   const unwritten = new UnwrittenTexts({ ...bed, owners });
-  unwritten.restore((id, texts) => notes.updateNote(id, texts, { origin: 'typing' }));
+  unwritten.restore({
+    updateNote: (id, texts) => notes.updateNote(id, texts, { origin: 'typing' }),
+    writeNewNote: () => undefined,
+  });
   return unwritten;
 }
 const textOf = (id: number) => bed.database.notes.getNote(id)?.content;

@@ -1,7 +1,8 @@
 import { join } from 'node:path';
-import { attempt } from '../../../shared/attempt.ts';
+import type { NewNote, NoteItem } from '../../../shared/bridge/noteRecords.ts';
 import type { Logger } from '../../../shared/logger.ts';
 import { isRecord, listOf } from '../../../shared/looseJson.ts';
+import { storageTroubleOf } from '../../../shared/storage/storageTrouble.ts';
 import type { FileOwners } from '../files/noteFileOwners.ts';
 import { ReservedFile } from '../files/reservedFile.ts';
 import type { SetAside } from '../files/setAsideChannels.ts';
@@ -11,12 +12,25 @@ export const UNWRITTEN_TEXTS_FILE = 'unwritten-notes.json';
 const TYPED = ['title', 'content', 'enhanced_content'] as const;
 
 type Texts = Pick<NoteChanges, (typeof TYPED)[number]>;
+type Place = Pick<NewNote, 'folderId' | 'spaceId'>;
+
+/** With its place where the database has never held the note. */
+interface Unwritten extends Texts {
+  place?: Place;
+}
+
+export interface NoteWriters {
+  updateNote(noteId: number, texts: Texts): unknown;
+  writeNewNote(note: NewNote): unknown;
+}
 
 interface UnwrittenTextsNeeds {
   userData: string;
   owners: FileOwners;
   logger: Logger;
 }
+
+const RETRY_AFTER_MS = 3000;
 
 const typedIn = (changes: NoteChanges, isWanted: (field: (typeof TYPED)[number]) => boolean): Texts =>
   Object.fromEntries(
@@ -35,7 +49,7 @@ export class UnwrittenTexts implements SetAside {
   readonly folder: string;
   readonly #file: ReservedFile;
   readonly #owners: FileOwners;
-  readonly #texts = new Map<string, Texts>();
+  readonly #texts = new Map<string, Unwritten>();
 
   constructor({ userData, owners, logger }: UnwrittenTextsNeeds) {
     this.folder = userData;
@@ -61,32 +75,79 @@ export class UnwrittenTexts implements SetAside {
     }
   }
 
+  /** The same for a note that the database has never held. */
+  guardNew<Answer>(note: NewNote, write: () => Answer): Answer {
+    const { identity, title, content, folderId, spaceId } = note;
+    try {
+      const answer = write();
+      if (this.#texts.has(identity)) this.#keep(identity, {});
+      return answer;
+    } catch (failure) {
+      if (storageTroubleOf(failure)) this.#keep(identity, { title, content, place: { folderId, spaceId } });
+      throw failure;
+    }
+  }
+
   /** To be called before any window could show, and save, the older texts. */
-  restore(update: (noteId: number, texts: Texts) => unknown): void {
+  restore(writers: NoteWriters): void {
     for (const entry of this.#file.read()) {
       const [owner, texts] = listOf(entry);
       // Earlier versions wrote the note's number
       if ((typeof owner === 'string' || typeof owner === 'number') && isRecord(texts))
         this.#texts.set(String(owner), texts);
     }
-    for (const [owner, texts] of [...this.#texts]) {
-      const noteId = this.#owners.ownerOf(owner);
-      if (noteId === undefined) continue;
-      if (noteId) attempt(() => this.guard(noteId, texts, () => update(noteId, texts)), undefined);
-      // Under its new name by now, if it was not stored
-      if (!noteId || owner === String(noteId)) this.#keep(owner, {});
-    }
+    this.#store([...this.#texts.keys()], writers);
   }
 
   countOthers(): number {
-    return [...this.#texts.keys()].filter((owner) => this.#owners.ownerOf(owner) === undefined).length;
+    const others = [...this.#texts].filter(
+      ([owner, { place }]) => !place && this.#owners.ownerOf(owner) === undefined,
+    );
+    return others.length;
+  }
+
+  /** The note as the user left it. */
+  complete(note: NoteItem | null): NoteItem | null {
+    const owner = note && this.#texts.size > 0 ? this.#owners.nameOf(note.id) : null;
+    const texts = owner && typedIn(this.#texts.get(owner) ?? {}, () => true);
+    return note && texts ? { ...note, ...(texts as Partial<NoteItem>) } : note;
   }
 
   async reserve(): Promise<void> {
     if (!(await this.#file.isReserved())) this.#write();
   }
 
-  #keep(owner: string, texts: Texts): void {
+  /** A database that still takes nothing may be free a moment later. */
+  #store(owners: readonly string[], writers: NoteWriters): void {
+    const refused = owners.filter((owner) => {
+      try {
+        this.#storeTexts(owner, this.#texts.get(owner) ?? {}, writers);
+        return false;
+      } catch (failure) {
+        return storageTroubleOf(failure) !== null;
+      }
+    });
+    if (refused.length > 0) setTimeout(() => this.#store(refused, writers), RETRY_AFTER_MS).unref();
+  }
+
+  #storeTexts(owner: string, { place, ...texts }: Unwritten, writers: NoteWriters): void {
+    const noteId = this.#owners.ownerOf(owner);
+    if (noteId) {
+      try {
+        this.guard(noteId, texts, () => writers.updateNote(noteId, texts));
+      } finally {
+        // Under its new name by now, if it was not stored
+        if (owner === String(noteId)) this.#keep(owner, {});
+      }
+    } else if (noteId === null) {
+      this.#keep(owner, {});
+    } else if (place) {
+      const note = { identity: owner, title: texts.title ?? '', content: texts.content ?? '', ...place };
+      this.guardNew(note, () => writers.writeNewNote(note));
+    }
+  }
+
+  #keep(owner: string, texts: Unwritten): void {
     if (Object.keys(texts).length > 0) this.#texts.set(owner, texts);
     else this.#texts.delete(owner);
     this.#write();

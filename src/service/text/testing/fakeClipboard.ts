@@ -20,7 +20,7 @@ export class FakeClipboard implements Clipboard {
   };
   untilNoticed = async () => undefined;
   untilFetched = async () => true;
-  untilRead = async () => undefined;
+  untilRead = async (): Promise<void> => undefined;
   wasTakenBy = async () => true;
 }
 

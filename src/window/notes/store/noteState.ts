@@ -13,6 +13,9 @@ import type { ContainerKey, NoteContainer } from './containerKeys.ts';
 
 export type FixedNotesView = 'meetings' | 'notes' | 'trash';
 
+/** Open in place of a note that the database does not take yet. */
+export const UNSAVED_NOTE_ID = 0;
+
 /** A review without a label is that of all labels. */
 export type LabelPane = { kind: 'label'; labelId: number } | { kind: 'review'; labelId: number | null };
 

@@ -11,6 +11,7 @@ import {
   getNoteState,
   type LabelPane,
   setNoteState,
+  UNSAVED_NOTE_ID,
   useNoteStore,
 } from './noteState.ts';
 
@@ -23,7 +24,7 @@ async function loadActiveNote(id: number | null): Promise<void> {
   const isLoaded = () => getNoteState().activeNote?.id === id;
   if (isLoaded()) return;
   setNoteState({ activeNote: null });
-  if (id === null) return;
+  if (id === null || id === UNSAVED_NOTE_ID) return;
   const note = await bridge.getNote(id).catch(() => null);
   if (!isNewest() || isLoaded()) return;
   setNoteState(note && !note.deleted_at ? { activeNote: note } : { activeNoteId: null });

@@ -13,14 +13,17 @@ import { runNoteAction } from '../../notes/actions/runNoteAction.ts';
 import { folderDisplayName } from '../../notes/folderNames.ts';
 import { noteDrafts, useIsSaving, useShownNote } from '../../notes/openNoteDrafts.ts';
 import { startRecordingForNote } from '../../notes/startNoteRecording.ts';
-import { useFolders } from '../../notes/store/index.ts';
+import { UNSAVED_NOTE_ID, useFolders, useNoteStore } from '../../notes/store/index.ts';
 import { useCalendarEvent } from '../../notes/useCalendarEvent.ts';
 import type { NoteCommands } from '../../notes/useNoteCommands.ts';
 import { noteActions, useNoteActionState } from '../../reasoning/noteActions/index.ts';
 import { ErrorBoundary } from '../ErrorBoundary.tsx';
+import { lazyPart } from '../kit/lazyPart.tsx';
 import { useToast } from '../kit/toasts/index.ts';
 import { MeetingNotePage } from '../meeting/page/MeetingNotePage.tsx';
 import { NoteActionPicker } from './actions/NoteActionPicker.tsx';
+
+const UnsavedNotePane = lazyPart(() => import('./UnsavedNotePane.tsx'), 'UnsavedNotePane');
 
 interface OpenNotePaneProps {
   commands: NoteCommands;
@@ -92,6 +95,8 @@ function LoadedNote({ note, commands, onManageActions }: OpenNotePaneProps & { n
 /** Only this part of the notes is drawn anew at a keystroke. */
 export function OpenNotePane(props: OpenNotePaneProps) {
   const note = useShownNote();
+  const isUnsaved = useNoteStore(({ activeNoteId }) => activeNoteId === UNSAVED_NOTE_ID);
+  if (isUnsaved) return <UnsavedNotePane />;
   return note ? (
     <ErrorBoundary key={note.id}>
       <LoadedNote note={note} {...props} />
