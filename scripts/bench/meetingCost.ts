@@ -2,12 +2,7 @@ import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { delay } from '../../src/shared/async/delay.ts';
 import { MEETING_BYTES_PER_SECOND } from '../../src/shared/speech/audioUtils.ts';
-import {
-  addEcho,
-  meetingRecorderIn,
-  OWN_MEETING_SETTINGS,
-  onSmallRecogniser,
-} from '../../tests/desktop/meetingRecorder.ts';
+import { addEcho, meetingRecorderIn, onSmallRecogniser } from '../../tests/desktop/meetingRecorder.ts';
 import { type LaunchOptions, launchOrvane, type Orvane } from '../../tests/desktop/orvane.ts';
 import { startVirtualDesktop } from '../../tests/desktop/virtualDesktop.ts';
 import { KEYS } from '../../tests/servers/providers/accounts.ts';
@@ -29,10 +24,7 @@ async function inMeeting<Result>(
 ): Promise<Result> {
   const desktop = await startVirtualDesktop({ sound: true });
   try {
-    const orvane = await launchOrvane(desktop, {
-      ...options,
-      storage: OWN_MEETING_SETTINGS,
-    });
+    const orvane = await launchOrvane(desktop, options);
     const recorder = await meetingRecorderIn(await orvane.window('pill'));
     await recorder.start((await orvane.bridge.saveNote('A meeting', '')).note?.id ?? 0);
     const { error } = await recorder.state();

@@ -5,7 +5,7 @@ import { afterAll, beforeAll, expect, it } from 'vitest';
 import { makeLivedInHome } from '../data/livedInHome.ts';
 import { installSmallRecogniser } from '../servers/installSmallRecogniser.ts';
 import { type Hands, handsOn } from './hands.ts';
-import { meetingRecorderIn, OWN_MEETING_SETTINGS } from './meetingRecorder.ts';
+import { meetingRecorderIn } from './meetingRecorder.ts';
 import { launchOrvane, type Orvane, userDataOf } from './orvane.ts';
 import { startVirtualDesktop, type VirtualDesktop } from './virtualDesktop.ts';
 
@@ -37,7 +37,7 @@ async function start(): Promise<void> {
   orvane = await launchOrvane(desktop, {
     panel: true,
     env: { ORVANE_RESOURCES: inHome('resources'), ORVANE_CACHE_ROOT: inHome('models') },
-    storage: { ...OWN_MEETING_SETTINGS, notesOnboardingComplete: 'true' },
+    storage: { notesOnboardingComplete: 'true' },
     settings: {
       meetingTranscriptionMode: 'local',
       meetingLocalTranscriptionProvider: 'whisper',

@@ -173,11 +173,10 @@ beforeAll(async () => {
     await desktop.run('flite', ['-voice', voice, '-t', text, '-o', inHome('spoken.wav')]);
     await desktop.run('ffmpeg', ['-i', inHome('spoken.wav'), '-af', without, inHome(`${name}.wav`)]);
   }
-  const { env, storage, settings } = await onSmallRecogniser(desktop);
+  const { env, settings } = await onSmallRecogniser(desktop);
   installVoiceModels(inHome('resources'));
   orvane = await launchOrvane(desktop, {
     env,
-    storage: { ...storage, meetingFollowsReasoning: 'false' },
     settings: {
       ...settings,
       noteFormattingMode: 'self-hosted',

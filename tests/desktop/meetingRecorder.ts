@@ -10,9 +10,6 @@ import type { VirtualDesktop } from './virtualDesktop.ts';
 
 type Store = typeof import('../../src/window/meetings/recording/meetingRecordingStore.ts');
 
-/** Without this entry a first start gives meetings the speech settings of dictation. */
-export const OWN_MEETING_SETTINGS = { meetingFollowsTranscription: 'false' };
-
 /** Installs it on that desktop, and answers the options of a start whose meetings use it. */
 export async function onSmallRecogniser({ home }: VirtualDesktop, env?: NodeJS.ProcessEnv) {
   const [resources, models] = [join(home, 'resources'), join(home, 'models')];
@@ -21,7 +18,6 @@ export async function onSmallRecogniser({ home }: VirtualDesktop, env?: NodeJS.P
   writeFileSync(join(models, 'whisper-models', 'ggml-base.bin'), '');
   return {
     env: { ORVANE_RESOURCES: resources, ORVANE_CACHE_ROOT: models, ...env },
-    storage: OWN_MEETING_SETTINGS,
     settings: {
       meetingTranscriptionMode: 'local',
       meetingLocalTranscriptionProvider: 'whisper',

@@ -11,6 +11,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest';
 import { deferred } from '../../../shared/async/deferred.ts';
+import { START_SETTINGS } from '../../../shared/config/startSettings.ts';
 import { type Logger, silentLogger } from '../../../shared/logger.ts';
 import { SecretCrypto } from '../secrets/secretCrypto.ts';
 import { fillEnvironment } from './environmentFile.ts';
@@ -103,6 +104,16 @@ describe('settings', () => {
     await environment.saveAllKeysToEnvFile();
     expect(env).toEqual({ DICTATION_KEY: 'F8' });
     expect(settings()).toBe('# Orvane Environment Variables\nDICTATION_KEY=F8\n');
+  });
+
+  it('goes by what the windows begin with until something is chosen', () => {
+    const environment = start();
+    expect({
+      activationMode: environment.getActivationMode(),
+      floatingIconAutoHide: environment.getFloatingIconAutoHide(),
+      startMinimized: environment.getStartMinimized(),
+      panelStartPosition: environment.getPanelStartPosition(),
+    }).toEqual(START_SETTINGS);
   });
 
   it('reads each setting in its own form', () => {

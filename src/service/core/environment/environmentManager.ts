@@ -5,6 +5,7 @@ import {
   SECRET_SLOTS,
   type SecretSlotRow,
 } from '../../../shared/config/secretSlots.ts';
+import { START_SETTINGS } from '../../../shared/config/startSettings.ts';
 import type { ActivationMode } from '../../../shared/hotkeys/hotkeyClasses.ts';
 import type { Logger } from '../../../shared/logger.ts';
 import { normalizeUiLanguage, type UiLanguage } from '../../../shared/uiLanguage.ts';
@@ -201,21 +202,22 @@ export class EnvironmentManager {
   }
 
   getActivationMode(): ActivationMode {
-    return this.getKey('ACTIVATION_MODE') === 'push' ? 'push' : 'tap';
+    const stored = this.getKey('ACTIVATION_MODE') || START_SETTINGS.activationMode;
+    return stored === 'push' ? stored : 'tap';
   }
   saveActivationMode(mode: string): Saved {
     return this.#saveSetting('ACTIVATION_MODE', mode === 'push' ? 'push' : 'tap');
   }
 
   getFloatingIconAutoHide(): boolean {
-    return this.getKey('FLOATING_ICON_AUTO_HIDE') === 'true';
+    return this.#flag('FLOATING_ICON_AUTO_HIDE', START_SETTINGS.floatingIconAutoHide);
   }
   saveFloatingIconAutoHide(on: boolean): Saved {
     return this.#saveSetting('FLOATING_ICON_AUTO_HIDE', String(on));
   }
 
   getStartMinimized(): boolean {
-    return this.getKey('START_MINIMIZED') === 'true';
+    return this.#flag('START_MINIMIZED', START_SETTINGS.startMinimized);
   }
   saveStartMinimized(on: boolean): Saved {
     return this.#saveSetting('START_MINIMIZED', String(on));
@@ -223,7 +225,7 @@ export class EnvironmentManager {
 
   getPanelStartPosition(): PanelStartPosition {
     const stored = this.getKey('PANEL_START_POSITION');
-    return PANEL_START_POSITIONS.find((position) => position === stored) ?? 'bottom-right';
+    return PANEL_START_POSITIONS.find((position) => position === stored) ?? START_SETTINGS.panelStartPosition;
   }
   savePanelStartPosition(position: string): Saved {
     return this.#saveSetting('PANEL_START_POSITION', position);
@@ -244,6 +246,10 @@ export class EnvironmentManager {
   }
   saveCortiClientId(id: string): Saved {
     return this.saveKey('CORTI_CLIENT_ID', id);
+  }
+
+  #flag(key: SettingKey, usual: boolean): boolean {
+    return (this.getKey(key) || String(usual)) === 'true';
   }
 
   #setVariable(key: string, value: string | null | undefined): void {

@@ -1,5 +1,6 @@
 import { SerialQueue } from '../../../shared/async/serialQueue.ts';
 import type { DragResult, PillAnchor, ResizeResult } from '../../../shared/bridge/windowRecords.ts';
+import { START_SETTINGS } from '../../../shared/config/startSettings.ts';
 import type { Logger } from '../../../shared/logger.ts';
 import type { HorizontalDirection, PanelStartPosition } from '../../../shared/windows/pillPosition.ts';
 import { type MainWindowSizeKey, WINDOW_SIZES } from '../../../shared/windows/windowSizes.ts';
@@ -80,7 +81,7 @@ export class PillPlacement {
   /** Two changes of the same bounds must never interleave. */
   readonly #changes = new SerialQueue();
   readonly #mask: ResizeMask;
-  #startPosition: PanelStartPosition = 'bottom-right';
+  #startPosition = START_SETTINGS.panelStartPosition;
   /**
    * The bounds from before it grew. Shrinking around the grown bounds instead would inherit whatever the edge of the
    * display did on the way up, and walk the pill a little further each time.

@@ -12,19 +12,17 @@ function migrate(entries: Readonly<Record<string, string>>): Record<string, stri
   return { ...localStorage };
 }
 
-test('a first start ends with everything local and every migration done, and a second one writes nothing', () => {
-  const first = migrate({});
+test('a fresh home has nothing to migrate, whatever was prepared for it', () => {
+  const prepared = {
+    transcriptionMode: 'providers',
+    cloudTranscriptionProvider: 'groq',
+    chatAgentMode: 'providers',
+    chatAgentModel: 'own',
+  };
+  const first = migrate(prepared);
   expect(first).toEqual({
+    ...prepared,
     microphoneSelectionMode: 'system',
-    transcriptionMode: 'local',
-    meetingTranscriptionMode: 'local',
-    uploadTranscriptionMode: 'local',
-    useLocalWhisper: 'true',
-    uploadUseLocalWhisper: 'true',
-    cleanupMode: 'local',
-    noteFormattingMode: 'local',
-    chatAgentMode: 'local',
-    dictationAgentMode: 'local',
     meetingFollowsTranscription: 'false',
     meetingFollowsReasoning: 'false',
     uploadTranscriptionMigrated: 'true',
@@ -32,7 +30,7 @@ test('a first start ends with everything local and every migration done, and a s
     _agentModeMigrated: '1',
     _promptsMigrated: '1',
     _llmScopeKeysMigrated: '1',
-    _dictationAgentSeeded: 'key-pending',
+    _dictationAgentSeeded: '1',
     _retiredOpenAiModelsMigrated: '1',
     _retiredAnthropicModelsMigrated: '1',
     _retiredGroqModelsMigrated2: '1',

@@ -1,8 +1,9 @@
 import type { Logger } from '../../../shared/logger.ts';
-import { MIGRATIONS } from './olderEntries.ts';
+import { MIGRATIONS, settleFreshStorage } from './olderEntries.ts';
 
 /** Brings the stored entries up to date. One that fails is tried again at the next start; the window opens all the same. */
 export function migrateStorage(entries: Storage, log: Pick<Logger, 'info' | 'warn'>): void {
+  settleFreshStorage(entries);
   for (const { migrate, until } of MIGRATIONS) {
     try {
       if (until && entries.getItem(until[0]) === until[1]) continue;

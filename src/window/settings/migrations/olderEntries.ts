@@ -11,6 +11,7 @@ export interface Migration {
   readonly until?: readonly [flag: string, done: string];
 }
 
+const ASSISTANT_SEEDED = '_dictationAgentSeeded';
 const DEFAULT_TRANSCRIPTION_ADDRESS = 'https://api.openai.com/v1';
 
 const SPEECH_ENTRIES = [
@@ -36,6 +37,7 @@ const REASONING_ENTRIES = [
   'remoteReasoningUrl',
 ];
 
+const OLDER_PROMPTS = ['customUnifiedPrompt', 'agentSystemPrompt'];
 const RENAMED_ENTRIES = {
   reasoningModel: 'cleanupModel',
   reasoningProvider: 'cleanupProvider',
@@ -140,8 +142,7 @@ function splitPrompts(entries: Storage): void {
   fill('cleanup', unified);
   fill('dictationAgent', unified);
   fill('chatAgent', entries.getItem('agentSystemPrompt'));
-  entries.removeItem('customUnifiedPrompt');
-  entries.removeItem('agentSystemPrompt');
+  for (const key of OLDER_PROMPTS) entries.removeItem(key);
 }
 
 function renameEntries(entries: Storage): void {
@@ -154,18 +155,17 @@ function renameEntries(entries: Storage): void {
 
 /** The assistant once shared the settings of the chats. Their key is copied when the service is there. */
 function seedAssistant(entries: Storage): void {
-  const flag = '_dictationAgentSeeded';
-  if (entries.getItem(flag) !== null) return;
+  if (entries.getItem(ASSISTANT_SEEDED) !== null) return;
   const has = (role: string) => entries.getItem(`dictationAgent${role}`) !== null;
   if (['Mode', 'Provider', 'Model'].some(has)) {
-    entries.setItem(flag, '1');
+    entries.setItem(ASSISTANT_SEEDED, '1');
     return;
   }
   for (const role of ['Mode', 'Provider', 'Model', 'CloudMode', 'CloudBaseUrl', 'RemoteUrl']) {
     const stored = entries.getItem(`chatAgent${role}`);
     if (stored !== null) entries.setItem(`dictationAgent${role}`, stored);
   }
-  entries.setItem(flag, 'key-pending');
+  entries.setItem(ASSISTANT_SEEDED, 'key-pending');
 }
 
 function deriveMeetingModes(entries: Storage, log: Log): void {
@@ -214,3 +214,24 @@ export const MIGRATIONS: readonly Migration[] = [
   { migrate: deriveMeetingModes },
   { migrate: sweepRetiredCloudModelSelections },
 ];
+
+/** All that a storage says in which nothing is left to migrate. */
+const DONE: ReadonlyArray<readonly [flag: string, done: string]> = [
+  ...MIGRATIONS.flatMap(({ until }) => (until ? [until] : [])),
+  [ASSISTANT_SEEDED, '1'],
+];
+
+/** Whether an older version has written here: by its names, its flags, or a speech engine without a mode. */
+function isOfOlderVersion(entries: Storage): boolean {
+  const has = (key: string) => entries.getItem(key) !== null;
+  const olderNames = [...REASONING_ENTRIES, ...Object.keys(RENAMED_ENTRIES), ...OLDER_PROMPTS];
+  return (
+    [...olderNames, ...DONE.map(([flag]) => flag)].some(has) ||
+    (!has('transcriptionMode') && SPEECH_ENTRIES.some(has))
+  );
+}
+
+/** What a fresh storage holds was meant as it stands, and no migration may touch it. */
+export function settleFreshStorage(entries: Storage): void {
+  if (!isOfOlderVersion(entries)) for (const done of DONE) entries.setItem(...done);
+}

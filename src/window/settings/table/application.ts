@@ -1,5 +1,6 @@
 import type { CalendarAccount } from '../../../shared/bridge/calendarRecords.ts';
 import { spokenLanguagesOf } from '../../../shared/config/languageRegistry.ts';
+import { START_SETTINGS } from '../../../shared/config/startSettings.ts';
 import { FLUID_DIARIZER_ID, FLUID_ENGINE_ID } from '../../../shared/meetings/engineIds.ts';
 import { normalizeUiLanguage } from '../../../shared/uiLanguage.ts';
 import { i18n, startLanguage } from '../i18n.ts';
@@ -19,15 +20,20 @@ export const appearance = {
     untold: 'Failed to sync UI language to main process',
   }),
   theme: choice(['auto', 'light', 'dark'], 'Colour theme'),
-  floatingIconAutoHide: flag(false, 'The pill hides while nothing is dictated', {
-    onlyChanges: true,
-    tell: (service, on) => service.notifyFloatingIconAutoHideChanged(on),
-  }),
-  startMinimized: flag(false, 'The application starts without its main window', {
+  floatingIconAutoHide: flag(
+    START_SETTINGS.floatingIconAutoHide,
+    'The pill hides while nothing is dictated',
+    {
+      onlyChanges: true,
+      tell: (service, on) => service.notifyFloatingIconAutoHideChanged(on),
+    },
+  ),
+  startMinimized: flag(START_SETTINGS.startMinimized, 'The application starts without its main window', {
     onlyChanges: true,
     tell: (service, on) => service.notifyStartMinimizedChanged(on),
   }),
   panelStartPosition: choice(['bottom-right', 'center', 'bottom-left'], 'Where the pill stands', {
+    fallback: START_SETTINGS.panelStartPosition,
     onlyChanges: true,
     tell: (service, position) => service.notifyPanelStartPositionChanged(position),
   }),

@@ -1,4 +1,5 @@
 import type { Snippet } from '../../../shared/bridge/dictionary.ts';
+import { START_SETTINGS } from '../../../shared/config/startSettings.ts';
 import { untilStored } from '../untilStored.ts';
 import { choice, flag, isText, list, text, wholeNumber } from './setting.ts';
 
@@ -24,6 +25,7 @@ export const hotkeys = {
   voiceAgentKey: text('', 'Hotkeys that start a spoken command'),
   translationKey: text('', 'Hotkeys that start a dictation to translate'),
   activationMode: choice(['tap', 'push'], 'Tap to start and stop, or hold to talk', {
+    fallback: START_SETTINGS.activationMode,
     tell: (service, mode) => service.notifyActivationModeChanged(mode),
   }),
   meetingHotkeyLayoutMode: choice(['full-width', 'side-panel'], 'Layout of a meeting started by hotkey'),

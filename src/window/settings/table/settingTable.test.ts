@@ -1,10 +1,15 @@
 import { expect, test } from 'vitest';
+import { START_SETTINGS } from '../../../shared/config/startSettings.ts';
 import { loadSettings, type StoredSettings } from './index.ts';
 
 const load = (entries: Readonly<Record<string, string>>) => loadSettings((key) => entries[key] ?? null);
 
 test.each<[string, Record<string, string>, Partial<StoredSettings>]>([
-  ['a first start runs everything on this computer', {}, { useLocalWhisper: true, cleanupMode: 'local' }],
+  [
+    'a first start runs everything on this computer, and knows what the service goes by',
+    {},
+    { useLocalWhisper: true, cleanupMode: 'local', ...START_SETTINGS },
+  ],
   [
     'a flag leaves its default only for the opposite word',
     { autoPasteEnabled: 'yes', audioCuesEnabled: '', startMinimized: 'TRUE' },

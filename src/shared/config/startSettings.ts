@@ -1,0 +1,17 @@
+import type { ActivationMode } from '../hotkeys/hotkeyClasses.ts';
+import type { PanelStartPosition } from '../windows/pillPosition.ts';
+
+interface StartSettings {
+  activationMode: ActivationMode;
+  floatingIconAutoHide: boolean;
+  startMinimized: boolean;
+  panelStartPosition: PanelStartPosition;
+}
+
+/** What the service goes by before any window can tell it the user's choice. Both begin with these. */
+export const START_SETTINGS: StartSettings = {
+  activationMode: 'tap',
+  floatingIconAutoHide: false,
+  startMinimized: false,
+  panelStartPosition: 'bottom-right',
+};
