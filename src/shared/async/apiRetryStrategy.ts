@@ -1,3 +1,4 @@
+import { OUT_OF_CREDIT_CODE } from '../outOfCredit.ts';
 import type { RetryOptions } from './withRetry.ts';
 
 /** A language model has not answered in its time. A repeat would be charged and not be quicker. */
@@ -14,7 +15,11 @@ const PROXY_REFUSAL_CODES = [
   'INVALID_BODY',
   'INVALID_SLOT',
 ];
-const FINAL_CODES: ReadonlySet<unknown> = new Set([LLM_REQUEST_TIMEOUT_CODE, ...PROXY_REFUSAL_CODES]);
+const FINAL_CODES: ReadonlySet<unknown> = new Set([
+  LLM_REQUEST_TIMEOUT_CODE,
+  OUT_OF_CREDIT_CODE,
+  ...PROXY_REFUSAL_CODES,
+]);
 const MAX_RETRY_AFTER_SECONDS = 30;
 
 /** A request that was answered, with an error. */

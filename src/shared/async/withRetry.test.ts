@@ -44,6 +44,7 @@ test.each([
   [{ status: 429 }, true],
   [{ status: 429, retryAfterSeconds: 30 }, true],
   [{ status: 429, retryAfterSeconds: 60 }, false],
+  [{ status: 429, code: 'PROVIDER_OUT_OF_CREDIT' }, false],
   [{ status: 500, code: 'API_KEY_MISSING' }, false],
   [{ code: 'LLM_REQUEST_TIMEOUT' }, false],
 ])('a request that failed with %o is tried again: %s', (failure, again) => {

@@ -1,7 +1,10 @@
 import type { ErrorDetails } from '../codedError.ts';
+import { outOfCreditDetails } from '../outOfCredit.ts';
 
-/** What the status of a speech provider's refusal means to the user. */
-export function detailsOfStatus(status: number): ErrorDetails {
+/** What a speech provider's refusal means to the user. */
+export function detailsOfStatus(status: number, body = ''): ErrorDetails {
+  const outOfCredit = outOfCreditDetails(status, body);
+  if (outOfCredit) return outOfCredit;
   if (status === 401) return { code: 'INVALID_KEY' };
   if (status === 429) {
     return {

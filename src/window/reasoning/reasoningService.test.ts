@@ -219,6 +219,16 @@ describe('a failing request', () => {
     expect(requests).toHaveLength(attempts);
   });
 
+  it('is sent once to an account that is empty, which is said in the language of the user', async () => {
+    const { models, scripts, requests } = startReasoning();
+    const empty = { error: { message: 'Check your plan and billing details.', code: 'insufficient_quota' } };
+    scripts.push(() => Response.json(empty, { status: 429 }));
+    await expect(models.processText('hello', 'gpt-5.5', null, { provider: 'openai' })).rejects.toMatchObject({
+      messageKey: 'hooks.audioRecording.errorDescriptions.providerOutOfCredit',
+    });
+    expect(requests).toHaveLength(1);
+  });
+
   it('is repeated when a passing fault of responses is followed by a refusal of chat completions', async () => {
     const bed = startReasoning();
     bed.scripts.push(

@@ -21,6 +21,10 @@ const TEXTS: Readonly<Record<string, Texts | undefined>> = {
     title: 'hooks.audioRecording.errorTitles.providerRateLimited',
     text: 'hooks.audioRecording.errorDescriptions.providerRateLimited',
   },
+  PROVIDER_OUT_OF_CREDIT: {
+    title: 'hooks.audioRecording.errorTitles.providerOutOfCredit',
+    text: 'hooks.audioRecording.errorDescriptions.providerOutOfCredit',
+  },
   SERVER_ERROR: { text: 'hooks.audioRecording.errorDescriptions.providerDown' },
   OFFLINE: { title: 'hooks.audioRecording.errorTitles.offline' },
   NETWORK_ERROR: {

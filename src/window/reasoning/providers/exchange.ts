@@ -3,6 +3,7 @@ import { createAbortError } from '../../../shared/async/abortError.ts';
 import { createApiRetryStrategy, httpError } from '../../../shared/async/apiRetryStrategy.ts';
 import { withRetry } from '../../../shared/async/withRetry.ts';
 import { fieldsOf, parseJson } from '../../../shared/looseJson.ts';
+import { outOfCreditDetails } from '../../../shared/outOfCredit.ts';
 import {
   getLlmRequestTimeoutSeconds,
   llmRequestTimeoutError,
@@ -125,7 +126,11 @@ export async function expectSuccess(response: Response, label: string, context: 
   // Not the message, which may quote what was said
   const { code, type } = fieldsOf(fieldsOf(responseBody).error);
   context.log(`${label.toUpperCase()}_API_ERROR_DETAIL`, { status, statusText, code, type });
-  throw Object.assign(httpError(message, status), { responseBody, ...retryAfterOf(response) });
+  throw Object.assign(httpError(message, status), {
+    responseBody,
+    ...retryAfterOf(response),
+    ...outOfCreditDetails(status, text),
+  });
 }
 
 /** Some servers answer in one piece although they were asked for a stream. */

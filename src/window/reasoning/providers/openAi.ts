@@ -2,6 +2,7 @@ import { isAbortError } from '../../../shared/async/abortError.ts';
 import { LLM_REQUEST_TIMEOUT_CODE } from '../../../shared/async/apiRetryStrategy.ts';
 import { buildApiUrl } from '../../../shared/config/apiEndpoints.ts';
 import { fieldsOf } from '../../../shared/looseJson.ts';
+import { OUT_OF_CREDIT_CODE } from '../../../shared/outOfCredit.ts';
 import { headersOf, resolveByokAccess } from './access.ts';
 import type { InferenceRequest, ProviderAdapter } from './adapter.ts';
 import {
@@ -25,6 +26,8 @@ import { finishOpenAiReply, parseOpenAiReply, readOpenAiStream } from './openAiR
 import { readChatCompletions, readResponses } from './streamReaders.ts';
 
 const OPENAI = { label: 'OpenAI', emptyKeepsText: true };
+/** The server's other interface would fail alike. */
+const SAME_ELSEWHERE: ReadonlySet<unknown> = new Set([LLM_REQUEST_TIMEOUT_CODE, OUT_OF_CREDIT_CODE]);
 const PATHS = { responses: '/responses', chat: '/chat/completions' };
 const READERS = { responses: readResponses, chat: readChatCompletions };
 
@@ -98,7 +101,7 @@ export function createOpenAiAdapter(
         try {
           return await ask(open(type), type);
         } catch (failure) {
-          if (isAbortError(failure) || fieldsOf(failure).code === LLM_REQUEST_TIMEOUT_CODE) throw failure;
+          if (isAbortError(failure) || SAME_ELSEWHERE.has(fieldsOf(failure).code)) throw failure;
           context.log('OPENAI_ENDPOINT_FALLBACK', { type, status: fieldsOf(failure).status });
           failures.push(failure);
         }

@@ -85,7 +85,7 @@ async function textOf(response: Response, logger: Logger): Promise<string> {
   const body = await response.text();
   if (!ok) {
     logger.error('Transcription API error response', { status, body });
-    throw codedError(`API Error: ${status} ${body}`, detailsOfStatus(status));
+    throw codedError(`API Error: ${status} ${body}`, detailsOfStatus(status, body));
   }
   if (headers.get('content-type')?.includes('text/event-stream')) return readTranscriptionStream(body);
   try {

@@ -45,11 +45,19 @@ it.each(['Xai', 'Mistral', 'Tinfoil', 'Gemini', 'Corti'])(
   async (provider) => {
     const { call } = await startCloudSpeech();
     const codes = [];
-    for (const answer of [refusal(401, 'no'), refusal(429, 'later'), refusal(503, 'down'), 'cut' as const]) {
+    const emptyAccount = refusal(429, 'Quota exceeded, please check your plan and billing details.');
+    const refusals = [refusal(401, 'no'), refusal(429, 'later'), emptyAccount, refusal(503, 'down')];
+    for (const answer of [...refusals, 'cut' as const]) {
       server().answerNext(/stt|transcriptions|interactions/, () => answer);
       codes.push((await call(`proxy${provider}Transcription`, { audioBuffer })).code);
     }
-    expect(codes).toEqual(['INVALID_KEY', 'PROVIDER_RATE_LIMITED', 'SERVER_ERROR', 'NETWORK_ERROR']);
+    expect(codes).toEqual([
+      'INVALID_KEY',
+      'PROVIDER_RATE_LIMITED',
+      'PROVIDER_OUT_OF_CREDIT',
+      'SERVER_ERROR',
+      'NETWORK_ERROR',
+    ]);
   },
 );
 

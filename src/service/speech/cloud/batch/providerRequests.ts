@@ -47,7 +47,7 @@ const CORTI_POLL_MS = 2000;
 const CORTI_PATIENCE_MS = 30 * 60_000;
 
 export const apiError = (name: string, status: number, body: string): Error =>
-  codedError(`${name} API Error: ${status} ${body}`.trim(), detailsOfStatus(status));
+  codedError(`${name} API Error: ${status} ${body}`.trim(), detailsOfStatus(status, body));
 
 const invalidKey = (name: string) =>
   codedError(`Invalid ${name} API key. Check your key in Settings.`, { code: 'INVALID_KEY' });

@@ -133,7 +133,7 @@ function fieldsOf(route: CloudRoute, request: CloudRecordingRequest, { logger, i
 async function replyOf(response: Response, isSelfHosted: boolean): Promise<Record<string, unknown>> {
   const { status } = response;
   const body = await response.text();
-  const details = isSelfHosted && status < 500 ? {} : detailsOfStatus(status);
+  const details = isSelfHosted && status < 500 ? {} : detailsOfStatus(status, body);
   const reply = attempt(() => Object(JSON.parse(body)), null);
   if (!reply) {
     const said = `Server error ${status}: ${body.slice(0, 120)}`;

@@ -1,3 +1,4 @@
+import { outOfCreditDetails } from '../../../../shared/outOfCredit.ts';
 import { base64Of } from '../requestParts.ts';
 import type { Connection, Handshake } from './connection.ts';
 import type { RealtimeService } from './realtimeServices.ts';
@@ -196,8 +197,10 @@ export class OpenAIRealtimeStreaming extends SocketClient<RealtimeEvent> {
     } else if (isEmptyBuffer(event)) {
       this.#isCommitAnswered = true;
     } else {
-      const details = event.error?.code === 'invalid_api_key' ? { code: 'INVALID_KEY' } : {};
-      this.reportError(event.error?.message ?? `${this.label} error`, details);
+      const { code, message } = event.error ?? {};
+      const details =
+        code === 'invalid_api_key' ? { code: 'INVALID_KEY' } : outOfCreditDetails(429, code ?? '');
+      this.reportError(message ?? `${this.label} error`, details ?? {});
     }
   }
 }

@@ -52,7 +52,7 @@ async function assemblyAiToken(needs: RealtimeNeeds): Promise<string> {
   if (!response.ok) {
     throw codedError(
       typeof error === 'string' && error ? error : `AssemblyAI token request failed: ${response.status}`,
-      detailsOfStatus(response.status),
+      detailsOfStatus(response.status, String(error)),
     );
   }
   if (!token) throw new Error('No AssemblyAI token received');
