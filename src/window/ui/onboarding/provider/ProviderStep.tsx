@@ -1,6 +1,7 @@
 import { useEffect, useEffectEvent, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { ProviderConnectionSettings } from '../../../../shared/bridge/cloudSpeech.ts';
+import { STREAMING_ONLY_PROVIDERS } from '../../../../shared/speech/streamingOnlyProviders.ts';
 import {
   applyAssistantChoiceToAllScopes,
   applySpeechChoiceToAllScopes,
@@ -132,6 +133,9 @@ export function ProviderStep({ job, flow }: { job: SetupJob; flow: OnboardingPro
       {willLoseKey && <WarningText className="justify-center">{t('apiKeyInput.notKept')}</WarningText>}
       {provider && (
         <p className="text-center text-muted-foreground text-xs">
+          {job === 'dictation' &&
+            STREAMING_ONLY_PROVIDERS.has(selectedProvider) &&
+            t('onboarding.rehaul.provider.liveOnly', { provider }) + t('common.sentenceGap')}
           {t('onboarding.rehaul.provider.pricingNote', { provider })}
         </p>
       )}
