@@ -62,6 +62,14 @@ function AttendeeList({ participants }: { participants: Participants }) {
     participants.add(email, displayName);
     setQuery('');
   }
+  function addTyped(): void {
+    const typed = query.trim().toLowerCase();
+    const known = contacts.find(({ email, display_name }) =>
+      [email, display_name?.toLowerCase()].includes(typed),
+    );
+    if (known) add(known.email, known.display_name);
+    else if (query.includes('@')) add(query, null);
+  }
   return (
     <>
       <Input
@@ -70,7 +78,7 @@ function AttendeeList({ participants }: { participants: Participants }) {
         placeholder={t('notes.participants.addPlaceholder')}
         aria-label={t('notes.participants.addAttendees')}
         onChange={({ target }) => setQuery(target.value)}
-        onKeyDown={(event) => isEnter(event) && query.includes('@') && add(query, null)}
+        onKeyDown={(event) => isEnter(event) && addTyped()}
       />
       <div className="kit-scroll mt-1 max-h-80 empty:hidden">
         {query &&

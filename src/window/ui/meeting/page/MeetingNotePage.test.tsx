@@ -245,6 +245,17 @@ test.each([
   expect(isShown()).toBe(false);
 });
 
+test('an attendee whom the address book knows is added by name and Enter', async () => {
+  const contacts = [{ email: 'ben@x.test', display_name: 'Ben Stone' }];
+  const page = openNote({}, { searchContacts: () => ({ success: true, contacts }) });
+  await press('2 people');
+  await userEvent.keyboard('ben stone');
+  await screen.findByRole('button', { name: /Ben Stone$/ });
+  await userEvent.keyboard('{Enter}');
+  await expect.poll(() => page.asked('updateNote').length).toBe(1);
+  expect(JSON.stringify(page.asked('updateNote'))).toContain('ben@x.test');
+});
+
 test('the second click of a double click does not take off the attendee who has moved up', async () => {
   const attendee = (email: string) => ({ email, displayName: null, responseStatus: null, self: false });
   const page = openNote({ participants: JSON.stringify(['ana@x.test', 'bob@x.test'].map(attendee)) });
