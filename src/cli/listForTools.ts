@@ -24,7 +24,7 @@ function noteInList(note: Fields, words?: string): Fields {
   return {
     ...{ id, title, note_type, folder_id, created_at, updated_at },
     labels: recordsOf(labels).map(({ name }) => name),
-    passage: passageOf(written || spoken().join(' '), words),
+    passage: textOf(note.passage) || passageOf(written || spoken().join(' '), words),
   };
 }
 
@@ -36,6 +36,7 @@ const IN_LISTS: Partial<Record<CliCommand, (entry: Fields, values: Fields) => Fi
   'notes list': (note) => noteInList(note),
   'notes search': (note, { q }) => noteInList(note, textOf(q)),
   'transcriptions list': dictationInList,
+  'transcriptions search': dictationInList,
 };
 
 /** An assistant reads every character that it is sent, so a list names what there is, and it asks for one in full. */

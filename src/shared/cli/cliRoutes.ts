@@ -58,7 +58,8 @@ const CLI_ROUTES = {
   'notes search': {
     method: 'GET',
     path: '/v1/notes/search',
-    about: 'Find notes by the words in them, the best match first',
+    about:
+      'Find notes by the words in their titles, texts and transcripts, the best match first, with the passage that holds them. Where no note holds all of the words, those come that hold the most telling',
     fields: { q: field('text', 'The words to look for', 'words'), limit: limit(20) },
   },
   'notes get': {
@@ -155,6 +156,12 @@ const CLI_ROUTES = {
     path: '/v1/transcriptions/list',
     about: 'List past dictations, the newest first',
     fields: { limit: limit(50) },
+  },
+  'transcriptions search': {
+    method: 'GET',
+    path: '/v1/transcriptions/search',
+    about: 'Find past dictations by the words in them',
+    fields: { q: field('text', 'The words to look for', 'words'), limit: limit(20) },
   },
   'transcriptions get': {
     method: 'GET',

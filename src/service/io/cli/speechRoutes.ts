@@ -16,7 +16,7 @@ import {
 } from './routeRequest.ts';
 
 export interface SpeechRouteNeeds {
-  database: Pick<DatabaseManager, 'history'>;
+  database: Pick<DatabaseManager, 'history' | 'dictationSearch'>;
   dictations: Pick<DictationArchive, 'deleteTranscriptionInternal' | 'deleteTranscriptionAudio'>;
   listModels(): LocalTranscriptionModel[];
   transcribe(
@@ -56,7 +56,7 @@ function requireLocalModel(
 }
 
 export const speechRoutes = ({
-  database: { history },
+  database: { history, dictationSearch },
   dictations,
   listModels,
   transcribe,
@@ -76,6 +76,13 @@ export const speechRoutes = ({
     },
     'transcriptions list': (request) =>
       list(history.getTranscriptions(parsePositiveIntQuery(request, 'limit') ?? 50)),
+    'transcriptions search'(request) {
+      const words = request.query.get('q');
+      if (!words?.trim()) throw invalid('Search query is required');
+      return list(
+        dictationSearch.searchTranscriptions(words, parsePositiveIntQuery(request, 'limit') ?? undefined),
+      );
+    },
     'transcriptions get'(request) {
       const id = requireId(request, 'transcription');
       const row = history.getTranscriptionById(id);

@@ -27,6 +27,7 @@ export interface TranscriptExportNeeds {
 export interface TranscriptExportListEntry {
   id: number;
   rev: string;
+  title: string;
   updated_at: string | null;
   kind: ReturnType<typeof kindOf>;
   pipeline: PipelineFacts['state'];
@@ -81,6 +82,7 @@ export class TranscriptExportService {
       const entry: TranscriptExportListEntry = {
         id,
         rev,
+        title: input.note.title,
         updated_at: updatedAt && isoUtc(updatedAt.getTime()),
         kind: kindOf(input.note.note_type),
         pipeline: input.pipeline.state,

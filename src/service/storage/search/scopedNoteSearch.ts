@@ -57,7 +57,8 @@ async function hybridSearch(
     const note = found.get(id) ?? notes.getNote(id);
     const start = starts.get(id);
     if (!note) return [];
-    return start ? { ...note, passage: passageAt(note, start) } : note;
+    // What holds the very words goes before what means the same
+    return start && !('passage' in note) ? { ...note, passage: passageAt(note, start) } : note;
   });
 }
 

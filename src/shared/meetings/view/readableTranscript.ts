@@ -1,6 +1,6 @@
 import type { Translate } from '../../translate.ts';
 import { formatClock } from '../transcript/timeline.ts';
-import { parseTranscriptSegments } from '../transcript/transcriptSegments.ts';
+import { parseTranscriptSegments, type SpeakerMappings } from '../transcript/transcriptSegments.ts';
 import { buildTurns, type TranscriptTurn } from '../transcript/transcriptTurns.ts';
 import { buildSpeakerRoster } from './speakerRoster.ts';
 
@@ -16,12 +16,16 @@ export const turnsToText = (
     .map(({ speakerKey, start, text }) => formatTranscriptLine(nameOf(speakerKey), start, text))
     .join('\n\n');
 
-/** With the names that the lines themselves carry. What is no list of lines comes back as it is. */
-export function readableTranscript(stored: string | null | undefined, t: Translate): string {
+/** With the names that the lines themselves carry, and those that `names` has. What is no list of lines comes back as it is. */
+export function readableTranscript(
+  stored: string | null | undefined,
+  t: Translate,
+  names: SpeakerMappings = {},
+): string {
   const segments = parseTranscriptSegments(stored);
   if (segments.length === 0) return stored ?? '';
-  const turns = buildTurns(segments, { mode: 'clean' });
-  const roster = buildSpeakerRoster(segments, turns, {}, t);
+  const turns = buildTurns(segments, { mode: 'clean', speakerMappings: names });
+  const roster = buildSpeakerRoster(segments, turns, names, t);
   return turnsToText(turns, (key) => roster.get(key)?.label ?? t('notes.speaker.them'));
 }
 

@@ -1,6 +1,7 @@
 import { afterEach, describe, expect, it, vi } from 'vitest';
 import type { CalendarAvailabilityResult, CalendarEvent } from '../../../shared/bridge/calendarRecords.ts';
 import type { FolderItem, NoteItem } from '../../../shared/bridge/noteRecords.ts';
+import type { SpeakerMapping } from '../../../shared/bridge/speakerRecords.ts';
 import type { Fields } from '../../../shared/looseJson.ts';
 import { bridge } from '../../bridge/index.ts';
 import { i18n } from '../../settings/i18n.ts';
@@ -184,6 +185,33 @@ describe('what a planted order could want', () => {
     await use('get_note', { id: 1 });
     await use('update_note', { id: 1, content: 'Typed well' });
     expect([sent('updateNote').length, asked]).toEqual([1, []]);
+  });
+});
+
+it('reads a long transcript in parts, with the names of those who speak', async () => {
+  const line = (at: number) => ({
+    text: `We need ${at} boards. `.repeat(5),
+    speaker: `speaker_${at % 2}`,
+    source: 'system',
+    timestamp: at * 60,
+  });
+  const transcript = JSON.stringify(Array.from({ length: 300 }, (_, at) => line(at)));
+  const meeting = { ...NOTES[1], transcript } as NoteItem;
+  const { use } = toolsWith({
+    getNote: () => meeting,
+    getSpeakerMappings: () => [{ speaker_id: 'speaker_0', display_name: 'Jonas' } as SpeakerMapping],
+  });
+  const first = (await use('get_note', { id: 2 }))?.data as Fields;
+  expect(first).toMatchObject({
+    content: 'Summary',
+    transcript: expect.stringMatching(/^Jonas \[00:00\]: We need 0 boards/),
+    transcript_part: 1,
+    transcript_parts: 3,
+  });
+  const last = (await use('get_note', { id: 2, transcript_part: 9 }))?.data as Fields;
+  expect(last).toMatchObject({
+    transcript: expect.stringContaining('We need 299 boards'),
+    transcript_part: 3,
   });
 });
 

@@ -1,6 +1,7 @@
 import type { ContainerScope } from '../../../shared/bridge/conversations.ts';
 import type { Bridge } from '../../../shared/bridge/index.ts';
 import type { FolderItem, FoundNote, NoteItem, NoteUpdates } from '../../../shared/bridge/noteRecords.ts';
+import { clamp } from '../../../shared/clamp.ts';
 import { textOf } from '../../../shared/looseJson.ts';
 import { readableTranscript } from '../../../shared/meetings/view/readableTranscript.ts';
 import { i18n } from '../../settings/i18n.ts';
@@ -23,6 +24,8 @@ export type NotesBridge = Pick<
   Bridge,
   | 'semanticSearchNotes'
   | 'searchNotes'
+  | 'searchTranscriptions'
+  | 'getSpeakerMappings'
   | 'getNote'
   | 'saveNote'
   | 'updateNote'
@@ -31,7 +34,10 @@ export type NotesBridge = Pick<
 >;
 
 const DEFAULT_HITS = 5;
+const DICTATION_HITS = 3;
 const PREVIEW_CHARACTERS = 500;
+/** An hour of talk has sixty thousand, which few models take beside all else. */
+const PART_CHARACTERS = 12_000;
 
 const REUSE_FOLDERS =
   'list the folders first and reuse one whose name fits the topic, even when the user named none; be tolerant of case, plurals and typos, and give a new folder name only when none fits.';
@@ -79,6 +85,26 @@ export async function noteReading(
   );
 }
 
+/** Cut between two speakers. */
+function partsOf(transcript: string): string[] {
+  const parts = [''];
+  for (const turn of transcript.split('\n\n')) {
+    const last = parts.length - 1;
+    if (parts[last] && `${parts[last]}${turn}`.length > PART_CHARACTERS) parts.push(turn);
+    else parts[last] += `${parts[last] && '\n\n'}${turn}`;
+  }
+  return parts;
+}
+
+async function transcriptPart(bridge: NotesBridge, { id, transcript }: NoteItem, wanted: unknown) {
+  if (!transcript) return {};
+  const speakers = await bridge.getSpeakerMappings(id);
+  const names = Object.fromEntries(speakers.map((speaker) => [speaker.speaker_id, speaker.display_name]));
+  const parts = partsOf(readableTranscript(transcript, i18n.t, names));
+  const part = clamp(Number(wanted) || 1, 1, parts.length);
+  return { transcript: parts[part - 1], transcript_part: part, transcript_parts: parts.length };
+}
+
 /** All of the note that a reader finds in its folder. */
 const wholeTextOf = ({ enhanced_content, content, transcript }: NoteItem): string =>
   [enhanced_content, content, readableTranscript(transcript, i18n.t)].filter(Boolean).join('\n\n');
@@ -89,7 +115,7 @@ export const searchNotesTool = (
   scope?: ContainerScope | null,
 ): AgentTool => ({
   name: 'search_notes',
-  description: `Search ${scope ? 'the notes in the folder the user is currently viewing,' : "the user's notes"} using semantic search. Understands meaning and context, not just keywords. Returns matching notes with title, date, and a preview of content.`,
+  description: `Search ${scope ? 'the notes in the folder the user is currently viewing' : "the user's notes and dictations"}, transcripts of meetings included, by meaning and by words. Returns the title and date of each match, and the passage that was found.`,
   instruction:
     "Use search_notes to look through the user's past meetings, discussions and notes before you answer from memory.",
   parameters: parameters(
@@ -112,9 +138,15 @@ export const searchNotesTool = (
       type: note.note_type,
       content: note.passage ?? shownTextOf(note).slice(0, PREVIEW_CHARACTERS),
     }));
-    if (hits.length === 0) return succeeded(hits, shown('noNotes', { query: textOf(query) }));
+    const dictations = scope ? [] : await bridge.searchTranscriptions(textOf(query), DICTATION_HITS);
+    const spoken = dictations.map(({ timestamp, text }) => ({
+      date: timestamp,
+      type: 'dictation',
+      content: text,
+    }));
+    if (hits.length === 0) return succeeded(spoken, shown('noNotes', { query: textOf(query) }));
     return succeeded(
-      hits,
+      [...hits, ...spoken],
       shown(byMeaning ? 'foundNotesByMeaning' : 'foundNotes', { count: hits.length, query: textOf(query) }),
     );
   }),
@@ -122,16 +154,26 @@ export const searchNotesTool = (
 
 export const getNoteTool = (bridge: NotesBridge, reading: Reading): AgentTool => ({
   name: 'get_note',
-  description: 'Get the full content of a specific note by ID. Use search_notes first to find the note ID.',
+  description:
+    'Get the full content of a specific note by ID, and what was said in its meeting. A long transcript comes in parts. Use search_notes first to find the note ID.',
   instruction:
     "Use get_note to read all of a note. Take the current note's ID where the context gives it; otherwise search first to find the ID.",
-  parameters: parameters({ id: described('number', 'The note ID to retrieve') }, 'id'),
+  parameters: parameters(
+    {
+      id: described('number', 'The note ID to retrieve'),
+      transcript_part: described('number', 'Which part of a long transcript to read (default 1)'),
+    },
+    'id',
+  ),
   execute: answering('getNoteFailed', async (input) => {
     const note = await liveNote(bridge, input.id);
     if (!note) return notFound(input.id);
     await noteReading(reading, bridge, [note]);
     const { id, title, note_type: type, folder_id, created_at, updated_at } = note;
-    const data = { id, title, content: shownTextOf(note), type, folder_id, created_at, updated_at };
+    const data = {
+      ...{ id, title, content: shownTextOf(note), type, folder_id, created_at, updated_at },
+      ...(await transcriptPart(bridge, note, input.transcript_part)),
+    };
     return succeeded(data, shown('gotNote', { title }));
   }),
 });
