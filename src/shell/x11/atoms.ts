@@ -53,6 +53,8 @@ export const ATOM_NAMES = [
   '_NET_WM_WINDOW_TYPE_NOTIFICATION',
   '_NET_WM_WINDOW_TYPE_TOOLBAR',
   '_NET_WM_WINDOW_TYPE_UTILITY',
+  '_XSETTINGS_S0',
+  '_XSETTINGS_SETTINGS',
   'application/x-kde-syncselection',
   'x-kde-passwordManagerHint',
 ] as const;
