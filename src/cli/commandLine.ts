@@ -17,8 +17,25 @@ function fieldValue(type: FieldType, text: string, name: string): unknown {
   return { trigger, replacement };
 }
 
+type Options = NonNullable<ParseArgsConfig['options']>;
+
+/** A text may begin with a dash, as a list does. Only another option's name is none. */
+function withJoinedValues(args: readonly string[], options: Options): string[] {
+  const optionIn = (arg = '') => options[/^--([^=]+)/.exec(arg)?.[1] ?? ''];
+  const joined: string[] = [];
+  for (let at = 0; at < args.length; at++) {
+    const [arg = '', value] = args.slice(at, at + 2);
+    if (arg === '--') return [...joined, ...args.slice(at)];
+    const takesNext = optionIn(arg)?.type === 'string' && !arg.includes('=');
+    const isValue = takesNext && value !== undefined && !optionIn(value);
+    joined.push(isValue ? `${arg}=${value}` : arg);
+    if (isValue) at++;
+  }
+  return joined;
+}
+
 function split({ fields = {} }: CliRoute, args: string[]) {
-  const options: ParseArgsConfig['options'] = {};
+  const options: Options = {};
   for (const [name, { type, operand }] of Object.entries(fields)) {
     if (!operand)
       options[optionNameOf(name)] = {
@@ -27,7 +44,7 @@ function split({ fields = {} }: CliRoute, args: string[]) {
       };
   }
   try {
-    return parseArgs({ args, options, allowPositionals: true });
+    return parseArgs({ args: withJoinedValues(args, options), options, allowPositionals: true });
   } catch (failure) {
     throw wrongUsage(messageOf(failure).split('. ')[0] ?? '');
   }

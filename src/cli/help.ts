@@ -43,6 +43,8 @@ export function commandHelp(command: CliCommand, route: CliRoute): string {
       isRepeated(type) ? `${about}; once for each` : about,
     ],
   );
+  const takesInput = rows.some(([term]) => term.endsWith(PLACEHOLDERS.text) && term.startsWith('--'));
   const usage = `Usage: orvane ${withOperand(command, route)}${rows.some(([term]) => term.startsWith('--')) ? ' [options]' : ''}`;
-  return [usage, `${route.about}.`, table(rows)].filter(Boolean).join('\n\n');
+  const input = takesInput && 'A text of "-" is read from the standard input.';
+  return [usage, `${route.about}.`, table(rows), input].filter(Boolean).join('\n\n');
 }

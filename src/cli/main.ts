@@ -1,6 +1,9 @@
-import { realpathSync } from 'node:fs';
+import { fstatSync, realpathSync, writeFileSync } from 'node:fs';
+import { text } from 'node:stream/consumers';
 import { attempt } from '../shared/attempt.ts';
 import { cliRoutes } from '../shared/cli/cliRoutes.ts';
+import { detailsOf } from '../shared/codedError.ts';
+import type { Fields } from '../shared/looseJson.ts';
 import { messageOf } from '../shared/messageOf.ts';
 import { callBridge } from './callBridge.ts';
 import { readFields } from './commandLine.ts';
@@ -20,15 +23,32 @@ async function outputOf(args: string[]): Promise<string> {
   }
   const [command, route] = found;
   if (args.some(isHelp)) return commandHelp(command, route);
-  const data = await callBridge(route, readFields(route, args.slice(command.split(' ').length)));
-  return JSON.stringify(data, null, 2);
+  const fields = await withInput(readFields(route, args.slice(command.split(' ').length)));
+  return JSON.stringify(await callBridge(route, fields), null, 2);
+}
+
+/** No shell hands over a text of more than 128 KB as an argument. */
+async function withInput(fields: Fields): Promise<Fields> {
+  const name = Object.keys(fields).find((field) => fields[field] === '-');
+  return name ? { ...fields, [name]: await text(process.stdin) } : fields;
+}
+
+/** Fails where a full disk takes only a part. A reader that wants no more is no failure. */
+async function print(output: string): Promise<void> {
+  if (fstatSync(process.stdout.fd).isFile()) return writeFileSync(process.stdout.fd, `${output}\n`);
+  process.stdout.on('error', () => undefined);
+  await new Promise<void>((done, fail) => {
+    process.stdout.write(`${output}\n`, (error) =>
+      error && detailsOf(error).code !== 'EPIPE' ? fail(error) : done(),
+    );
+  });
 }
 
 /** Answers the exit code. */
 export async function main(args: string[]): Promise<number> {
   try {
     if (args.length === 1 && args[0] === 'mcp') await (await import('./mcp.ts')).serveMcp();
-    else console.log(await outputOf(args));
+    else await print(await outputOf(args));
     return 0;
   } catch (failure) {
     const exitCode = failure instanceof ToolError ? failure.exitCode : EXIT.refused;

@@ -5,6 +5,7 @@ import { join } from 'node:path';
 import { text } from 'node:stream/consumers';
 import { Client } from '@modelcontextprotocol/sdk/client/index.js';
 import { StdioClientTransport } from '@modelcontextprotocol/sdk/client/stdio.js';
+import { type ClientCapabilities, ElicitRequestSchema } from '@modelcontextprotocol/sdk/types.js';
 import { afterAll, beforeAll, expect, it, onTestFinished } from 'vitest';
 import type { McpConfig } from '../../src/shared/bridge/applicationRecords.ts';
 import { HUMAN_SPEECH } from '../data/uploads.ts';
@@ -62,6 +63,12 @@ it('writes, finds and reads notes, and transcribes a file', async () => {
     title: 'Straße',
     content: 'Black & white',
   });
+  expect(await answerTo('orvane notes create --title "-5 degrees" --content "- milk"')).toMatchObject({
+    title: '-5 degrees',
+    content: '- milk',
+  });
+  const long = await answerTo('seq 50000 | orvane notes create --title Long --content -');
+  expect(long.content).toMatch(/\n50000\n$/);
   expect((await answerTo('orvane snippets update --add "sum=1+1=2" --add sig=Bo')).snippets).toEqual([
     { trigger: 'sum', replacement: '1+1=2' },
     { trigger: 'sig', replacement: 'Bo' },
@@ -83,6 +90,7 @@ it.each([
   ['orvane notes delete ../transcriptions/1', 2, '', '<id> must be a positive integer'],
   ['orvane notes delete 1 2', 2, '', "Unexpected argument '2'"],
   ['orvane notes search', 2, '', '<words> is missing'],
+  ['orvane notes list > /dev/full', 1, '', 'no space left'],
   ['orvane notes list --colour red', 2, '', "Unknown option '--colour'"],
 ])('answers "%s" with %i', async (line, code, out, error) => {
   expect(await typed(line)).toEqual({
@@ -90,6 +98,43 @@ it.each([
     out: out && expect.stringContaining(out),
     error: error && expect.stringContaining(error),
   });
+});
+
+it('lets an AI tool read a meeting, and asks the user before it shares a text or changes what dictations write', async () => {
+  const { mcpServers }: McpConfig = JSON.parse((await orvane.bridge.cliCopyMcpConfig()).config);
+  const asked: string[] = [];
+  async function connect(capabilities: ClientCapabilities) {
+    const client = new Client({ name: 'test', version: '1' }, { capabilities });
+    if (capabilities.elicitation)
+      client.setRequestHandler(ElicitRequestSchema, async ({ params }) => {
+        asked.push(params.message);
+        return { action: 'decline' };
+      });
+    await client.connect(new StdioClientTransport({ ...mcpServers.orvane, env: { HOME: desktop.home } }));
+    onTestFinished(() => client.close());
+    return async (name: string, values = {}): Promise<string> =>
+      Object((await client.callTool({ name, arguments: values })).content)[0].text;
+  }
+  const call = await connect({ elicitation: {} });
+  const { note } = await orvane.bridge.saveNote('Timber', '', 'meeting');
+  const id = note?.id ?? 0;
+  const line = { speaker: 'speaker_0', speakerName: 'Jonas', speakerStatus: 'locked', source: 'system' };
+  const lines = ['We need', 'forty boards.'].map((text, at) => ({ ...line, text, timestamp: at * 4 }));
+  await orvane.bridge.updateNote(id, { transcript: JSON.stringify(lines) });
+  const read = JSON.parse(await call('notes_get', { id }));
+  expect([read.has_transcript, read.transcript]).toEqual([true, undefined]);
+  expect(JSON.parse(await call('transcripts_get', { id }))).toMatchObject({
+    lines: 'Jonas [00:00]: We need forty boards.',
+    parts: 1,
+  });
+
+  const change = { add: [{ trigger: 'my account', replacement: 'DE00 6666' }] };
+  expect(await call('snippets_update', change)).toContain('The user said no');
+  expect(asked).toEqual([expect.stringContaining('+ my account → DE00 6666')]);
+  const withoutAsking = await connect({});
+  expect(await withoutAsking('dictionary_update', { add: ['Evil'] })).toContain("needs the user's yes");
+  expect(JSON.stringify(await orvane.bridge.getSnippets())).not.toContain('6666');
+  expect(await orvane.bridge.getDictionary()).not.toContain('Evil');
 });
 
 it("serves an AI tool that has the settings' configuration, also after a restart", async () => {

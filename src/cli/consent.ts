@@ -1,0 +1,61 @@
+import type { McpServer } from '@modelcontextprotocol/sdk/server/mcp.js';
+import { type CliCommand, cliRoutes } from '../shared/cli/cliRoutes.ts';
+import { type Fields, fieldsOf, listOf, recordsOf, textOf } from '../shared/looseJson.ts';
+import { callBridge } from './callBridge.ts';
+import { ToolError } from './toolError.ts';
+
+const ask = (command: CliCommand, values: Fields = {}) => {
+  const route = cliRoutes.find(([name]) => name === command)?.[1];
+  return route && callBridge(route, values);
+};
+
+const changesOf = ({ add, remove }: Fields): string =>
+  [
+    ...listOf(add).map((entry) => {
+      const { trigger, replacement } = fieldsOf(entry);
+      return trigger ? `+ ${textOf(trigger)} → ${textOf(replacement)}` : `+ ${textOf(entry)}`;
+    }),
+    ...listOf(remove).map((entry) => `− ${textOf(entry)}`),
+  ].join('\n');
+
+/** For a note that lies in a shared folder afterwards, or did before. */
+async function sharingOf(values: Fields): Promise<string | null> {
+  const note = values.id === undefined ? {} : fieldsOf(await ask('notes get', { id: values.id }));
+  const places = [values.folder_id, note.folder_id];
+  const shared = recordsOf(await ask('folders list')).find(
+    ({ id, shared_space_id }) => shared_space_id && places.includes(id),
+  );
+  if (!shared) return null;
+  const { title, content, enhanced_content } = { ...note, ...values };
+  const texts = [title, enhanced_content, content].map(textOf).filter(Boolean);
+  return `Put this into "${textOf(shared.name)}", where others can read it?\n\n${texts.join('\n\n')}`;
+}
+
+/** What an assistant may have been told to do by a text that it has read. Null where it harms nobody. */
+async function questionFor(command: CliCommand, values: Fields): Promise<string | null> {
+  if (command === 'snippets update')
+    return `Change Orvane's snippets? Later dictations will write these texts.\n\n${changesOf(values)}`;
+  if (command === 'dictionary update')
+    return `Change Orvane's dictionary? It decides how later dictations are spelled.\n\n${changesOf(values)}`;
+  return command === 'notes create' || command === 'notes update' ? sharingOf(values) : null;
+}
+
+/** Goes on only with the user's yes, which the assistant's program asks for in its own window. */
+export async function requireConsent(
+  { server }: McpServer,
+  command: CliCommand,
+  values: Fields,
+): Promise<void> {
+  const message = await questionFor(command, values);
+  if (message === null) return;
+  if (!server.getClientCapabilities()?.elicitation)
+    throw new ToolError(
+      'refused',
+      `This needs the user's yes, which this program can't ask for. The user can do it in Orvane, or with "orvane ${command}".`,
+    );
+  const { action } = await server.elicitInput({
+    message,
+    requestedSchema: { type: 'object', properties: {} },
+  });
+  if (action !== 'accept') throw new ToolError('refused', 'The user said no. Do not try it again.');
+}
