@@ -25,10 +25,10 @@ const PULSE_MS = 10_000;
 
 const inputOf = ({ fields = {} }: CliRoute): Record<string, z.ZodType> =>
   Object.fromEntries(
-    Object.entries(fields).map(([name, { type, about, operand }]) => [
-      name,
-      (operand ? SCHEMAS[type] : SCHEMAS[type].optional()).describe(about),
-    ]),
+    Object.entries(fields).map(([name, { type, about, operand, oneOf }]) => {
+      const schema = oneOf ? z.enum(oneOf) : SCHEMAS[type];
+      return [name, (operand ? schema : schema.optional()).describe(about)];
+    }),
   );
 
 const PART = { part: z.number().int().positive().optional().describe('Which part of a long one (1)') };

@@ -147,7 +147,7 @@ it("serves an AI tool that has the settings' configuration, also after a restart
     return [isError, Object(content)[0].text];
   };
   const { tools } = await client.listTools();
-  expect(tools).toHaveLength(23);
+  expect(tools).toHaveLength(24);
   expect(
     tools
       .filter(({ name }) => name.includes('delete'))

@@ -6,6 +6,8 @@ export interface CliField {
   about: string;
   /** The one that a command needs, and takes without a name. */
   operand?: string;
+  /** It takes only these. */
+  oneOf?: readonly string[];
 }
 
 export interface CliRoute {
@@ -29,7 +31,7 @@ const include_deleted = field('flag', 'Also notes in Recently deleted');
 const NOTE_FIELDS = {
   title: field('text', 'The title'),
   content: field('text', 'The text, in Markdown'),
-  note_type: field('text', 'personal, meeting or upload'),
+  note_type: { ...field('text', 'personal, meeting or upload'), oneOf: ['personal', 'meeting', 'upload'] },
   folder_id: field('count', 'The folder that it lies in'),
   audio_duration_seconds: field('number', 'The length of its audio'),
 };

@@ -44,12 +44,12 @@ function requireLocalModel(
     throw invalid(`Unknown model '${name}'. Available: ${models.map(({ model }) => model).join(', ')}`);
   if (!chosen) {
     throw invalid(
-      "No local transcription model is selected. Choose one in Orvane under Settings → Transcription, or pass 'model'.",
+      "No local transcription model is selected. Choose one in Orvane under Settings › Dictation, or pass 'model'.",
     );
   }
   if (!chosen.downloaded) {
     throw invalid(
-      `Model '${chosen.model}' is not downloaded. Open Orvane and download it under Settings → Transcription.`,
+      `Model '${chosen.model}' is not downloaded. Open Orvane and download it under Settings › Models.`,
     );
   }
   return chosen;
