@@ -373,6 +373,14 @@ it("does what a teammate's note asks for only after the user's yes", async () =>
   }
 });
 
+it('asks an empty account once, and calls it so', async () => {
+  const { ask, answer, scripts, requests } = openChat(at('openai', 'gpt-5.5'));
+  const error = { message: 'Check your plan and billing details.', code: 'insufficient_quota' };
+  scripts.push(() => Response.json({ error }, { status: 429 }));
+  await ask('Hi');
+  expect([answer()?.content, requests.length]).toEqual([expect.stringContaining('no credit left'), 1]);
+});
+
 it('gives up on a silent provider, but never on its own user, who reads what a tool would do', async () => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
   const { ask, answer, model, scripts, turns } = openChat(at('groq', 'openai/gpt-oss-20b'));

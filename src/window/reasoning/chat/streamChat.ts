@@ -4,6 +4,7 @@ import { buildApiUrl } from '../../../shared/config/apiEndpoints.ts';
 import { fieldsOf, parseJson } from '../../../shared/looseJson.ts';
 import { messageOf } from '../../../shared/messageOf.ts';
 import { classifyNetworkError } from '../../../shared/networkErrors.ts';
+import { outOfCreditDetails } from '../../../shared/outOfCredit.ts';
 import { type ChatRoute, resolveChatRoute } from '../../../shared/reasoning/chatRouting.ts';
 import { getLlmRequestTimeoutSeconds } from '../../../shared/reasoning/llmRequestTimeout.ts';
 import { buildLocalInferenceError } from '../../../shared/reasoning/localInferenceError.ts';
@@ -20,7 +21,7 @@ import {
 } from '../providers/access.ts';
 import type { ProviderContext } from '../providers/adapter.ts';
 import { chatCompletionsParams, sendWithParamFallback } from '../providers/chatParameters.ts';
-import { expectSuccess } from '../providers/exchange.ts';
+import { bodyTextOf, expectSuccess } from '../providers/exchange.ts';
 import {
   newStreamState,
   piecesOf,
@@ -42,6 +43,16 @@ function silenceLimitsOf({ provider, model, config }: ChatRequest): SilenceLimit
     within: provider === 'local' || thinks ? SLOW_SECONDS : seconds,
   };
 }
+
+/** The client kit would ask an empty account again and again. */
+const unlessEmpty =
+  (send: typeof fetch): typeof fetch =>
+  async (...request) => {
+    const response = await send(...request);
+    const details = !response.ok && outOfCreditDetails(response.status, await bodyTextOf(response.clone()));
+    if (details) throw codedError('The account has no credit left', details);
+    return response;
+  };
 
 async function accessOf(
   route: ChatRoute,
@@ -144,7 +155,12 @@ export async function* streamChat(
     const chat =
       route.kind !== 'provider' && toolCount === 0 ? plainChat : (await import('./kitChat.ts')).kitChat;
     const send = unlessSilent(context.fetch, silenceLimitsOf(request));
-    yield* chat(request, access, { ...context, fetch: send }, stop);
+    yield* chat(
+      request,
+      access,
+      { ...context, fetch: provider === 'orvane' ? send : unlessEmpty(send) },
+      stop,
+    );
   } catch (failure) {
     if (!stop.aborted) throw explained(failure, request);
   }
