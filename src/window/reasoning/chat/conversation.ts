@@ -43,9 +43,6 @@ const TITLE_CHARACTERS = 50;
 const titleOf = (firstMessage: string): string =>
   firstMessage.length > TITLE_CHARACTERS ? `${firstMessage.slice(0, TITLE_CHARACTERS)}...` : firstMessage;
 
-/** What is stored of an answer beside its text. */
-const KEPT_FIELDS = ['toolCalls', 'unfinished', 'hasOthersWords'] as const;
-
 function toMessage({ role, content, metadata }: ConversationMessage): Message {
   const { toolCalls, unfinished, hasOthersWords } = fieldsOf(parseJson(metadata ?? ''));
   return {
@@ -134,13 +131,15 @@ export class Conversation {
   /** Null for one that is gone. */
   static async open(id: number): Promise<Conversation | null> {
     const stored = await bridge.getAgentConversation(id);
-    const running = atWork.get(id);
     leftEarly.delete(id);
-    if (running || !stored) return running ?? null;
+    if (!stored) return null;
     const messages = stored.messages.map(toMessage);
-    return new Conversation(
-      id,
-      messages.filter((message, index) => !isReplaced(message, messages[index + 1])),
+    return (
+      atWork.get(id) ??
+      new Conversation(
+        id,
+        messages.filter((message, index) => !isReplaced(message, messages[index + 1])),
+      )
     );
   }
 
@@ -151,7 +150,7 @@ export class Conversation {
   ask(text: string, asker: ChatAsker, options?: SendOptions): Promise<boolean> {
     return this.#send(asker, options, async () => {
       const id = this.store.getState().id ?? (await this.#create(text, asker));
-      this.#begin(id);
+      atWork.set(id, this);
       this.setMessages((messages) => [...messages, newMessage('user', text)]);
       this.#save([id, 'user', text]);
     });
@@ -161,7 +160,7 @@ export class Conversation {
   askAgain(asker: ChatAsker): Promise<boolean> {
     return this.#send(asker, undefined, () => {
       const { id } = this.store.getState();
-      if (id !== null) this.#begin(id);
+      if (id !== null) atWork.set(id, this);
       const next = newMessage('assistant', '');
       this.setMessages((messages) =>
         messages.filter((message, index) => !isReplaced(message, messages[index + 1] ?? next)),
@@ -191,10 +190,6 @@ export class Conversation {
     }
   }
 
-  #begin(id: number): void {
-    atWork.set(id, this);
-  }
-
   #rest(): void {
     const { id, isSending } = this.store.getState();
     if (id !== null && !isSending) atWork.delete(id);
@@ -212,14 +207,15 @@ export class Conversation {
     return createConversation ? createConversation(text, create) : create(titleOf(text));
   }
 
-  #saveReply(reply: ChatReply): void {
+  #saveReply({ content, toolCalls, unfinished, hasOthersWords }: ChatReply): void {
     const { id } = this.store.getState();
-    const kept = KEPT_FIELDS.filter((name) =>
-      name === 'toolCalls' ? reply.toolCalls.length > 0 : reply[name],
-    );
-    const metadata = Object.fromEntries(kept.map((name) => [name, reply[name]]));
-    if (id !== null)
-      this.#save([id, 'assistant', reply.content, ...(kept.length > 0 ? [metadata] : [])] as StoredMessage);
+    const metadata = {
+      ...(toolCalls.length > 0 && { toolCalls }),
+      ...(unfinished && { unfinished }),
+      ...(hasOthersWords && { hasOthersWords }),
+    };
+    const isEmpty = Object.keys(metadata).length === 0;
+    if (id !== null) this.#save([id, 'assistant', content, isEmpty ? undefined : metadata]);
   }
 
   /** Not waited for: the list in sight is the user's record of the chat until it is stored. */

@@ -152,9 +152,10 @@ export function ChatView() {
         variant="destructive"
         title={t('chat.delete')}
         description={t('chat.deleteConfirm')}
-        onConfirm={() =>
-          idToDelete && putAway(idToDelete, bridge.deleteAgentConversation).catch(chat.tellFailure)
-        }
+        onConfirm={() => {
+          if (idToDelete === chat.conversationId) chat.cancelStream();
+          if (idToDelete) putAway(idToDelete, bridge.deleteAgentConversation).catch(chat.tellFailure);
+        }}
       />
     </div>
   );
