@@ -96,6 +96,17 @@ export class AccountCalendarManager {
 
   /** Without an address, every account. */
   disconnect(email?: string): void {
+    void this.#oauth.revokeTokens(email ? [email] : undefined);
+    this.#forget(email);
+  }
+
+  async revokeAllTokens(): Promise<void> {
+    this.stop();
+    await this.#oauth.revokeTokens();
+    this.#forget();
+  }
+
+  #forget(email?: string): void {
     this.#vault.remove(email || null);
     if (!this.isConnected()) {
       this.#runner.stop();
@@ -103,12 +114,6 @@ export class AccountCalendarManager {
     }
     this.#announceAccounts();
     this.#announceEvents();
-  }
-
-  async revokeAllTokens(): Promise<void> {
-    this.stop();
-    await this.#oauth.revokeTokens();
-    this.disconnect();
   }
 
   async setPrimaryOnly(primaryOnly: boolean): Promise<void> {

@@ -186,7 +186,8 @@ test('two accounts that see each other keep their own calendars, and a common me
   await call('gcalSyncEvents');
   expect(bed.events()).toEqual(['both', 'hers']);
   await calendar.giveUpAccess();
-  expect([bed.events(), bed.services.revoked]).toEqual([[], [expect.stringMatching(/^refresh-/)]]);
+  const refreshToken = expect.stringMatching(/^refresh-/);
+  expect([bed.events(), bed.services.revoked]).toEqual([[], [refreshToken, refreshToken]]);
 });
 
 test('a meeting to which two accounts are invited goes with its last copy, and counts by the better answer', async () => {

@@ -78,8 +78,8 @@ export class CalendarOAuth {
     return lookup;
   }
 
-  /** As far as the provider allows it and can be reached. */
-  async revokeTokens(): Promise<void> {
+  /** As far as the provider allows it and can be reached. The accounts may be forgotten meanwhile. */
+  async revokeTokens(emails = this.#needs.vault.emails): Promise<void> {
     const { provider, vault, fetch } = this.#needs;
     const { revoke } = provider.addresses;
     if (!revoke) return;
@@ -88,7 +88,7 @@ export class CalendarOAuth {
       // The access token may have run out long ago, and then revokes nothing
       if (tokens) await postForm(fetch, revoke, { token: tokens.refresh_token });
     };
-    await Promise.allSettled(vault.emails.map(revokeOf));
+    await Promise.allSettled(emails.map(revokeOf));
   }
 
   #clientId(): string {
