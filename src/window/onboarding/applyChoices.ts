@@ -6,6 +6,7 @@ import {
   getSettings,
   type SettingsFields,
   setResolvedLLMConfig,
+  speechRoute,
 } from '../settings/index.ts';
 import type { CloudChoices, LocalModelStepDraft } from './session.ts';
 import type { SetupJob, SetupMode } from './steps.ts';
@@ -20,9 +21,7 @@ function choiceOf(scope: InferenceScope) {
 }
 
 export const savedSpeechModel = (settings: SettingsFields): string =>
-  ({ whisper: settings.whisperModel, nvidia: settings.parakeetModel, cohere: settings.cohereModel })[
-    settings.localTranscriptionProvider
-  ];
+  speechRoute({ ...settings, transcriptionMode: 'local' }).model;
 
 /** For its job alone. */
 export function selectLocalModel(job: SetupJob, { provider, modelId }: LocalModelStepDraft): void {

@@ -5,7 +5,7 @@ import { pickDefaultModelId } from '../../shared/config/modelRegistry/providerDe
 import { transcriptionProviders } from '../../shared/config/modelRegistry/transcriptionProviders.ts';
 import { BYOK_API_KEYS } from '../../shared/config/secretSlots.ts';
 import { ensureHttpsScheme, parseUrl } from '../../shared/config/urlUtils.ts';
-import { getSettings, type SettingsFields, setResolvedLLMConfig } from '../settings/index.ts';
+import { getSettings, jobRoute, type SettingsFields, setResolvedLLMConfig } from '../settings/index.ts';
 import type { ProviderStepDraft } from './session.ts';
 import type { SetupJob } from './steps.ts';
 
@@ -62,29 +62,17 @@ type SavedDraft = ProviderStepDraft & { key?: string };
 const serverDraft = (baseUrl: string, customModel: string, key?: string): SavedDraft | null =>
   baseUrl.trim() ? { ...EMPTY_DRAFT, baseUrl: baseUrl.trim(), customModel, key } : null;
 
-function savedSpeechDraft(settings: SettingsFields): SavedDraft | null {
-  const { transcriptionMode: mode, cloudTranscriptionProvider: provider } = settings;
-  const { cloudTranscriptionBaseUrl: address, cloudTranscriptionModel: model } = settings;
-  const keyless = serverDraft(settings.remoteTranscriptionUrl, settings.remoteTranscriptionModel);
-  if (mode === 'self-hosted' && keyless) return keyless;
-  if (settings.useLocalWhisper || mode === 'local') return null;
-  if (provider === 'custom') {
-    const isOwn = address.trim() !== API_ENDPOINTS.TRANSCRIPTION_BASE;
-    return isOwn ? serverDraft(address, model, settings.customTranscriptionApiKey) : null;
-  }
-  return mode === 'providers' ? { ...EMPTY_DRAFT, selectedProvider: provider, selectedModel: model } : null;
+function savedDraft(job: SetupJob, settings: SettingsFields): SavedDraft | null {
+  const isSpeech = job === 'dictation';
+  const { mode, provider, model, address } = jobRoute(settings, isSpeech ? job : 'chatIntelligence');
+  if (mode === 'local') return null;
+  if (mode === 'providers' && provider !== 'custom')
+    return { ...EMPTY_DRAFT, selectedProvider: provider, selectedModel: model };
+  // The setting's untouched default is nobody's server
+  if (address === API_ENDPOINTS.TRANSCRIPTION_BASE) return null;
+  if (!isSpeech) return serverDraft(address, model, settings.chatAgentCustomApiKey);
+  return serverDraft(address, model, mode === 'providers' ? settings.customTranscriptionApiKey : undefined);
 }
-
-function savedAssistantDraft(settings: SettingsFields): SavedDraft | null {
-  const { chatAgentMode: mode, chatAgentProvider: provider, chatAgentModel: model } = settings;
-  if (mode === 'self-hosted')
-    return serverDraft(settings.chatAgentRemoteUrl, model, settings.chatAgentCustomApiKey);
-  const isProvider = mode === 'providers' && provider !== 'custom';
-  return isProvider ? { ...EMPTY_DRAFT, selectedProvider: provider, selectedModel: model } : null;
-}
-
-const savedDraft = (job: SetupJob, settings: SettingsFields) =>
-  job === 'dictation' ? savedSpeechDraft(settings) : savedAssistantDraft(settings);
 
 /** From what the user had entered before he left the step, else from the settings. */
 export function initialProviderForm(

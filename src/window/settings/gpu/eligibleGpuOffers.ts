@@ -1,15 +1,5 @@
-import type { StoredSettings } from '../table/index.ts';
-
-/** The settings that say what runs on this machine. */
-export type GpuOfferInputs = Pick<
-  StoredSettings,
-  | 'useLocalWhisper'
-  | 'localTranscriptionProvider'
-  | 'useCleanupModel'
-  | 'cleanupMode'
-  | 'useDictationAgent'
-  | 'dictationAgentMode'
->;
+import { jobRoute } from '../jobRoute.ts';
+import type { SettingsFields } from '../settingsState.ts';
 
 export interface GpuOffers {
   /** The whisper server's pack. */
@@ -21,11 +11,12 @@ export interface GpuOffers {
 export const NO_GPU_OFFERS: GpuOffers = { transcription: false, intelligence: null };
 
 /** A pack is only of use to an engine that runs here; elsewhere its settings have nothing to install. */
-export function eligibleGpuOffers(settings: GpuOfferInputs): GpuOffers {
-  const cleansUpHere = settings.useCleanupModel && settings.cleanupMode === 'local';
-  const assistsHere = settings.useDictationAgent && settings.dictationAgentMode === 'local';
+export function eligibleGpuOffers(settings: SettingsFields): GpuOffers {
+  const dictation = jobRoute(settings, 'dictation');
+  const cleansUpHere = settings.useCleanupModel && jobRoute(settings, 'dictationCleanup').mode === 'local';
+  const assistsHere = settings.useDictationAgent && jobRoute(settings, 'dictationAgent').mode === 'local';
   return {
-    transcription: settings.useLocalWhisper && settings.localTranscriptionProvider === 'whisper',
+    transcription: dictation.mode === 'local' && dictation.provider === 'whisper',
     intelligence: cleansUpHere ? 'cleanup' : assistsHere ? 'dictationAgent' : null,
   };
 }

@@ -1,7 +1,8 @@
 import { act, renderHook } from '@testing-library/react';
 import { afterEach, beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest';
 import { fakeService } from '../../bridge/testing/fakeService.ts';
-import { eligibleGpuOffers, type GpuOfferInputs } from './eligibleGpuOffers.ts';
+import { type SettingsFields, useSettingsStore } from '../index.ts';
+import { eligibleGpuOffers, type GpuOffers, NO_GPU_OFFERS } from './eligibleGpuOffers.ts';
 import { useGpuBannerAvailability } from './useGpuBannerAvailability.ts';
 import { useWhisperGpu } from './useWhisperGpu.ts';
 
@@ -36,16 +37,11 @@ function startService(machine: Machine, answers: Parameters<typeof fakeService>[
   return service;
 }
 
-const runsHere: GpuOfferInputs = {
-  useLocalWhisper: true,
-  localTranscriptionProvider: 'whisper',
-  useCleanupModel: true,
-  cleanupMode: 'local',
-  useDictationAgent: true,
-  dictationAgentMode: 'local',
-};
+/** Everything runs on this computer. */
+const runsHere = useSettingsStore.getInitialState();
+const ALL_OFFERS: GpuOffers = { transcription: true, intelligence: 'cleanup' };
 const banner: Parameters<typeof useGpuBannerAvailability>[0] = {
-  settings: runsHere,
+  eligible: ALL_OFFERS,
   dismissed: false,
   settingsOpen: false,
   platform: 'linux',
@@ -146,10 +142,10 @@ describe('a downloaded pack', () => {
   });
 });
 
-test.each<[Partial<GpuOfferInputs>, transcription: boolean, intelligence: string | null]>([
+test.each<[Partial<SettingsFields>, transcription: boolean, intelligence: string | null]>([
   [{}, true, 'cleanup'],
   [{ localTranscriptionProvider: 'nvidia', cleanupMode: 'providers' }, false, 'dictationAgent'],
-  [{ useLocalWhisper: false, useCleanupModel: false, useDictationAgent: false }, false, null],
+  [{ transcriptionMode: 'providers', useCleanupModel: false, useDictationAgent: false }, false, null],
 ])('with %j packs are of use to transcription: %s, and to %s', (change, transcription, intelligence) => {
   expect(eligibleGpuOffers({ ...runsHere, ...change })).toEqual({ transcription, intelligence });
 });
@@ -158,12 +154,11 @@ test('an offer that the settings have ruled out does not come back with a late a
   const late = new Promise<never>((resolve) => setTimeout(resolve, 500, { available: true }));
   startService({}, { detectVulkanGpu: () => late });
   const { result, rerender } = renderHook(useGpuBannerAvailability, { initialProps: banner });
-  const inTheCloud = { useLocalWhisper: false, useCleanupModel: false, useDictationAgent: false };
-  rerender({ ...banner, settings: { ...runsHere, ...inTheCloud } });
+  rerender({ ...banner, eligible: NO_GPU_OFFERS });
   await act(() => vi.advanceTimersByTimeAsync(1000));
   expect(result.current).toEqual({ transcription: false, intelligence: null });
 
-  rerender({ ...banner, settings: { ...runsHere } });
+  rerender({ ...banner, eligible: { ...ALL_OFFERS } });
   await act(() => vi.advanceTimersByTimeAsync(1000));
   expect(result.current).toEqual({ transcription: true, intelligence: 'cleanup' });
 });

@@ -1,12 +1,7 @@
 import { useEffect, useState } from 'react';
 import type { Platform } from '../../../shared/platform.ts';
 import { bridge } from '../../bridge/index.ts';
-import {
-  eligibleGpuOffers,
-  type GpuOfferInputs,
-  type GpuOffers,
-  NO_GPU_OFFERS,
-} from './eligibleGpuOffers.ts';
+import { type GpuOffers, NO_GPU_OFFERS } from './eligibleGpuOffers.ts';
 import { findWhisperPack } from './whisperPack.ts';
 
 async function lacksLanguageModelPack(): Promise<boolean> {
@@ -27,7 +22,7 @@ async function findMissingPacks(eligible: GpuOffers): Promise<GpuOffers> {
 
 interface GpuBanner {
   /** The same record for as long as none of its values changes. */
-  settings: GpuOfferInputs;
+  eligible: GpuOffers;
   dismissed: boolean;
   settingsOpen: boolean;
   platform: Platform;
@@ -35,7 +30,7 @@ interface GpuBanner {
 
 /** What the control panel's banner offers to speed up. */
 export function useGpuBannerAvailability({
-  settings,
+  eligible,
   dismissed,
   settingsOpen,
   platform,
@@ -45,12 +40,12 @@ export function useGpuBannerAvailability({
     if (platform === 'darwin' || dismissed || settingsOpen) return;
     // An older question may be answered last, and would bring back an offer that the settings have since ruled out.
     let isNewest = true;
-    void findMissingPacks(eligibleGpuOffers(settings)).then((found) => {
+    void findMissingPacks(eligible).then((found) => {
       if (isNewest) setOffers(found);
     });
     return () => {
       isNewest = false;
     };
-  }, [settings, dismissed, settingsOpen, platform]);
+  }, [eligible, dismissed, settingsOpen, platform]);
   return offers;
 }

@@ -1,6 +1,8 @@
 import { shallow } from 'zustand/shallow';
 import type { StartupPreferences } from '../../../shared/bridge/preferences.ts';
+import { jobRoute } from '../jobRoute.ts';
 import type { SettingsKeeper } from '../settingsKeeper.ts';
+import type { SettingsFields } from '../settingsState.ts';
 import type { StoredSettings } from '../table/index.ts';
 
 const retentionOf = (settings: StoredSettings) => ({
@@ -9,26 +11,29 @@ const retentionOf = (settings: StoredSettings) => ({
   dataRetentionEnabled: settings.dataRetentionEnabled,
 });
 
-const MODEL_SETTINGS = { whisper: 'whisperModel', nvidia: 'parakeetModel', cohere: 'cohereModel' } as const;
-
-const startupPreferencesOf = (settings: StoredSettings): StartupPreferences => ({
-  useLocalWhisper: settings.useLocalWhisper,
-  localTranscriptionProvider: settings.localTranscriptionProvider,
-  model: settings[MODEL_SETTINGS[settings.localTranscriptionProvider]] || undefined,
-  language: settings.preferredLanguage || undefined,
-  spokenLanguages: settings.spokenLanguages,
-  useCleanupModel: settings.useCleanupModel,
-  cleanupMode: settings.cleanupMode,
-  cleanupModel: settings.cleanupModel,
-  useDictationAgent: settings.useDictationAgent,
-  dictationAgentMode: settings.dictationAgentMode,
-  dictationAgentModel: settings.dictationAgentModel,
-});
+function startupPreferencesOf(settings: SettingsFields): StartupPreferences {
+  const dictation = jobRoute(settings, 'dictation');
+  const cleanup = jobRoute(settings, 'dictationCleanup');
+  const agent = jobRoute(settings, 'dictationAgent');
+  return {
+    useLocalWhisper: dictation.mode === 'local',
+    localTranscriptionProvider: settings.localTranscriptionProvider,
+    model: dictation.mode === 'local' ? dictation.model : undefined,
+    language: settings.preferredLanguage || undefined,
+    spokenLanguages: settings.spokenLanguages,
+    useCleanupModel: settings.useCleanupModel,
+    cleanupMode: cleanup.mode,
+    cleanupModel: cleanup.model,
+    useDictationAgent: settings.useDictationAgent,
+    dictationAgentMode: agent.mode,
+    dictationAgentModel: agent.model,
+  };
+}
 
 /** Sends what is picked from the settings now, and again whenever it has changed. */
 function send<Picked extends object>(
   { store, state }: SettingsKeeper,
-  pick: (settings: StoredSettings) => Picked,
+  pick: (settings: SettingsFields) => Picked,
   tell: (picked: Picked) => void,
 ): void {
   let told = pick(state);

@@ -4,7 +4,7 @@ import { useShallow } from 'zustand/react/shallow';
 import { bridge } from '../../bridge/index.ts';
 import { openSettings, usePanelStore } from '../../panel/panelNavigation.ts';
 import { readFlag, writePreference } from '../../preferences.ts';
-import type { GpuOfferInputs, GpuOffers } from '../../settings/gpu/eligibleGpuOffers.ts';
+import { eligibleGpuOffers, type GpuOffers } from '../../settings/gpu/eligibleGpuOffers.ts';
 import { useGpuBannerAvailability } from '../../settings/gpu/useGpuBannerAvailability.ts';
 import { useSettingsStore } from '../../settings/index.ts';
 import { Button } from '../kit/controls/index.ts';
@@ -12,15 +12,6 @@ import { BoltIcon } from '../kit/icons/index.ts';
 import { Callout, PAGE_COLUMN } from '../kit/page/index.ts';
 
 const DISMISSED = 'gpuBannerDismissedUnified';
-
-const selectOfferInputs = (settings: GpuOfferInputs): GpuOfferInputs => ({
-  useLocalWhisper: settings.useLocalWhisper,
-  localTranscriptionProvider: settings.localTranscriptionProvider,
-  useCleanupModel: settings.useCleanupModel,
-  cleanupMode: settings.cleanupMode,
-  useDictationAgent: settings.useDictationAgent,
-  dictationAgentMode: settings.dictationAgentMode,
-});
 
 function sectionOf({ transcription, intelligence }: GpuOffers): string {
   if (transcription) return 'transcription';
@@ -31,7 +22,7 @@ export function GpuBanner() {
   const { t } = useTranslation();
   const [dismissed, setDismissed] = useState(() => readFlag(DISMISSED));
   const offers = useGpuBannerAvailability({
-    settings: useSettingsStore(useShallow(selectOfferInputs)),
+    eligible: useSettingsStore(useShallow(eligibleGpuOffers)),
     settingsOpen: usePanelStore(({ settingsOpen }) => settingsOpen),
     platform: bridge.getPlatform(),
     dismissed,

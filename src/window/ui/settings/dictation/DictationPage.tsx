@@ -3,7 +3,7 @@ import { useTranslation } from 'react-i18next';
 import { bridge } from '../../../bridge/index.ts';
 import type { HotkeyMode } from '../../../hotkeys/index.ts';
 import { supportsLiveTranscriptionPreview } from '../../../recording/rules/dictationPreview.ts';
-import { type SettingsFields, useSettingsStore } from '../../../settings/index.ts';
+import { jobRoute, type SettingsFields, useSettingsStore } from '../../../settings/index.ts';
 import { useJobLanes } from '../../../settings/jobs/useJobLanes.ts';
 import { getTranscriptionProvider } from '../../../speech/transcriptionProviders.ts';
 import { Card } from '../../kit/cards/index.ts';
@@ -86,14 +86,11 @@ function ShortcutSection({ slot, modeInfo }: { slot: ShortcutSlot; modeInfo: Hot
   );
 }
 
-function canPreview({
-  transcriptionMode,
-  cloudTranscriptionProvider,
-  cloudTranscriptionModel,
-}: SettingsFields): boolean {
-  const models = getTranscriptionProvider(cloudTranscriptionProvider)?.models ?? [];
-  const streams = models.some(({ id, streaming }) => id === cloudTranscriptionModel && streaming);
-  return supportsLiveTranscriptionPreview(transcriptionMode, streams);
+function canPreview(settings: SettingsFields): boolean {
+  const { mode, provider, model } = jobRoute(settings, 'dictation');
+  const models = getTranscriptionProvider(provider)?.models ?? [];
+  const streams = models.some(({ id, streaming }) => id === model && streaming);
+  return supportsLiveTranscriptionPreview(mode, streams);
 }
 
 function AfterSpeakingSection({ tidyCaption }: { tidyCaption: string }) {
