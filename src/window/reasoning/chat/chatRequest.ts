@@ -48,7 +48,7 @@ function calendarContext(now = new Date()): string {
 
 function agentSystemPrompt(settings: SettingsState, tools: AgentTool[], webSearch: boolean): string {
   const instructions = [
-    ...tools.map(({ instruction }) => instruction),
+    ...tools.map(({ instruction }) => instruction).filter(Boolean),
     ...(webSearch ? [WEB_SEARCH_INSTRUCTION] : []),
   ];
   const prompt = [
@@ -95,6 +95,9 @@ function turnsOf({ history, selectedContext, attachment }: ChatQuestion): ChatTu
   });
 }
 
+const forSmallModel = (tool: AgentTool): AgentTool[] =>
+  tool.plainly ? [{ ...tool, description: tool.plainly, instruction: '' }] : [];
+
 const billionsOf = (model: string) => Number(/-([\d.]+)b/i.exec(model)?.[1] ?? 0);
 
 export async function buildChatRequest(
@@ -108,7 +111,7 @@ export async function buildChatRequest(
   const hasTools = isCloudChatProvider(provider) || billionsOf(model) >= TOOLS_FROM_BILLIONS;
   const calendarConnected =
     settings.gcalConnected || settings.mcalConnected || settings.appleCalendarConnected;
-  const tools = hasTools
+  const registry = hasTools
     ? buildAgentToolRegistry({
         bridge,
         getVocabulary: getSettings,
@@ -117,6 +120,7 @@ export async function buildChatRequest(
         reading,
       })
     : [];
+  const tools = provider === 'local' ? registry.flatMap(forSmallModel) : registry;
   const webSearch = mode === 'providers' && supportsWebSearch(provider, model);
   const related = await relatedNotes(question, bridge);
   reading.hasOthersWords = question.history.some((message) => message.hasOthersWords);

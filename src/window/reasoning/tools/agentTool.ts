@@ -44,6 +44,8 @@ export interface AgentTool {
   description: string;
   /** Its paragraph in the system prompt. */
   instruction: string;
+  /** All that a small model is told of it. Without this it gets other tools only: it would confuse so many. */
+  plainly?: string;
   parameters: ToolParameters;
   /** The arguments are the model's, and may be anything. It answers its failures and never throws. */
   execute(input: Fields, askUser: AskUser): Promise<AgentToolResult>;

@@ -45,6 +45,7 @@ export const calendarEventsTool = (bridge: CalendarBridge, reading: Reading): Ag
   name: 'get_calendar_events',
   description:
     "Get upcoming events from the user's connected calendars for a given time range. Returns event summaries, start/end times, and meeting join links.",
+  plainly: "List the events in the user's calendars.",
   instruction: "Use get_calendar_events to check the user's schedule, upcoming meetings or calendar events.",
   parameters: parameters({
     timeRange: {

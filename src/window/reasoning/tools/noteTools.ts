@@ -116,6 +116,7 @@ export const searchNotesTool = (
 ): AgentTool => ({
   name: 'search_notes',
   description: `Search ${scope ? 'the notes in the folder the user is currently viewing' : "the user's notes and dictations"}, transcripts of meetings included, by meaning and by words. Returns the title and date of each match, and the passage that was found.`,
+  plainly: "Find the user's notes, meetings and dictations by what they are about.",
   instruction:
     "Use search_notes to look through the user's past meetings, discussions and notes before you answer from memory.",
   parameters: parameters(
@@ -156,6 +157,7 @@ export const getNoteTool = (bridge: NotesBridge, reading: Reading): AgentTool =>
   name: 'get_note',
   description:
     'Get the full content of a specific note by ID, and what was said in its meeting. A long transcript comes in parts. Use search_notes first to find the note ID.',
+  plainly: 'Read a note by its id.',
   instruction:
     "Use get_note to read all of a note. Take the current note's ID where the context gives it; otherwise search first to find the ID.",
   parameters: parameters(
@@ -182,6 +184,7 @@ export const createNoteTool = (bridge: NotesBridge): AgentTool => ({
   name: 'create_note',
   description:
     "Always call list_folders first. Reuse an existing folder whenever one is a reasonable semantic fit for the note's topic (e.g. a story goes into an existing 'Stories' folder), even if the user didn't name it. Only pass a new folder name when nothing existing fits. Creates a note with title, content, and an optional folder (auto-created if missing).",
+  plainly: 'Write a new note.',
   instruction: `Use create_note when the user asks you to create, write or draft a note. To file it, ${REUSE_FOLDERS}`,
   parameters: parameters(
     {
@@ -247,6 +250,7 @@ export const updateNoteTool = (
   name: 'update_note',
   description:
     "Before moving to a folder, always call list_folders first. Reuse an existing folder whenever one is a reasonable semantic fit for the note's topic, even if the user didn't name it. Only pass a new folder name when nothing existing fits. Updates a note's title, content, or folder (auto-created if missing). Use the note ID from context if provided; otherwise search_notes first.",
+  plainly: 'Change a note. Read it first: new content replaces all of the old.',
   instruction: `Use update_note to change a note's title or content or to move it. Take the current note's ID where the context gives it; otherwise search first. New content replaces all of the old, so read the note with get_note before you change it. To move it, ${REUSE_FOLDERS}`,
   parameters: parameters(
     {

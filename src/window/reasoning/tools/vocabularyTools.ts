@@ -41,6 +41,7 @@ export const updateDictionaryTool = (getVocabulary: GetVocabulary): AgentTool =>
   name: 'update_dictionary',
   description:
     "Add words to or remove words from the user's custom dictionary: the names, jargon, and terms transcription must spell exactly. To fix a spelling, remove the old word and add the corrected one in the same call.",
+  plainly: 'Add names and terms to the dictionary, or remove some.',
   instruction:
     'Use update_dictionary to add, remove or correct words of the custom dictionary, whose current words are listed under its heading. When asked to clean it up, first list the exact removals you propose (duplicates, misspellings, variants in case, ordinary words), and wait for confirmation before you remove anything that the user did not name.',
   parameters: parameters({
