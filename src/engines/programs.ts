@@ -5,6 +5,7 @@ export const ENGINE_PROGRAMS: Readonly<Record<string, string>> = {
   'meeting-pass-helper': 'meetingPass/meetingPassHelper.ts',
   [`qdrant-${MACHINE}`]: 'vectors/vectorServer.ts',
   onnxWorker: 'onnx/onnxWorker.ts',
+  groupVoices: 'voices/groupVoices.ts',
   [`sherpa-onnx-ws-${MACHINE}`]: 'sherpa/offlineServer.ts',
   [`sherpa-onnx-online-ws-${MACHINE}`]: 'sherpa/onlineServer.ts',
   [`sherpa-onnx-diarize-${MACHINE}`]: 'diarize/diarizeProgram.ts',

@@ -2,9 +2,9 @@ import type { VoiceMember } from '../../../shared/bridge/speakerRecords.ts';
 import { normalizeEmail } from '../../../shared/calendar/attendeeKinds.ts';
 import type { DirectorySnapshot } from '../../storage/speakers/voiceDirectoryRecords.ts';
 import { CONFIRM_SIMILARITY } from '../matching/speakerProfileMatch.ts';
-import { type ClusterOptions, clusterItems } from './clusterItems.ts';
 import { type CardSources, type DirectoryCard, describeCluster, sortClusters } from './directoryCard.ts';
 import { collectAnchors, collectVoices } from './directoryItems.ts';
+import { comparable, type GroupingNeeds, groupVoices } from './groupVoices.ts';
 import { inferOwnerNames, inferSelfEmails, type PreparedNote, prepareNote } from './preparedNotes.ts';
 import { type DirectoryContext, namingContext, rankCandidates } from './rankCandidates.ts';
 
@@ -18,7 +18,7 @@ export interface BuiltDirectory extends CardSources {
   prepared: ReadonlyMap<string, PreparedNote>;
 }
 
-export interface DirectoryOptions extends ClusterOptions {
+export interface DirectoryOptions extends GroupingNeeds {
   readTranscript(noteId: number): string | null;
   /** What the last build has prepared. */
   known?: BuiltDirectory['prepared'] | undefined;
@@ -71,8 +71,8 @@ export async function buildDirectory(
   const voices = collectVoices(snapshot, noteById, selfEmails);
   const dimension = voices[0]?.vector.length ?? 0;
   const memberOf = membersOf(noteById);
-  const items = [...voices, ...collectAnchors(snapshot, dimension, snapshot.splitSides)];
-  const { groups, similarity } = await clusterItems(items, options);
+  const items = comparable(voices, collectAnchors(snapshot, dimension, snapshot.splitSides));
+  const groups = await groupVoices(items, options);
   const context: DirectoryContext = {
     ...namingContext(snapshot, dimension),
     noteById,
@@ -81,7 +81,7 @@ export async function buildDirectory(
     ownerNames: inferOwnerNames(notes),
     confirmAt: (options.confirmAt ?? 0) > 0 ? Number(options.confirmAt) : CONFIRM_SIMILARITY,
   };
-  const sources = { items, similarity, memberOf };
+  const sources = { items, memberOf };
   const clusters = sortClusters(groups.flatMap((group) => describeCluster(group, sources) ?? []));
   rankCandidates(clusters, context);
   return { ...sources, clusters, context, dimension, prepared };

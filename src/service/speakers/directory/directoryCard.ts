@@ -1,8 +1,8 @@
 import type { VoiceCluster, VoiceMember, VoiceSample } from '../../../shared/bridge/speakerRecords.ts';
-import { centroidOf } from '../../../shared/speakers/voiceVector.ts';
-import { commonInvitees, type DirectoryItem, isVoice, type VoiceItem } from './directoryItems.ts';
+import { commonInvitees } from '../../../shared/speakers/grouping/linkRules.ts';
+import { centroidOf, dot } from '../../../shared/speakers/voiceVector.ts';
+import { type DirectoryItem, isVoice, type VoiceItem } from './directoryItems.ts';
 import { roundTo } from './numbers.ts';
-import type { Similarity } from './pairTable.ts';
 
 /** Below it two voices of a card look like different people, and the card asks the user to listen first. */
 export const LOW_COHESION_SIMILARITY = 0.6;
@@ -20,7 +20,6 @@ export interface DirectoryCard extends VoiceCluster {
 /** What cards are described from. */
 export interface CardSources {
   items: readonly DirectoryItem[];
-  similarity: Similarity;
   memberOf(voice: VoiceItem): VoiceMember;
 }
 
@@ -44,8 +43,14 @@ export function clusterId(keys: readonly string[]): string {
   return `vc_${lane(offset, prime)}${lane(prime, offset)}_${keys.length}`;
 }
 
-function cohesionOf(indices: readonly number[], similarity: Similarity): VoiceCluster['cohesion'] {
-  const pairs = indices.flatMap((a, position) => indices.slice(position + 1).map((b) => similarity(a, b)));
+/** Of a person who was heard for years, so many voices tell enough. */
+const COMPARED_VOICES = 200;
+
+function cohesionOf(voices: readonly VoiceItem[]): VoiceCluster['cohesion'] {
+  const compared = voices.slice(-COMPARED_VOICES);
+  const pairs = compared.flatMap((a, position) =>
+    compared.slice(position + 1).map((b) => dot(a.vector, b.vector)),
+  );
   if (pairs.length === 0) return null;
   const least = pairs.reduce((a, b) => Math.min(a, b), 1);
   return { min: roundTo(3, least), mean: roundTo(3, pairs.reduce((a, b) => a + b) / pairs.length) };
@@ -62,7 +67,7 @@ const samplesOf = (members: readonly VoiceMember[]): VoiceSample[] =>
 /** The card of these items, without name candidates yet. A saved person alone makes none. */
 export function describeCluster(
   indices: readonly number[],
-  { items, similarity, memberOf }: CardSources,
+  { items, memberOf }: CardSources,
 ): DirectoryCard | null {
   const group = indices.flatMap((index) => items[index] ?? []);
   const voices = group.filter(isVoice).sort((a, b) => (a.key < b.key ? -1 : 1));
@@ -73,10 +78,7 @@ export function describeCluster(
     .map(memberOf)
     .sort((a, b) => (b.date ?? '').localeCompare(a.date ?? '') || a.noteId - b.noteId);
   const dates = members.flatMap(({ date }) => date ?? []).sort();
-  const cohesion = cohesionOf(
-    indices.filter((index) => items[index]?.kind === 'voice'),
-    similarity,
-  );
+  const cohesion = cohesionOf(voices);
   return {
     id: clusterId(voices.map(({ key }) => key)),
     members,

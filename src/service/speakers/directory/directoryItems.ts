@@ -1,32 +1,16 @@
 import { normalizeEmail } from '../../../shared/calendar/attendeeKinds.ts';
 import { YOU_SPEAKER_KEY } from '../../../shared/meetings/transcript/segmentFields.ts';
+import type { GroupedItem } from '../../../shared/speakers/grouping/linkRules.ts';
 import { norm, toFloat32, unit } from '../../../shared/speakers/voiceVector.ts';
 import type { NoteSpeakerEmbeddingRow } from '../../storage/speakers/speakers.ts';
-import type { DirectorySnapshot, SplitSides } from '../../storage/speakers/voiceDirectoryRecords.ts';
+import type { DirectorySnapshot } from '../../storage/speakers/voiceDirectoryRecords.ts';
 import type { PreparedNote } from './preparedNotes.ts';
 
 /** A voice with fewer long turns has a fingerprint that says little. */
 const LOW_EVIDENCE_TURNS = 2;
 
-/** What limits which others an item, or a cluster of items, may join. */
-export interface ClusterState {
-  notes: ReadonlySet<number>;
-  /** How many saved profiles are in it. */
-  profiles: number;
-  /** It is one of these people; null where no calendar says. */
-  invitees: ReadonlySet<string> | null;
-  splits: SplitSides | undefined;
-}
-
-interface Item extends ClusterState {
-  key: string;
-  /** Of length 1. */
-  vector: Float32Array;
-  lowEvidence: boolean;
-}
-
 /** An unnamed voice of one meeting. */
-export interface VoiceItem extends Item {
+export interface VoiceItem extends GroupedItem {
   kind: 'voice';
   noteId: number;
   speakerId: string;
@@ -35,7 +19,7 @@ export interface VoiceItem extends Item {
 }
 
 /** A saved person. Its notes are those in which it names a speaker. */
-export interface AnchorItem extends Item {
+export interface AnchorItem extends GroupedItem {
   kind: 'profile';
   profileId: number;
   name: string;
@@ -124,35 +108,3 @@ export function collectAnchors(
       ];
     });
 }
-
-function shareAny<Value>(a: ReadonlySet<Value>, b: ReadonlySet<Value>): boolean {
-  const [few, many] = a.size <= b.size ? [a, b] : [b, a];
-  for (const value of few) if (many.has(value)) return true;
-  return false;
-}
-
-/** Why two clusters can never be one person; null where they can. */
-export function cannotLink(
-  a: ClusterState,
-  b: ClusterState,
-): 'same-note' | 'two-profiles' | 'calendar' | 'split' | null {
-  // Two people who sound alike are more common than a diarizer that splits one.
-  if (shareAny(a.notes, b.notes)) return 'same-note';
-  if (a.profiles > 0 && b.profiles > 0) return 'two-profiles';
-  if (a.invitees && b.invitees && !shareAny(a.invitees, b.invitees)) return 'calendar';
-  for (const [id, side] of a.splits ?? []) if ((b.splits?.get(id) ?? side) !== side) return 'split';
-  return null;
-}
-
-/** The people on whom all calendars agree; null where none says anything. */
-export function commonInvitees(parts: readonly ClusterState[]): ReadonlySet<string> | null {
-  const [first, ...others] = parts.map(({ invitees }) => invitees).filter((invitees) => invitees !== null);
-  return first ? new Set([...first].filter((email) => others.every((other) => other.has(email)))) : null;
-}
-
-export const mergeConstraints = (parts: readonly ClusterState[]): ClusterState => ({
-  notes: new Set(parts.flatMap(({ notes }) => [...notes])),
-  profiles: parts.reduce((sum, { profiles }) => sum + profiles, 0),
-  invitees: commonInvitees(parts),
-  splits: new Map(parts.flatMap(({ splits }) => [...(splits ?? [])])),
-});

@@ -248,6 +248,17 @@ it('builds once for unchanged data, shares a running build, and can be cancelled
   expect([(await cards()).length, builds()]).toEqual([1, 1]);
 });
 
+it('counts the voices without a build while none has changed, whatever is typed, also after a restart', async () => {
+  const notes = times(3, () => bed.meeting([ANN]));
+  const counted = await bed.ask('voiceDirectorySummary');
+  bed.restart();
+  bed.database.notes.updateNote(notes[0] ?? 0, { content: 'Typed' });
+  expect(await bed.ask('voiceDirectorySummary')).toEqual(counted);
+  expect(bed.running.pushed).toEqual([]);
+  bed.meeting([BO]);
+  expect(await bed.ask('voiceDirectorySummary')).toMatchObject({ summary: { voices: 2 } });
+});
+
 it.each([
   [[4, 3], 5, true],
   [[8, 7], 10, false],

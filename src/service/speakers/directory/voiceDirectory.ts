@@ -6,9 +6,9 @@ import type {
   VoiceMemberRef,
 } from '../../../shared/bridge/speakerRecords.ts';
 import { normalizeEmail } from '../../../shared/calendar/attendeeKinds.ts';
+import { STOP_SIMILARITY } from '../../../shared/speakers/grouping/clusterItems.ts';
 import { turnTaker } from '../../core/inTurns.ts';
 import { type BuiltDirectory, buildDirectory } from './buildDirectory.ts';
-import { STOP_SIMILARITY } from './clusterItems.ts';
 import { type ConfirmNeeds, confirmVoices, type Person, undoConfirm } from './confirmVoices.ts';
 import { type DirectoryCard, describeSubset, publicCluster, sortClusters } from './directoryCard.ts';
 import { profileKey, type VoiceItem, voiceKey } from './directoryItems.ts';
@@ -89,6 +89,12 @@ export class VoiceDirectory {
       durationMs,
       threshold: STOP_SIMILARITY,
     };
+  }
+
+  /** Builds nothing while the data are those of the last build, also of one before the start. */
+  async summary(): Promise<VoiceDirectoryTotals> {
+    const known = this.#needs.database.voiceDirectory.readTotals(this.#fingerprint());
+    return known ?? (await this.build()).totals;
   }
 
   /** Answers whether a build was running. */
@@ -181,9 +187,16 @@ export class VoiceDirectory {
       ]);
       const names = namingContext(this.#needs.database.voiceDirectory.readNames(), cache.dimension);
       rankCandidates(cache.clusters, { ...cache.context, ...names });
-      if (wasCurrent) cache.fingerprint = this.#fingerprint();
+      if (wasCurrent) {
+        cache.fingerprint = this.#fingerprint();
+        this.#keepTotals(cache);
+      }
       return cache.clusters.map(publicCluster);
     };
+  }
+
+  #keepTotals({ fingerprint, clusters }: Cache): void {
+    this.#needs.database.voiceDirectory.keepTotals(fingerprint, totalsOf(clusters));
   }
 
   #fingerprint(): string {
@@ -224,6 +237,8 @@ export class VoiceDirectory {
       selfEmails: database.calendars.getSelfEmails(),
       confirmAt: getConfirmAt(),
       onProgress: report,
+      records: database.voiceDirectory,
+      signal,
       async onYield() {
         if (signal.aborted) refuse('cancelled');
         await endStep();
@@ -231,6 +246,7 @@ export class VoiceDirectory {
     });
     const builtAt = Date.now();
     this.#cache = { ...built, fingerprint, builtAt, durationMs: builtAt - startedAt, changes: new Map() };
+    this.#keepTotals(this.#cache);
     report('done', 1, 1);
     return this.#cache;
   }

@@ -70,7 +70,7 @@ export function registerVoiceDirectoryChannels(hub: Hub, needs: ChannelNeeds): v
       })),
     voiceDirectoryCancel: async () => ({ success: true, cancelled: (await loading)?.cancel() ?? false }),
     voiceDirectorySummary: () =>
-      answer('summary', async (directory) => ({ summary: (await directory.build()).totals })),
+      answer('summary', async (directory) => ({ summary: await directory.summary() })),
     voiceDirectoryApply: (_window, naming) =>
       answer('apply', (directory) =>
         directory.apply({

@@ -15,6 +15,7 @@ import { addFoldersAndSpace, fillGaps, keepBuiltinActions } from './standingRows
 import { syncTables } from './syncTables.ts';
 import { completeTables, type TableGroup } from './tables.ts';
 import { runVersionedSteps } from './versionedSteps.ts';
+import { voiceGroupTables } from './voiceGroupTables.ts';
 
 const GROUPS: readonly TableGroup[] = [
   historyTables,
@@ -33,6 +34,7 @@ const GROUPS: readonly TableGroup[] = [
   syncTables,
   fileTables,
   searchTables,
+  voiceGroupTables,
 ];
 
 /** A calendar sends an event that did not change only to a full sync. */

@@ -1,6 +1,7 @@
 import { createHash } from 'node:crypto';
 import type { NoteItem } from '../../../shared/bridge/noteRecords.ts';
-import type { SpeakerMapping } from '../../../shared/bridge/speakerRecords.ts';
+import type { SpeakerMapping, VoiceDirectoryTotals } from '../../../shared/bridge/speakerRecords.ts';
+import type { SplitSides } from '../../../shared/speakers/grouping/linkRules.ts';
 import type { Store } from '../store.ts';
 import type { NoteSpeakerEmbeddingRow, SpeakerProfileRow } from './speakers.ts';
 
@@ -15,9 +16,6 @@ export interface DirectoryNoteRow
   /** Changes when the transcript or any of this does. */
   state: string;
 }
-
-/** For each split that an item took part in, the side that it is on. */
-export type SplitSides = ReadonlyMap<number, number>;
 
 /** All that grouping the voices reads, but for the transcripts: those of a year are read one by one. */
 export interface DirectorySnapshot {
@@ -46,12 +44,12 @@ export interface VoiceApplyRow {
 const VOICED_NOTES = '(SELECT note_id FROM note_speaker_embeddings)';
 const LIVE_VOICED_NOTES = `(SELECT id FROM notes WHERE deleted_at IS NULL AND id IN ${VOICED_NOTES})`;
 
-/** Sync counts the writes to a note, also those of a machine. */
-const WRITES = "(SELECT sum(marks) FROM sync_records WHERE local_id = n.client_note_id AND kind = 'note')";
+/** Of what is read here, and of nothing else that is written in a note. */
+const CHANGES = '(SELECT changes FROM voiced_note_changes WHERE note_id = n.id)';
 
 /** Counts, lengths and first bytes stand in for contents, so that asking costs next to nothing. */
 const DATA_STATE = [
-  `SELECT id, updated_at, deleted_at, ${WRITES} FROM notes n WHERE id IN ${VOICED_NOTES} ORDER BY id`,
+  `SELECT id, ${CHANGES} FROM notes n WHERE id IN ${VOICED_NOTES} ORDER BY id`,
   `SELECT note_id, speaker_id, length(embedding), hex(substr(embedding, 1, 8)) FROM note_speaker_embeddings
     ORDER BY note_id, speaker_id`,
   'SELECT note_id, speaker_id, profile_id FROM speaker_mappings ORDER BY note_id, speaker_id',
@@ -75,7 +73,7 @@ export class VoiceDirectoryRecords {
       notes: this.#all(`
         SELECT n.id, n.title, n.created_at, n.participants, n.transcript_meta, n.audio_duration_seconds,
           e.start_time AS event_start, e.end_time AS event_end, e.is_all_day AS event_all_day,
-          concat_ws('|', n.updated_at, ${WRITES}, e.start_time, e.end_time) AS state
+          concat_ws('|', ${CHANGES}, e.start_time, e.end_time) AS state
         FROM notes n LEFT JOIN calendar_events e ON e.id = n.calendar_event_id
         WHERE n.id IN ${LIVE_VOICED_NOTES}`),
       embeddings: this.#all(`SELECT * FROM note_speaker_embeddings WHERE note_id IN ${LIVE_VOICED_NOTES}`),
@@ -107,6 +105,29 @@ export class VoiceDirectoryRecords {
     return createHash('sha1')
       .update(JSON.stringify([state, inputs]))
       .digest('hex');
+  }
+
+  /** Null where the data have changed since. */
+  readTotals(fingerprint: string): VoiceDirectoryTotals | null {
+    const totals = this.#store.sql<string>(
+      "SELECT value FROM voice_groups WHERE of = 'totals' AND state = ?",
+    );
+    return JSON.parse(totals.pluck().get(fingerprint) ?? 'null');
+  }
+
+  keepTotals(fingerprint: string, totals: VoiceDirectoryTotals): void {
+    this.#keep('totals', fingerprint, totals);
+  }
+
+  readGroups(signature: string): number[][] | null {
+    const groups = this.#store.sql<string>(
+      "SELECT value FROM voice_groups WHERE of = 'groups' AND state = ?",
+    );
+    return JSON.parse(groups.pluck().get(signature) ?? 'null');
+  }
+
+  keepGroups(signature: string, groups: readonly number[][]): void {
+    this.#keep('groups', signature, groups);
   }
 
   /** Items on different sides never share a card again. Answers the split's id. */
@@ -160,6 +181,12 @@ export class VoiceDirectoryRecords {
 
   markApplyUndone(id: number): void {
     this.#store.sql('UPDATE voice_directory_applies SET undone_at = CURRENT_TIMESTAMP WHERE id = ?').run(id);
+  }
+
+  #keep(of: 'totals' | 'groups', state: string, value: unknown): void {
+    this.#store
+      .sql('INSERT OR REPLACE INTO voice_groups VALUES (?, ?, ?)')
+      .run(of, state, JSON.stringify(value));
   }
 
   #splitSides(): Map<string, SplitSides> {

@@ -1,10 +1,4 @@
-import {
-  type ClusterState,
-  cannotLink,
-  type DirectoryItem,
-  isVoice,
-  mergeConstraints,
-} from './directoryItems.ts';
+import { type ClusterState, cannotLink, type GroupedItem, mergeConstraints } from './linkRules.ts';
 import type { Similarity } from './pairTable.ts';
 
 const MAX_PASSES = 3;
@@ -39,7 +33,7 @@ const cosineTo = (sum: number, squaredLength: number): number =>
  */
 export function reattach(
   clustered: readonly number[][],
-  items: readonly DirectoryItem[],
+  items: readonly GroupedItem[],
   { similarity, linkage, threshold }: Measures,
 ): number[][] {
   const constraintsOf = (members: number[]) =>
@@ -51,7 +45,7 @@ export function reattach(
   }));
   const groupOf = new Map(groups.flatMap((group) => group.members.map((member) => [member, group])));
 
-  function betterGroup(index: number, voice: DirectoryItem, own: Group): Group | null {
+  function betterGroup(index: number, voice: GroupedItem, own: Group): Group | null {
     const toOwn = sumTo(index, own.members, similarity);
     let bar = cosineTo(toOwn, own.squaredLength - 2 * toOwn - 1);
     let target: Group | null = null;
@@ -77,7 +71,7 @@ export function reattach(
     moved = false;
     for (const [index, item] of items.entries()) {
       const own = groupOf.get(index);
-      const target = own && isVoice(item) ? betterGroup(index, item, own) : null;
+      const target = own && item.kind === 'voice' ? betterGroup(index, item, own) : null;
       if (own && target) move(index, own, target);
       moved ||= target !== null;
     }

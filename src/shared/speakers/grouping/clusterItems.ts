@@ -1,5 +1,5 @@
-import { dot } from '../../../shared/speakers/voiceVector.ts';
-import { type ClusterState, cannotLink, type DirectoryItem, mergeConstraints } from './directoryItems.ts';
+import { dot } from '../voiceVector.ts';
+import { type ClusterState, cannotLink, type GroupedItem, mergeConstraints } from './linkRules.ts';
 import { PairTable, type Similarity } from './pairTable.ts';
 import { reattach } from './reattach.ts';
 
@@ -9,12 +9,12 @@ export const STOP_SIMILARITY = 0.72;
 /** What a voice of little long speech needs to join. */
 const LOW_EVIDENCE_SIMILARITY = 0.78;
 /** Their tables take about 400 MB. */
-const MAX_ITEMS = 8000;
+export const MAX_ITEMS = 8000;
 
 export interface ClusterOptions {
   threshold?: number;
   /** Awaited after each step. What it throws ends the pass. */
-  onYield?(): Promise<void>;
+  onYield?: (() => Promise<void>) | undefined;
   onProgress?(phase: 'comparing' | 'grouping', done: number, total: number): void;
   reattach?: boolean;
 }
@@ -32,11 +32,9 @@ interface Cluster {
 class Agglomeration {
   clusters: Cluster[] = [];
   readonly #linkage: PairTable;
-  readonly #blocked: PairTable;
 
   constructor(size: number) {
     this.#linkage = new PairTable(size, Float64Array);
-    this.#blocked = new PairTable(size, Uint8Array);
   }
 
   /** In the order of the items, before any merge. */
@@ -50,7 +48,7 @@ class Agglomeration {
       bestLinkage: Number.NEGATIVE_INFINITY,
     };
     for (const other of this.clusters) {
-      this.#link(cluster, other, linkageTo(other.index), false);
+      this.#linkage.set(cluster.index, other.index, linkageTo(other.index));
       this.#consider(cluster, other);
       this.#consider(other, cluster);
     }
@@ -81,22 +79,8 @@ class Agglomeration {
       const sum =
         this.#linkage.get(keep.index, other.index) * kept +
         this.#linkage.get(drop.index, other.index) * dropped;
-      this.#link(
-        keep,
-        other,
-        sum / (kept + dropped),
-        this.#isBlocked(keep, other) || this.#isBlocked(drop, other),
-      );
+      this.#linkage.set(keep.index, other.index, sum / (kept + dropped));
     }
-  }
-
-  #link(a: Cluster, b: Cluster, linkage: number, wasBlocked: boolean): void {
-    this.#linkage.set(a.index, b.index, linkage);
-    if (wasBlocked || cannotLink(a.constraints, b.constraints)) this.#blocked.set(a.index, b.index, 1);
-  }
-
-  #isBlocked(a: Cluster, b: Cluster): boolean {
-    return this.#blocked.get(a.index, b.index) === 1;
   }
 
   #findBest(cluster: Cluster): void {
@@ -107,7 +91,8 @@ class Agglomeration {
 
   #consider(cluster: Cluster, other: Cluster): void {
     const linkage = this.#linkage.get(cluster.index, other.index);
-    if (linkage <= cluster.bestLinkage || this.#isBlocked(cluster, other)) return;
+    // Few pairs come so far: what two of them may not share is costly to compare
+    if (linkage <= cluster.bestLinkage || cannotLink(cluster.constraints, other.constraints)) return;
     cluster.best = other;
     cluster.bestLinkage = linkage;
   }
@@ -115,9 +100,9 @@ class Agglomeration {
 
 /** Groups items into people, as lists of their indices. The same items in the same order always give the same groups. */
 export async function clusterItems(
-  items: readonly DirectoryItem[],
+  items: readonly GroupedItem[],
   { threshold = STOP_SIMILARITY, onYield, onProgress, ...options }: ClusterOptions = {},
-): Promise<{ groups: number[][]; similarity: Similarity }> {
+): Promise<number[][]> {
   const total = items.length;
   if (total > MAX_ITEMS) throw new Error(`Too many voices to group at once: ${total}`);
   const pause = async (phase: 'comparing' | 'grouping', done: number) => {
@@ -146,5 +131,5 @@ export async function clusterItems(
     options.reattach === false
       ? merged
       : reattach(merged, items, { similarity: table.get, linkage, threshold });
-  return { groups: groups.map((group) => group.sort((a, b) => a - b)), similarity: table.get };
+  return groups.map((group) => group.sort((a, b) => a - b));
 }
