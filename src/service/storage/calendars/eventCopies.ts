@@ -55,12 +55,14 @@ export function withoutTwins(events: readonly CalendarEvent[]): CalendarEvent[] 
     ({ start_time, end_time, summary }) =>
       `${Date.parse(start_time)}|${Date.parse(end_time)}|${summary ?? ''}`,
   );
-  const twins = [...alike.values()].flatMap((same) =>
-    same.filter((event, position) =>
-      same
-        .slice(0, position)
-        .some((first) => first.calendar_id !== event.calendar_id && !linksDiffer(first, event)),
+  const twins = new Set(
+    [...alike.values()].flatMap((same) =>
+      same.filter((event, position) =>
+        same
+          .slice(0, position)
+          .some((first) => first.calendar_id !== event.calendar_id && !linksDiffer(first, event)),
+      ),
     ),
   );
-  return events.filter((event) => !twins.includes(event));
+  return events.filter((event) => !twins.has(event));
 }
