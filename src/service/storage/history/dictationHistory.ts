@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto';
+import { attempt } from '../../../shared/attempt.ts';
 import type {
   HeardText,
   SaveTranscriptionOptions,
@@ -219,11 +220,15 @@ export class DictationHistory {
 
   /** A number that was given out here, and has no row, is that of a deleted dictation. */
   countOthersRecordings(recordings: readonly string[]): number {
-    const own = this.#store.sql<RecordingOwner>(`SELECT ${RECORDING} FROM transcriptions`).pluck().all();
-    const known = new Set(own.map(recordingName));
     const numbered = "SELECT up_to FROM numbered_files WHERE of_table = 'transcriptions'";
     const given = this.#store.sql<number>(numbered).pluck().get() ?? 0;
-    return recordings.filter((name) => !known.has(name) && !(Number(name) <= given)).length;
+    const own = this.#store.sql('SELECT 1 FROM transcriptions WHERE client_transcription_id = ? AND id > ?');
+    const isOwn = (name: string) =>
+      own.get(
+        attempt(() => decodeURIComponent(name), name),
+        given,
+      ) !== undefined;
+    return recordings.filter((name) => !(Number(name) <= given) && !isOwn(name)).length;
   }
 
   /** For recordings that are gone. */
