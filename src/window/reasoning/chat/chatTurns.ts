@@ -44,7 +44,10 @@ export interface SendOptions {
   selectedContext?: AgentSelectionContext | null;
   /** The reply will be pasted elsewhere, so its first words need not bring the view into sight. */
   suppressResponseContent?: boolean;
-  /** Only for a whole reply that has text. Of one that called tools it gets what followed the last. */
+  /**
+   * Only for a whole reply that has text. Of one that called tools it gets what followed the last. Whoever was asked on
+   * the way sits before the chat, and reads it there.
+   */
   onComplete?(reply: ChatReply): unknown;
 }
 
@@ -86,6 +89,7 @@ interface Turn {
   reading: Reading;
   hasResponded: boolean;
   isFinished: boolean;
+  hasAsked: boolean;
   /** Where the text begins that followed the last tool. */
   answerFrom: number;
   /** What the tools wait for, by their calls. */
@@ -131,6 +135,7 @@ export class ChatTurns {
       reading: { hasOthersWords: false },
       hasResponded: false,
       isFinished: false,
+      hasAsked: false,
       answerFrom: 0,
       proposals: new Map(),
     };
@@ -249,6 +254,7 @@ export class ChatTurns {
         this.#write(turn);
         resolve(isAllowed);
       };
+      turn.hasAsked = true;
       turn.proposals.set(callId, { proposal, answer });
       this.#tools.clear();
       this.#change(turn, callId, { proposal });
@@ -271,7 +277,8 @@ export class ChatTurns {
     }
     this.#finish(turn);
     const answer = reply.content.slice(answerFrom).trim() || reply.content;
-    if (hasText && this.#turn === turn) await options.onComplete?.({ ...reply, content: answer });
+    if (hasText && !turn.hasAsked && this.#turn === turn)
+      await options.onComplete?.({ ...reply, content: answer });
   }
 
   /** Nothing is to be kept of an answer without a word. */
