@@ -4,7 +4,7 @@ import Database from 'better-sqlite3';
 import { afterAll, beforeAll, expect, it } from 'vitest';
 import { delay } from '../../src/shared/async/delay.ts';
 import { bridgeTable } from '../../src/shared/bridge/index.ts';
-import { runningOn, startApplication } from './application.ts';
+import { runningOn, startApplication, startWithCommand } from './application.ts';
 import { prepareHome } from './orvane.ts';
 import { startVirtualDesktop, type VirtualDesktop } from './virtualDesktop.ts';
 
@@ -138,4 +138,17 @@ it('says in a box why it cannot start, here with the database of a newer version
   expect(await application.ended()).toBe(1);
   expect(application.log).toContain('written by a newer version of Orvane');
   await nothingLeft();
+});
+
+it.each([
+  ['ro', 'Orvane cannot write into its folder'],
+  ['size=4m', 'The disk is full'],
+])('says what is wrong with the disk (%s) at the very first start', async (disk, text) => {
+  const onDisk = 'mount -t tmpfs -o "$0" tmpfs "$XDG_CONFIG_HOME" && exec "$@"';
+  const program = new URL('../../dist/service/main.mjs', import.meta.url).pathname;
+  const inItsWorld = ['unshare', '--user', '--map-root-user', '--mount', 'sh', '-c', onDisk, disk];
+  const application = startWithCommand([...inItsWorld, process.execPath, program])(desktop);
+  await desktop.run('xdotool', ['windowkill', await desktop.window('Orvane Startup Error')]);
+  expect(await application.ended()).toBe(1);
+  expect(application.log).toContain(text);
 });

@@ -1,5 +1,5 @@
 import { readFileSync, readlinkSync, rmSync, statfsSync } from 'node:fs';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import { delay } from '../../shared/async/delay.ts';
 import { attempt } from '../../shared/attempt.ts';
 
@@ -8,7 +8,8 @@ const LEAST_FREE_BYTES = 8 << 20;
 
 /** A browser that cannot write while it opens the windows' storage takes it for damaged, and deletes every setting. */
 export function requireRoomForProfile(profile: string): void {
-  const disk = attempt(() => statfsSync(profile), null);
+  // At the first start the profile itself is still to be made
+  const disk = attempt(() => statfsSync(dirname(profile)), null);
   // Some file systems report no size at all.
   if (disk && disk.blocks > 0 && disk.bavail * disk.bsize < LEAST_FREE_BYTES)
     throw Object.assign(new Error('The disk is full'), { code: 'ENOSPC' });
