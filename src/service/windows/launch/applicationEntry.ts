@@ -1,5 +1,5 @@
 import { existsSync } from 'node:fs';
-import { readFile } from 'node:fs/promises';
+import { readFile, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { APPLICATION_ID } from '../../../shared/brand.ts';
 import { replaceFile } from '../../core/files/replaceFile.ts';
@@ -25,7 +25,9 @@ export async function provideApplicationEntry(needs: ApplicationEntryNeeds): Pro
   const file = join(ownDataFolder(needs), ENTRY_PLACE);
   const written = await readFile(file, 'utf8').catch(() => null);
   const isInstalled = systemDataFolders(needs).some((folder) => existsSync(join(folder, ENTRY_PLACE)));
-  if (written ? !isUnchangedApplicationEntry(written) : isInstalled) return;
+  if (written && !isUnchangedApplicationEntry(written)) return;
+  // One from an earlier use of the sources would hide the package's, and start them in its place
+  if (isInstalled) return rm(file, { force: true });
   const entry = buildApplicationEntry(command, await provideIcon(needs, icon));
   if (entry !== written) await replaceFile(file, entry, { mode: 0o644 });
 }

@@ -62,6 +62,11 @@ export function isUnchangedApplicationEntry(text: string): boolean {
   return /^(?:"(?:[^"\\]|\\.)*"(?: |$))+$/.test(exec) && text === applicationEntry(exec, values.get('Icon'));
 }
 
-/** Among the programs that start with the session. */
+/** Among the programs that start with the session. The desktop passes over one whose program was removed. */
 export const buildDesktopFileContents = (command: readonly string[], iconName?: string): string =>
-  entry(execValue(command), iconName, 'X-GNOME-Autostart-enabled=true');
+  entry(
+    execValue(command),
+    iconName,
+    `TryExec=${(command[0] ?? '').replaceAll('\\', '\\\\')}`,
+    'X-GNOME-Autostart-enabled=true',
+  );
