@@ -3,6 +3,7 @@ import { delay } from '../../shared/async/delay.ts';
 import { messageOf } from '../../shared/messageOf.ts';
 import { debugLogger as logger } from '../core/log/debugLogger.ts';
 import { sweepStaleTempArtifacts } from '../core/processes/staleTempArtifacts.ts';
+import { REOPEN_LAUNCH_FLAG, UNFOCUSED_LAUNCH_FLAG } from '../windows/launch/autoStartPolicy.ts';
 import { relaunch } from '../windows/launch/relaunch.ts';
 import { hasStartedAgain } from './browserGone.ts';
 import { buildApplication } from './buildApplication.ts';
@@ -55,7 +56,8 @@ export async function startApp(needs: GroundNeeds): Promise<void> {
   void autoStart.syncAutoStartEntry();
 
   const launchedHidden = autoStart.wasLaunchedAtLoginHidden();
-  const startsHidden = environment.getStartMinimized() || launchedHidden;
+  const reopens = [REOPEN_LAUNCH_FLAG, UNFOCUSED_LAUNCH_FLAG].find((flag) => process.argv.includes(flag));
+  const startsHidden = launchedHidden || (environment.getStartMinimized() && !reopens);
   logger.info('Start minimized', { enabled: startsHidden, launchedHidden });
   const tellHotkey = () => {
     const { currentHotkey } = hotkeys.hotkeys;
@@ -67,7 +69,11 @@ export async function startApp(needs: GroundNeeds): Promise<void> {
   };
   hotkeys.hotkeys.on('changed', tellHotkey);
   windows.input.on('changed', tellHotkey);
-  await Promise.all([hotkeys.start(), text.start(), startsHidden || controlPanel.createControlPanelWindow()]);
+  const openPanel = () =>
+    reopens === UNFOCUSED_LAUNCH_FLAG
+      ? controlPanel.openUnfocused()
+      : controlPanel.createControlPanelWindow();
+  await Promise.all([hotkeys.start(), text.start(), startsHidden || openPanel()]);
   await tray.createTray();
   updates.start();
   void meetings.start().then(() => sweepStaleTempArtifacts());

@@ -3,6 +3,11 @@ import type { LoginItemSettings } from '../../../shell/index.ts';
 
 /** Starts the application at the edge of the screen only. Entries for the login carry it. */
 export const HIDDEN_LAUNCH_FLAG = '--hidden';
+/** Opens the window whatever the user has chosen for a start: it was open a moment ago. */
+export const REOPEN_LAUNCH_FLAG = '--reopen';
+/** The same, and leaves the keyboard to the program that has it. */
+export const UNFOCUSED_LAUNCH_FLAG = '--reopen-unfocused';
+export const LAUNCH_FLAGS = [HIDDEN_LAUNCH_FLAG, REOPEN_LAUNCH_FLAG, UNFOCUSED_LAUNCH_FLAG] as const;
 
 export interface AutoStartState {
   enabled: boolean;

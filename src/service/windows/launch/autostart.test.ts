@@ -58,6 +58,7 @@ Exec="/opt/orvane" --hidden
 Icon=orvane
 Terminal=false
 Categories=Utility;
+TryExec=/opt/orvane
 X-GNOME-Autostart-enabled=true
 `);
     expect(readFileSync(join(home, '.local/share/icons/hicolor/256x256/apps/orvane.png'), 'utf8')).toBe(
@@ -133,6 +134,10 @@ StartupWMClass=Orvane
     const moved = linux({ command: ['/opt/moved', 'a "b"'] });
     await moved.provideApplicationEntry();
     expect(read()).toContain('Exec="/opt/moved" "a \\"b\\""\n');
+    putFile(`system/${place}`);
+    await moved.provideApplicationEntry();
+    expect(read()).toBe(false);
+    rmSync(installed);
     await linux().provideApplicationEntry();
     const changed = String(read()).replace('Exec="/opt/orvane"', 'Exec=/home/me/with-proxy.sh');
     writeFileSync(own, changed);
@@ -252,7 +257,7 @@ describe('a restart', () => {
 
   it('shows the application, however it was started', () => {
     expect(getRelaunchCommand(ending)).toEqual(['/node', '--x', '/main.mjs', '--log-level', 'debug']);
-    expect(getRelaunchCommand({ ...ending, comesBackHidden: true }).at(-1)).toBe('--hidden');
+    expect(getRelaunchCommand({ ...ending, flag: '--hidden' }).at(-1)).toBe('--hidden');
     expect(getRelaunchCommand({ ...ending, starter: '/O.AppImage' })).toEqual([
       '/O.AppImage',
       '--log-level',

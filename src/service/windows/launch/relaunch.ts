@@ -3,7 +3,12 @@ import { PAGE_QUERIES } from '../../../shared/windows/windowRole.ts';
 import type { Shell } from '../../../shell/index.ts';
 import { applicationFolders } from '../../core/processes/applicationFolders.ts';
 import { launchChild } from '../../core/processes/launchChild.ts';
-import { HIDDEN_LAUNCH_FLAG } from './autoStartPolicy.ts';
+import {
+  HIDDEN_LAUNCH_FLAG,
+  LAUNCH_FLAGS,
+  REOPEN_LAUNCH_FLAG,
+  UNFOCUSED_LAUNCH_FLAG,
+} from './autoStartPolicy.ts';
 import { packagedStarter } from './launchCommand.ts';
 
 /** Lets the old process end first: it holds the lock of the single instance, and perhaps the folder of the program. */
@@ -29,16 +34,16 @@ export interface EndingProcess {
   argv: readonly string[];
   /** What a packaged program was started from. */
   starter?: string | null;
-  /** Nobody has asked for it. */
-  comesBackHidden?: boolean;
+  /** How its window comes back where nobody has asked for that. */
+  flag?: (typeof LAUNCH_FLAGS)[number] | undefined;
 }
 
 /** A user who restarts the application wants to see it, also when the login has started it hidden. */
 export function getRelaunchCommand(ending: EndingProcess): string[] {
-  const { execPath, execArgv, argv, starter, comesBackHidden } = ending;
+  const { execPath, execArgv, argv, starter, flag } = ending;
   const [script = '', ...args] = argv;
-  const wanted = args.filter((argument) => argument !== HIDDEN_LAUNCH_FLAG);
-  if (comesBackHidden) wanted.push(HIDDEN_LAUNCH_FLAG);
+  const wanted = args.filter((argument) => !LAUNCH_FLAGS.some((known) => known === argument));
+  if (flag) wanted.push(flag);
   return starter ? [starter, ...wanted] : [execPath, ...execArgv, script, ...wanted];
 }
 
@@ -60,7 +65,7 @@ export function relaunchOnceGone(ending: EndingProcess, platform: string = proce
 }
 
 /** In development the page server ends with this process, so a new one would have nothing to show. */
-export function relaunch(quit: () => void, { comesBackHidden = false } = {}): void {
+export function relaunch(quit: () => void, flag?: EndingProcess['flag']): void {
   const { pid, execPath, execArgv, argv, env } = process;
   if (env.NODE_ENV !== 'development') {
     relaunchOnceGone({
@@ -69,16 +74,16 @@ export function relaunch(quit: () => void, { comesBackHidden = false } = {}): vo
       execArgv,
       argv: argv.slice(1),
       starter: packagedStarter({ env, execPath, ...applicationFolders() }),
-      comesBackHidden,
+      flag,
     });
   }
   quit();
 }
 
-/** Brings back the windows that are on the screen, and no other: nobody has asked for this restart. */
+/** Brings back the window that is on the screen, and takes the keyboard from no other program: nobody asks for this restart. */
 export function relaunchAsItStands({ windows }: Pick<Shell, 'windows'>, quit: () => void): void {
-  const hasPanel = windows.some(
-    ({ visible, minimized, url }) => visible && !minimized && url.endsWith(PAGE_QUERIES['control-panel']),
-  );
-  relaunch(quit, { comesBackHidden: !hasPanel });
+  const panel = windows.find(({ url }) => url.endsWith(PAGE_QUERIES['control-panel']));
+  const isOnScreen = panel?.visible && !panel.minimized;
+  const openFlag = panel?.focused ? REOPEN_LAUNCH_FLAG : UNFOCUSED_LAUNCH_FLAG;
+  relaunch(quit, isOnScreen ? openFlag : HIDDEN_LAUNCH_FLAG);
 }

@@ -69,6 +69,7 @@ export class ControlPanelWindow {
   #saveSoon: NodeJS.Timeout | undefined;
   #frames: BorrowedFrames | null = null;
   #quitting = false;
+  #takesFocus = true;
   #callOffLateShow: () => void = () => undefined;
 
   constructor(needs: ControlPanelWindowNeeds) {
@@ -93,6 +94,12 @@ export class ControlPanelWindow {
     if (!window.crashed) return;
     this.#needs.logger.error('Control panel crashed, reloading on show');
     await window.reload();
+  }
+
+  /** For a start that nobody has asked for. */
+  openUnfocused(): Promise<void> {
+    this.#takesFocus = false;
+    return this.#open();
   }
 
   async openSettings(section?: string): Promise<void> {
@@ -191,7 +198,9 @@ export class ControlPanelWindow {
   async #showControlPanel(window: ShellWindow): Promise<void> {
     this.#callOffLateShow();
     this.#setControlPanelVisible(true);
-    await window.show();
+    const takesFocus = this.#takesFocus;
+    this.#takesFocus = true;
+    await (takesFocus ? window.show() : window.showInactive());
   }
 
   #setControlPanelVisible(visible: boolean): void {
