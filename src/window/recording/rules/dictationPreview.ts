@@ -7,13 +7,6 @@ export const shouldDisplayDictationPreview = (
   voiceAgentRequested: boolean,
 ): boolean => previewEnabled && !voiceAgentRequested;
 
-export const shouldShowByokStreamingPreview = (
-  previewEnabled: boolean,
-  cloudTranscriptionMode: string,
-  voiceAgentRequested = false,
-): boolean =>
-  shouldDisplayDictationPreview(previewEnabled, voiceAgentRequested) && cloudTranscriptionMode === 'byok';
-
 /** Whether the chosen way of transcribing has any text to show before the recording ends. */
 export const supportsLiveTranscriptionPreview = (
   mode: 'local' | 'providers' | 'self-hosted',

@@ -1,7 +1,7 @@
 import { describe, expect, it } from 'vitest';
 import {
   buildLiveTranscriptionPreview,
-  shouldShowByokStreamingPreview,
+  shouldDisplayDictationPreview,
   supportsLiveTranscriptionPreview,
 } from './dictationPreview.ts';
 import {
@@ -15,9 +15,9 @@ import { createLocalSpeechGateState, isSilentRecording, recordLocalSpeechWindow 
 it('previews committed and partial text as one line, and only where there is any', () => {
   expect(buildLiveTranscriptionPreview(' Hello ', 'world ')).toBe('Hello world');
   expect(buildLiveTranscriptionPreview('', ' word ')).toBe('word');
-  expect(shouldShowByokStreamingPreview(true, 'byok')).toBe(true);
-  expect(shouldShowByokStreamingPreview(true, 'byok', true)).toBe(false);
-  expect(shouldShowByokStreamingPreview(false, 'byok')).toBe(false);
+  expect(shouldDisplayDictationPreview(true, false)).toBe(true);
+  expect(shouldDisplayDictationPreview(true, true)).toBe(false);
+  expect(shouldDisplayDictationPreview(false, false)).toBe(false);
   expect(supportsLiveTranscriptionPreview('local')).toBe(true);
   expect(supportsLiveTranscriptionPreview('providers', false)).toBe(false);
   expect(supportsLiveTranscriptionPreview('self-hosted', true)).toBe(false);

@@ -3,12 +3,12 @@ import type { Logger } from '../../../shared/logger.ts';
 import type { SettingsFields } from '../../settings/index.ts';
 import type { AudioManager } from '../engine/audioManager.ts';
 import type { Dictation } from '../engine/dictation.ts';
-import { shouldShowByokStreamingPreview } from '../rules/dictationPreview.ts';
+import { shouldDisplayDictationPreview } from '../rules/dictationPreview.ts';
 
 export interface FloatingPreviewNeeds {
   engine: Pick<AudioManager, 'getStreamingProviderName'>;
   bridge: Pick<Bridge, 'updateDictationPreview' | 'completeDictationPreview' | 'hideDictationPreview'>;
-  getSettings(): Pick<SettingsFields, 'showTranscriptionPreview' | 'cloudTranscriptionMode'>;
+  getSettings(): Pick<SettingsFields, 'showTranscriptionPreview'>;
   logger: Logger;
 }
 
@@ -28,12 +28,8 @@ export class FloatingPreview {
   /** Shows what a live connection has heard so far. */
   update(dictation: Dictation): void {
     const { engine, bridge, getSettings, logger } = this.#needs;
-    const { showTranscriptionPreview, cloudTranscriptionMode } = getSettings();
-    const isWanted = shouldShowByokStreamingPreview(
-      showTranscriptionPreview,
-      cloudTranscriptionMode,
-      dictation.voiceAgentRequested,
-    );
+    const { showTranscriptionPreview } = getSettings();
+    const isWanted = shouldDisplayDictationPreview(showTranscriptionPreview, dictation.voiceAgentRequested);
     // The service itself shows what this provider hears.
     if (!isWanted || engine.getStreamingProviderName() === 'tinfoil-realtime' || dictation !== this.#owner)
       return;
