@@ -36,6 +36,8 @@ it.each([
   ['Hello Orvane help desk, my microphone is not found.', false],
   ['Hey Orvane, drafta reply that says no.', true],
   ['Orvane, meghalist of all names.', false],
+  ['Orvane korrigiere die Rechtschreibung.', true],
+  ['Orvane korrigiert die Rechtschreibung.', false],
   ['K Orvane, find a shorter title.', true],
   ['For vein, read me my last note.', true],
   ['Hey Marvin, can you translate this for me?', false],
@@ -52,6 +54,12 @@ it.each([
   ['Hello Orvan, how are you today?', false],
 ])('in "%s" somebody speaks to the assistant: %s', (transcript, isCommand) => {
   expect(detectAgentName(transcript, 'Orvane', 'en')).toBe(isCommand);
+});
+
+it('takes no other name for its own where it was listened for', () => {
+  const text = 'Our van, make and model unknown, was stolen.';
+  expect(detectAgentName(text, 'Orvane', 'en')).toBe(true);
+  expect(detectAgentName(text, 'Orvane', 'en', [], true)).toBe(false);
 });
 
 it.each([

@@ -3,8 +3,14 @@
 // costs a word, a dictation that was answered costs the text.
 import type { Snippet } from '../../shared/bridge/dictionary.ts';
 import { editDistance } from '../../shared/editDistance.ts';
+import {
+  beginsAsOrder,
+  beginsWithPlease,
+  goesOnTelling,
+  isPlainOrder,
+  mayBeThing,
+} from '../../shared/reasoning/orderWords.ts';
 import { findSnippetTriggerRanges, getBaseLanguageCode } from '../text/index.ts';
-import { beginsAsOrder, beginsWithPlease, goesOnTelling, isPlainOrder, mayBeThing } from './orderWords.ts';
 
 /** These call somebody who is in the room. "K" is what may be heard of "hey". */
 const CALLS = 'hey k ok okay yo oye oiga hé ehi ei эй ねぇ ねえ ヘイ 嘿 喂 يا'.split(' ');
@@ -71,6 +77,8 @@ type Listen<Answer> = (
   agentName: string,
   language?: string,
   snippets?: readonly Snippet[],
+  /** The engine has listened for the name, so another one is somebody else's. */
+  isSpelledRight?: boolean,
 ) => Answer;
 
 /** What is put before a match comes from its first character, what follows it from its last. */
@@ -185,6 +193,7 @@ const locateAgentAddress: Listen<AgentAddress | null> = (
   agentName,
   language = '',
   snippets = [],
+  isSpelledRight = false,
 ) => {
   if (agentName.trim().length < 2) return null;
   const base = getBaseLanguageCode(language.trim().toLowerCase()) ?? '';
@@ -201,7 +210,7 @@ const locateAgentAddress: Listen<AgentAddress | null> = (
     for (const [offset, last] of words.slice(first, first + widest).entries()) {
       const after = first + offset + 1;
       const likeness = compareNames(words.slice(first, after), name, isCalled || isGreeted);
-      if (!likeness) continue;
+      if (!likeness || (isSpelledRight && likeness !== 'same')) continue;
       const isTrigger = triggers.some(({ start, end }) => start <= word.start && last.end <= end);
       if (isTrigger && !isCalled && !isGreeted) continue;
       const comma = /^[,،]$/.test(words[after]?.raw ?? '') ? 1 : 0;

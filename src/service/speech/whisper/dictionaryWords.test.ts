@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest';
+import { expect, it, test } from 'vitest';
 import { takeSpelling, wordsToHearAgain } from './dictionaryWords.ts';
 
 const DICTIONARY =
@@ -13,7 +13,21 @@ test.each([
   ['I will be late.', ''],
   ['今日は晴れです。', DICTIONARY],
 ])('what is to be heard again of "%s" is "%s"', (text, words) => {
-  expect(wordsToHearAgain(text, DICTIONARY)).toBe(words);
+  expect(wordsToHearAgain({ text, sureness: [] }, DICTIONARY)).toBe(words);
+});
+
+it('hears no word again that the model is sure of', () => {
+  const heard = { text: 'Hoffman is not in a son of.', sureness: [0.6, 1, 0.9, 1, 0.9, 0.8, 0.9] };
+  expect(wordsToHearAgain(heard, DICTIONARY)).toBe('Hofmann');
+});
+
+test.each([
+  ['Or then, write a short letter.', 'Orvane'],
+  ['That is all. Hey, or they tell me a joke.', 'Orvane'],
+  ['Or then we can meet on Thursday.', ''],
+  ['Peter, write a short letter.', ''],
+])('listens for the assistant in "%s": "%s"', (text, words) => {
+  expect(wordsToHearAgain({ text, sureness: [] }, '', 'Orvane')).toBe(words);
 });
 
 test.each([
@@ -24,6 +38,7 @@ test.each([
     'I talk to Asana yesterday.',
     'I talk to Asana yesterday.',
   ],
+  ['a name that comes in two parts', 'Ask Kowalchik.', 'Ask Kowal czyk.', 'Ask Kowalczyk.'],
   ['no other word', 'What about Hoffman?', 'Wadjabat, Hofmann', 'What about Hofmann?'],
   ['nothing twice', 'I met Hoffman.', 'I met Hofmann. I met Hofmann.', 'I met Hofmann.'],
   ['nothing that comes of the dictionary', 'Not today.', 'Not today. Grafana, Keycloak', 'Not today.'],

@@ -2,6 +2,7 @@
 // sound without it first, and once more with those words alone that it may have misspelled.
 
 import { editDistance } from '../../../shared/editDistance.ts';
+import { beginsAsOrder } from '../../../shared/reasoning/orderWords.ts';
 import { sumOf } from '../../../shared/sumOf.ts';
 
 /** Sounds that are taken for each other become one letter. Vowels are what is most often heard otherwise. */
@@ -25,15 +26,22 @@ const LATIN: Readonly<Record<string, string>> = Object.fromEntries(
 );
 /** How much the letters and the sounds of two names may differ, on average, where one may have been heard as the other. */
 const MAY_BE_HEARD_AS = 0.34;
-/** The same once the model has heard the name itself. */
+/** The same once the model has heard the name itself, in some of the words or in the place of them all. */
 const WAS_HEARD_AS = 0.6;
+const WAS_HEARD_FOR_ALL = 0.7;
 const SURE_SOUND = 3;
+/** The model is less sure of a name that it doesn't know. Where it is surer, a word is no misspelled one. */
+const SURE = 0.72;
+/** How many of its letters may be others in a long name that is the one all the same. */
+const SAME_NAME = 0.1;
 /** A name may fall into more words than it has. */
 const MORE_WORDS = 2;
 const MOST_WORDS = 6;
 
 /** Without an alphabet nothing can be compared. */
 const OTHER_SCRIPT = /[^\P{L}\p{Script=Latin}\p{Script=Cyrillic}]/u;
+/** Behind one of these, or behind the word that calls it, the assistant's name may stand. */
+const BEGINS_ANEW = /[.,!?;:…]["')\]]*$/;
 const SIGNS_BEHIND = /[^\p{L}\p{N}]*$/u;
 
 const lettersOf = (text: string): string =>
@@ -89,19 +97,51 @@ const wordCount = (text: string): number => text.split(' ').length;
 export const hasAlphabet = (language = 'auto'): boolean =>
   language === 'auto' || /^(Latn|Cyrl)$/.test(new Intl.Locale(language).maximize().script ?? '');
 
-/** What of the dictionary the model should read before it hears the sound of this text again. Empty for nothing. */
-export function wordsToHearAgain(text: string, dictionary: string): string {
+/** Whether these may have been the assistant's name, because an order follows them: "Or then, write …". */
+function mayCallAssistant(words: readonly string[], { start, count, text }: Run, name: Spoken): boolean {
+  const begins = (at: number) => at === 0 || BEGINS_ANEW.test(words[at - 1] ?? '');
+  return (
+    (begins(start) || begins(start - 1)) &&
+    difference(spoken(text), name, WAS_HEARD_FOR_ALL) <= WAS_HEARD_FOR_ALL &&
+    beginsAsOrder(words.slice(start + count).join(' '))
+  );
+}
+
+export interface HeardText {
+  text: string;
+  /** From 0 to 1, how sure the model was of each of its words. Empty where that is not known. */
+  sureness: readonly number[];
+}
+
+/**
+ * What of the dictionary, and whether the assistant's name, the model should read before it hears the sound of this text
+ * again. Empty for nothing.
+ */
+export function wordsToHearAgain(
+  { text, sureness }: HeardText,
+  dictionary: string,
+  assistantName = '',
+): string {
   if (OTHER_SCRIPT.test(text)) return dictionary;
   const words = text.split(' ');
+  const isDoubtful = ({ start, count }: Run) =>
+    sureness.length === 0 || sureness.slice(start, start + count).some((share) => share < SURE);
   const isSpelled = (term: string) =>
     text.includes(term) || (!/\p{Lu}/u.test(term) && text.toLowerCase().includes(term));
-  const runs = runsOf(words, MOST_WORDS).map(({ count, text }) => ({ count, ...spoken(text) }));
+  const runs = runsOf(words, MOST_WORDS)
+    .filter(isDoubtful)
+    .map((run) => ({ ...run, ...spoken(run.text) }));
   const mayBeSaid = (term: string) => {
     const [name, most] = [spoken(term), wordCount(term) + MORE_WORDS];
     return runs.some((run) => run.count <= most && difference(run, name, MAY_BE_HEARD_AS) <= MAY_BE_HEARD_AS);
   };
-  return termsOf(dictionary)
-    .filter((term) => lettersOf(term) && !isSpelled(term) && mayBeSaid(term))
+  return [...new Set([...termsOf(dictionary), assistantName])]
+    .filter((term) => lettersOf(term) && !isSpelled(term))
+    .filter(
+      (term) =>
+        mayBeSaid(term) ||
+        (term === assistantName && runs.some((run) => mayCallAssistant(words, run, spoken(term)))),
+    )
     .join(', ');
 }
 
@@ -118,17 +158,29 @@ export function takeSpelling(text: string, secondText: string, dictionary: strin
 }
 
 function respell(heard: string[], spelled: readonly string[], term: string): void {
-  const letters = lettersOf(term);
-  const said = runsOf(spelled, wordCount(term)).find(({ text }) => lettersOf(text).startsWith(letters));
+  const said = findTerm(spelled, term);
   if (!said) return;
+  const isAll = said.count === spelled.length;
   const whole = { start: 0, count: heard.length, text: heard.join(' ') };
-  const runs = said.count === spelled.length ? [whole] : runsOf(heard, said.count + MORE_WORDS);
+  const runs = isAll ? [whole] : runsOf(heard, said.count + MORE_WORDS);
   const [nearest] = runs
     .map((run) => ({ ...run, difference: difference(spoken(run.text), spoken(term)) }))
     .sort((one, other) => one.difference - other.difference);
-  if (!nearest || nearest.difference > WAS_HEARD_AS) return;
+  if (!nearest || nearest.difference > (isAll ? WAS_HEARD_FOR_ALL : WAS_HEARD_AS)) return;
   const signs = SIGNS_BEHIND.exec(nearest.text)?.[0] ?? '';
   heard.splice(nearest.start, nearest.count, said.text.replace(SIGNS_BEHIND, '') + signs);
+}
+
+/** Where the second hearing has the term, if only in parts or nearly: "Taka Hashi". */
+function findTerm(spelled: readonly string[], term: string): Run | undefined {
+  const letters = lettersOf(term);
+  const most = wordCount(term);
+  const exact = runsOf(spelled, most).find(({ text }) => lettersOf(text).startsWith(letters));
+  if (exact) return exact;
+  const near = runsOf(spelled, most + MORE_WORDS).find(
+    ({ text }) => editDistance(lettersOf(text), letters) <= SAME_NAME * letters.length,
+  );
+  return near && { ...near, text: term };
 }
 
 interface Stretch {

@@ -39,6 +39,24 @@ export function parseWhisperResult(output: unknown): LocalTranscriptionResult {
   };
 }
 
+interface HeardWord {
+  word: string;
+  probability: number;
+}
+
+/** How sure the model was of each word of a text, by its least sure piece. Empty where the engine doesn't tell. */
+export function surenessOf(output: unknown, text: string): number[] {
+  const { segments }: { segments?: Array<{ words?: HeardWord[] }> } = Object(output);
+  if (!Array.isArray(segments)) return [];
+  const sureness: number[] = [];
+  for (const { word, probability } of segments.flatMap(({ words }) => words ?? [])) {
+    if (word.startsWith(' ') || sureness.length === 0) sureness.push(1);
+    // Signs say nothing of the word that they stand behind
+    if (/[\p{L}\p{N}]/u.test(word)) sureness.push(Math.min(sureness.pop() ?? 1, probability));
+  }
+  return sureness.length === text.split(' ').length ? sureness : [];
+}
+
 /** Plain text in place of JSON is taken for what was heard. */
 function parseText(output: string): unknown {
   try {

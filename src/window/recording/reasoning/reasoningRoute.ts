@@ -48,6 +48,8 @@ export interface Dictation {
   text: string;
   settings: SettingsFields;
   agentName: string;
+  /** The speech engine has listened for it. */
+  isNameSpelledRight?: boolean;
   voiceAgentRequested?: boolean;
   translationRequested?: boolean;
   isHeardAgain?: boolean;
@@ -113,7 +115,8 @@ function agentRoute({ settings, agentName, screenContext = null }: Dictation, co
 export function resolveReasoningRoute(dictation: Dictation): ReasoningRoute {
   const { text, settings, agentName, voiceAgentRequested = false, translationRequested = false } = dictation;
   const wakeWordLanguage = resolveWakeWordLanguage(settings, dictation.detectedLanguage, text);
-  const heard = [text, agentName, wakeWordLanguage, settings.snippets] as const;
+  const { isNameSpelledRight } = dictation;
+  const heard = [text, agentName, wakeWordLanguage, settings.snippets, isNameSpelledRight] as const;
   const cleanup = cleanupCall(settings);
   const kind = resolveDictationRouteKind({
     cleanupReachable: cleanup !== null,

@@ -72,11 +72,16 @@ export class ReasoningStep implements ReasoningPart {
     // Who pressed a key for a model's work is told when there is none.
     const isAsked = dictation.voiceAgentRequested || dictation.translationRequested;
     return isAsked || (await this.isReasoningAvailable())
-      ? this.followReasoningRoute(text, undefined, dictation)
+      ? this.followReasoningRoute(text, undefined, dictation, source === 'local')
       : text;
   }
 
-  async followReasoningRoute(text: string, spokenLanguage: string | undefined, dictation: Dictation) {
+  async followReasoningRoute(
+    text: string,
+    spokenLanguage: string | undefined,
+    dictation: Dictation,
+    isNameSpelledRight = false,
+  ) {
     const { getSettings, getAgentName, logger } = this.#needs;
     const { voiceAgentRequested, translationRequested, isHeardAgain } = dictation;
     const screenContext = voiceAgentRequested ? await dictation.consumeScreenContext() : null;
@@ -85,6 +90,7 @@ export class ReasoningStep implements ReasoningPart {
       text,
       settings: getSettings(),
       agentName: getAgentName(),
+      isNameSpelledRight,
       voiceAgentRequested,
       translationRequested,
       isHeardAgain,

@@ -1,6 +1,7 @@
 import { codedError } from '../../../shared/codedError.ts';
 import type { IpcResult } from '../../../shared/ipcResult.ts';
 import { NOTHING_HEARD } from '../../../shared/speech/nothingHeard.ts';
+import { getAgentName } from '../../settings/index.ts';
 import { explained } from '../../speech/speechFailures.ts';
 import { getBaseLanguageCode } from '../../text/index.ts';
 import type { Dictation } from '../engine/dictation.ts';
@@ -43,6 +44,7 @@ export function createWhisperEar(
     const answer = await bridge.transcribeLocalWhisper(bytes, {
       ...options,
       ...(prompt && { initialPrompt: prompt }),
+      assistantName: getAgentName(),
     });
     const text = textOf(answer, 'Local Whisper transcription failed');
     if (!prompt) return text;

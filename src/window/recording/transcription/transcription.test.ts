@@ -114,7 +114,7 @@ const loudness = (rms: number, peak: number) => {
 it('gives the local engine the samples, and delivers its text before the pill comes to rest', async () => {
   const { process, events, results, asked } = setScene({});
   await process({ rawWav: RAW_WAV });
-  expect(asked()).toEqual([{ audio: 'samples', model: 'small', language: 'en' }]);
+  expect(asked()).toEqual([{ audio: 'samples', model: 'small', language: 'en', assistantName: 'Orvane' }]);
   expect(events).toEqual(['text "heard"', 'idle']);
   expect(results).toMatchObject([
     {

@@ -67,9 +67,17 @@ const beginsWith = (words: readonly string[], rest = '') =>
 const ORDER = beginsWith(ORDERS);
 const PLEA = beginsWith([PLEASE]);
 const ENGLISH_ORDER = beginsWith(ENGLISH_ORDERS);
-/** In other languages the same words tell what somebody does, and without its object "Velmor test" may be a thing. */
+/** Nobody else's doings are told with these: "Velmor schreibt", but "Velmor, schreibe". */
+const CLEAR_ORDERS = [
+  `schreibe?|übersetze?|formuliere?|fasse?|kürze?|mache?|erstelle?|erkläre?|korrigiere?|verbess(?:e?re)|antworte|suche?|finde`,
+  `zeige?|sage?|gib|nenne?|lösche?|ersetze?|hilf|lies|écris|traduis|réponds|fais|haz|hazme|dame|dime|faz`,
+  `scrivi|traduci|correggi|rispondi|riassumi|fai|fammi|dammi|dimmi`,
+  `напиши|переведи|сделай|сократи|объясни|исправь|ответь|найди|покажи|скажи|дай|составь|перепиши|помоги`,
+  `schrijf|vertaal|geef|zoek|napisz|przetłumacz|zrób|streść|popraw|odpowiedz|znajdź|pokaż|powiedz`,
+];
+/** Of the others many tell what somebody does, and without its object "Velmor test" may be a thing. */
 const PLAIN_ORDER = new RegExp(
-  `${ENGLISH_ORDER.source}\\s(?:this|that|it|these|those|the|an?|me|my|us|him|her|them|all)\\b|${beginsWith([`(?:can|could|would|will) you`]).source}`,
+  `${ENGLISH_ORDER.source}\\s(?:this|that|it|these|those|the|an?|me|my|us|him|her|them|all)\\b|${beginsWith([`(?:can|could|would|will) you`, ...CLEAR_ORDERS]).source}`,
   'iu',
 );
 const QUESTION = beginsWith(QUESTIONS, '[^.!]*[?؟]');
