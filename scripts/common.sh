@@ -35,6 +35,8 @@ node_fits() {
 # True when this system has a Node.js of its own that fits.
 offers_node() {
   local version
+  # A new one doesn't know yet
+  [ "$(id -u)" -ne 0 ] || compgen -G '/var/lib/apt/lists/*Packages*' >/dev/null || apt-get -q update >/dev/null || true
   version=$(apt-cache policy nodejs 2>/dev/null | sed -n 's/^ *Candidate: *//p')
   dpkg --compare-versions "${version:-0}" ge 20.19
 }
