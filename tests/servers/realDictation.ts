@@ -46,7 +46,10 @@ export async function samplesOf(soundFile: string): Promise<Buffer> {
 
 /** The window's code wants a page around it. */
 async function importWindow() {
-  Object.assign(globalThis, { document: globalThis.document ?? new EventTarget() });
+  Object.assign(globalThis, {
+    document: globalThis.document ?? new EventTarget(),
+    localStorage: globalThis.localStorage ?? { getItem: () => null },
+  });
   return {
     ...(await import('../../src/window/recording/engine/dictation.ts')),
     ...(await import('../../src/window/recording/engine/dictationLanguage.ts')),
