@@ -44,6 +44,11 @@ export class FormerTexts {
     return marksOf('own', payload).some((mark) => this.#isNoted(stableId, mark));
   }
 
+  /** Whether a team has had all of these texts. */
+  wereShared(stableId: string, payload: Fields): boolean {
+    return marksOf('had', payload).every((mark) => this.#isNoted(stableId, mark));
+  }
+
   /** Whether a text goes back to what it was before this device wrote in it: its author may never have seen that. */
   undoesOwn(stableId: string, before: string | null, after: string | null): boolean {
     if (!before || before === after || !this.#isNoted(stableId, markOf('own', before))) return false;

@@ -82,7 +82,7 @@ export class OverruledTexts {
     if (texts.length === 0 || isCopy(note)) return;
     const stableId = commonId('cleared', note.client_note_id, ...texts.map((text) => note[text] ?? ''));
     const isKept = database.sql(
-      `SELECT 1 FROM notes WHERE deleted_at IS NOT NULL AND ${texts.map((text) => `${text} = @${text}`).join(' AND ')}`,
+      `SELECT 1 FROM notes WHERE deleted_at IS NOT NULL AND id <> @id AND ${texts.map((text) => `${text} = @${text}`).join(' AND ')}`,
     );
     if (rows.findNote(stableId) || isKept.get(note)) return;
     const keptId = database.notes.kept.keep(note, texts);

@@ -106,12 +106,15 @@ export class SpaceMoves {
     this.#markEvicted(note, partsOf(rows.noteFields(note)) === teamsParts ? 0 : 1);
   }
 
-  /** Whether the note holds words that were typed just before its folder was lost, which the team never got. */
+  /** Whether the note holds words that were typed just before its folder was lost, or since, which the team never got. */
   holdsUnsharedEdit({ local_id }: RecordKey): boolean {
-    const evicted = this.#ground.database.sql(
-      'SELECT 1 FROM sync_evicted JOIN notes ON notes.id = note_id WHERE edited = 1 AND client_note_id = ?',
+    const { database, rows, formerTexts } = this.#ground;
+    const evicted = database.sql<NoteRow & { edited: number }>(
+      'SELECT notes.*, edited FROM sync_evicted JOIN notes ON notes.id = note_id WHERE client_note_id = ?',
     );
-    return evicted.get(local_id) !== undefined;
+    const note = evicted.get(local_id);
+    if (!note) return false;
+    return note.edited === 1 || !formerTexts.wereShared(local_id, rows.noteFields(note));
   }
 
   /** Whoever took the note out of a team's folder may not have known what was last written there. */
