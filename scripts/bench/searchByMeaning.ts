@@ -29,7 +29,7 @@ export async function searchByMeaning(userData: string): Promise<Figure> {
     while (values.length < RUNS) {
       const startedAt = performance.now();
       await runNoteSearch(
-        { database, vectors, logger },
+        { database, vectors, meanings: { catchUp: async () => undefined }, logger },
         { query: RARE_WORD, limit: 5, spaceId: null, folderId: null },
       );
       values.push(performance.now() - startedAt);

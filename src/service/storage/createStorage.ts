@@ -115,7 +115,7 @@ export function createStorage({
   const unstored = new UnstoredMessages({ userData, conversations, logger });
   unstored.restore();
   registerConversationChannels(hub, conversations, search, unstored);
-  registerSearchChannels(hub, { database, vectors, logger });
+  registerSearchChannels(hub, { database, vectors, meanings, logger });
   return {
     audio,
     archive,

@@ -5,10 +5,12 @@ import type { Notes } from '../notes/notes.ts';
 import type { NoteSearch, SearchScope } from './noteSearch.ts';
 import { searchWords } from './noteSearchQuery.ts';
 import { type NoteVectors, passageAt, type VectorHit } from './noteVectors.ts';
+import type { VectorUpkeep } from './vectorUpkeep.ts';
 
 export interface ScopedSearchNeeds {
   database: { noteSearch: NoteSearch; noteLists: NoteLists; notes: Notes };
   vectors: NoteVectors;
+  meanings: Pick<VectorUpkeep, 'catchUp'>;
   logger: Logger;
 }
 
@@ -66,6 +68,7 @@ async function hybridSearch(
 export async function runNoteSearch(needs: ScopedSearchNeeds, search: ScopedSearch): Promise<FoundNote[]> {
   if (needs.vectors.isReady() && searchWords(search.query).length > 0) {
     try {
+      await needs.meanings.catchUp();
       return await hybridSearch(needs, search);
     } catch (error) {
       const details = { error: String(error) };

@@ -28,7 +28,8 @@ beforeEach(() => {
     },
     reindexAll: async (notes) => ({ failed: ++batches === 2 ? notes.length : 0 }),
   };
-  registerSearchChannels(fake.hub, { database: bed.database, vectors, logger: bed.logger });
+  const meanings = { catchUp: async () => undefined };
+  registerSearchChannels(fake.hub, { ...bed, vectors, meanings });
 });
 
 const add = (title: string, folderId: number | null = null) =>

@@ -9,10 +9,12 @@ import { positiveIdOrNull } from '../values.ts';
 import type { NoteVectors } from './noteVectors.ts';
 import { type ReindexNeeds, reindexNotes } from './reindexNotes.ts';
 import { runNoteSearch } from './scopedNoteSearch.ts';
+import type { VectorUpkeep } from './vectorUpkeep.ts';
 
 export interface SearchChannelNeeds {
   database: DatabaseManager;
   vectors: NoteVectors;
+  meanings: Pick<VectorUpkeep, 'catchUp'>;
   logger: Logger;
 }
 

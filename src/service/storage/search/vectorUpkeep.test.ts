@@ -53,6 +53,12 @@ test('who writes on is read once, when he rests', async () => {
   expect(bed.database.unreadNotes.isEmpty()).toBe(true);
 });
 
+test('a search has the newest words read before it', async () => {
+  const id = add('a');
+  await upkeep.catchUp();
+  expect(index).toEqual(new Map([[id, 'a']]));
+});
+
 test('what a quit or a failure left unread is read after the next start, and deleted notes are forgotten', async () => {
   const [kept, deleted, purged] = [add('kept'), add('deleted'), add('purged')];
   await indexed([purged, 'purged'], [deleted, 'deleted'], [kept, 'kept']);

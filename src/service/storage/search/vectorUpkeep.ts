@@ -1,3 +1,5 @@
+import { answerWithin } from '../../../shared/async/answerWithin.ts';
+import { SerialQueue } from '../../../shared/async/serialQueue.ts';
 import { singleFlight } from '../../../shared/async/singleFlight.ts';
 import type { Logger } from '../../../shared/logger.ts';
 import { messageOf } from '../../../shared/messageOf.ts';
@@ -16,11 +18,14 @@ export interface VectorUpkeepNeeds {
 const REST_MS = 30_000;
 /** A quit loses no more than the reading of these. */
 const BATCH = 10;
+/** A search goes on without the newest words then. */
+const LONGEST_WAIT_MS = 3000;
 
 /** Has the index of meanings read the notes that changed, once they have rested. */
 export class VectorUpkeep {
   readonly #needs: VectorUpkeepNeeds;
   readonly #restMs: number;
+  readonly #batches = new SerialQueue();
   readonly #read = singleFlight(() => this.#readRested());
   #timer: NodeJS.Timeout | undefined;
   #isOver = false;
@@ -39,28 +44,40 @@ export class VectorUpkeep {
     }, this.#restMs).unref();
   }
 
+  /** For a search, which is to find what stands in the notes now. */
+  async catchUp(): Promise<void> {
+    if (this.#isOver || this.#needs.database.unreadNotes.isEmpty()) return;
+    await answerWithin(this.#readBatch(0), LONGEST_WAIT_MS, undefined).catch(this.#tell);
+  }
+
   stop(): void {
     this.#isOver = true;
     clearTimeout(this.#timer);
   }
 
   async #readRested(): Promise<void> {
-    const { database, logger } = this.#needs;
+    const { database, vectors } = this.#needs;
     try {
-      while (!this.#isOver && (await this.#readBatch()));
-      if (!this.#isOver && this.#needs.vectors.isReady() && !database.unreadNotes.isEmpty())
-        this.expectChanges();
+      while (!this.#isOver && (await this.#readBatch(this.#restMs)));
+      if (!this.#isOver && vectors.isReady() && !database.unreadNotes.isEmpty()) this.expectChanges();
     } catch (failure) {
-      // The next change, or the next start, tries again
-      logger.debug('Vector index failed', { error: messageOf(failure) }, 'notes');
+      this.#tell(failure);
     }
   }
 
+  /** The next change, or the next start, tries again. */
+  readonly #tell = (failure: unknown) =>
+    this.#needs.logger.debug('Vector index failed', { error: messageOf(failure) }, 'notes');
+
   /** Answers whether there may be more. */
-  async #readBatch(): Promise<boolean> {
+  #readBatch(restMs: number): Promise<boolean> {
+    return this.#batches.run(() => this.#readNotes(restMs));
+  }
+
+  async #readNotes(restMs: number): Promise<boolean> {
     const { database, vectors } = this.#needs;
-    if (!vectors.isReady()) return false;
-    const unread = database.unreadNotes.rested(this.#restMs / 1000, BATCH);
+    if (this.#isOver || !vectors.isReady()) return false;
+    const unread = database.unreadNotes.rested(restMs / 1000, BATCH);
     const notes = unread.flatMap(({ note_id }) => database.notes.getNote(note_id) ?? []);
     const live = notes.filter(({ deleted_at }) => deleted_at === null);
     const liveIds = new Set(live.map(({ id }) => id));
