@@ -3,6 +3,7 @@ import type { ReasoningConfig } from '../../shared/bridge/reasoningRecords.ts';
 import { messageOf } from '../../shared/messageOf.ts';
 import { isByokProvider } from '../../shared/reasoning/chatRouting.ts';
 import { estimateTokens } from '../../shared/reasoning/estimateTokens.ts';
+import { jobRoute } from '../settings/index.ts';
 import { resolveInferenceProvider } from '../speech/modelRegistry.ts';
 import type { ChatEvent, ChatRequest } from './chat/chatRecords.ts';
 import { streamChat } from './chat/streamChat.ts';
@@ -123,9 +124,8 @@ export class ReasoningService {
   /** Whether any language model could be used at all. It never fails. */
   async isAvailable(): Promise<boolean> {
     const { bridge, getSettings, flushKeys, log } = this.#context;
-    const { cleanupMode, cleanupProvider, cleanupRemoteUrl, cleanupCloudBaseUrl } = getSettings();
-    if (cleanupMode === 'self-hosted' && cleanupRemoteUrl.trim()) return true;
-    if (cleanupProvider === 'custom' && cleanupCloudBaseUrl.trim()) return true;
+    // An address of the user's own may need no key
+    if (jobRoute(getSettings(), 'dictationCleanup').address) return true;
     try {
       await flushKeys();
       const held = Object.entries(await bridge.getSecretKeyStatus());
@@ -139,15 +139,11 @@ export class ReasoningService {
 
   /** The mode wins over the provider: what is to stay on this computer never goes to one that is left in the settings. */
   #cleanupTarget(config: ReasoningConfig): ReasoningConfig {
-    const { cleanupMode, cleanupProvider, cleanupCloudBaseUrl, cleanupCustomApiKey } =
-      this.#context.getSettings();
-    if (cleanupMode !== 'providers') return { provider: cleanupMode === 'local' ? 'local' : 'lan' };
-    if (cleanupProvider !== 'custom') return { provider: cleanupProvider };
-    return {
-      provider: cleanupProvider,
-      baseUrl: cleanupCloudBaseUrl,
-      customApiKey: config.customApiKey || cleanupCustomApiKey,
-    };
+    const settings = this.#context.getSettings();
+    const { mode, provider, address: baseUrl } = jobRoute(settings, 'dictationCleanup');
+    if (mode !== 'providers') return { provider: mode === 'local' ? 'local' : 'lan' };
+    if (provider !== 'custom') return { provider };
+    return { provider, baseUrl, customApiKey: config.customApiKey || settings.cleanupCustomApiKey };
   }
 
   #resolve(

@@ -91,8 +91,13 @@ export function speechRoute(choices: SpeechChoices): Route {
 
 function languageRoute(settings: SettingsFields, scope: InferenceScope): Route {
   const { mode, provider, model, cloudBaseUrl, remoteUrl } = selectResolvedLLMConfig(settings, scope);
-  const address = mode === 'self-hosted' ? remoteUrl : provider === 'custom' && cloudBaseUrl;
-  return { mode, provider: provider.trim(), model: model.trim(), address: (address || '').trim() };
+  const addresses = { local: '', providers: provider === 'custom' && cloudBaseUrl, 'self-hosted': remoteUrl };
+  return {
+    mode,
+    provider: provider.trim(),
+    model: model.trim(),
+    address: (addresses[mode] || '').trim(),
+  };
 }
 
 /** A provider that takes no key counts as having one. */

@@ -1,6 +1,7 @@
 import type { Snippet } from '../../../shared/bridge/dictionary.ts';
 import { messageOf } from '../../../shared/messageOf.ts';
 import { ensureAgentNameInDictionary } from '../agentName.ts';
+import { jobRoute } from '../jobRoute.ts';
 import {
   clearMissingLocalModelSelections,
   reconcileRetiredCloudModelSelections,
@@ -75,7 +76,7 @@ async function chooseUploadEngine(settings: SettingsKeeper): Promise<void> {
   const engines = await settings.service.listReprocessEngines();
   const engine = engines.find(({ id }) => id === DEFAULT_UPLOAD_ENGINE);
   const usable = engine?.downloaded && !engine.unavailableReason;
-  if (usable && settings.state.uploadTranscriptionMode === 'local' && !chosen()) {
+  if (usable && jobRoute(settings.state, 'upload').mode === 'local' && !chosen()) {
     settings.keep({ uploadLocalEngineId: DEFAULT_UPLOAD_ENGINE });
   }
 }

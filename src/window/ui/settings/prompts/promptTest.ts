@@ -5,8 +5,8 @@ import { logger } from '../../../logger.ts';
 import { resolvePrompt, wrapCleanupTranscript } from '../../../reasoning/prompts.ts';
 import { resolveDictationAgentInference } from '../../../reasoning/scopes/dictationAgentInference.ts';
 import { resolveDictationTranslationInference } from '../../../reasoning/scopes/dictationTranslationInference.ts';
-import type { PromptKind, SettingsFields } from '../../../settings/index.ts';
-import { getModelProvider, getProviderDisplayName } from '../../../speech/modelRegistry.ts';
+import { jobRoute, type PromptKind, type SettingsFields } from '../../../settings/index.ts';
+import { getProviderDisplayName } from '../../../speech/modelRegistry.ts';
 import { getDictionaryHintWords, getLanguageLabel } from '../../../text/index.ts';
 
 export type StudioKind = Exclude<PromptKind, 'chatAgent'>;
@@ -18,9 +18,9 @@ const PLACE_NAMES: Readonly<Record<string, string>> = {
   none: 'promptStudio.test.none',
 };
 
-function cleanupProviderOf({ cleanupMode, cleanupModel }: SettingsFields): string {
-  if (cleanupMode !== 'providers') return cleanupMode;
-  return (cleanupModel && getModelProvider(cleanupModel)) || 'openai';
+function cleanupProviderOf(state: SettingsFields): string {
+  const { mode, provider } = jobRoute(state, 'dictationCleanup');
+  return mode === 'providers' ? provider : mode;
 }
 
 /** The model that a test goes to, and who runs it. */
@@ -68,7 +68,7 @@ const PLANNERS: Record<StudioKind, (test: PromptTest, t: TFunction) => TestPlan>
   cleanup({ state, input }, t) {
     if (!state.useCleanupModel) return { refusal: t('promptStudio.test.cleanupOff') };
     if (!state.cleanupModel) return { refusal: t(NO_MODEL) };
-    if (cleanupProviderOf(state) === 'custom' && !state.cleanupCloudBaseUrl.trim()) {
+    if (jobRoute(state, 'dictationCleanup').lacks === 'address') {
       return {
         refusal: t('promptStudio.test.baseUrlMissing', { provider: t('promptStudio.test.customEndpoint') }),
       };
