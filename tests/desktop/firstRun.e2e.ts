@@ -147,16 +147,16 @@ async function writeANote(): Promise<void> {
   await text.and(panel.locator(':focus')).waitFor();
   await hands.type('Buy two stoves');
   await expect.poll(notes).toMatchObject([{ content: 'Buy two stoves' }]);
-  await hands.drag(row('Untitled Note'), row('Videos'), () =>
+  await hands.drag(row('Buy two stoves'), row('Videos'), () =>
     row('Videos').and(panel.locator('[data-drop]')).waitFor(),
   );
 
   await press('Home');
   await findTheNote();
-  await click(row('Untitled Note'));
+  await click(row('Buy two stoves'));
   await hands.keys('Delete');
   await click(row('Recently deleted, 1 note'));
-  await press('Restore Untitled Note');
+  await press('Restore Buy two stoves');
   await expect.poll(notes).toMatchObject([{ isDeleted: 0 }]);
 }
 

@@ -150,6 +150,8 @@ export interface DeletedNoteItem
     | 'updated_at'
   > {
   deleted_at: string;
+  /** Its first words, by which one knows it without a title. */
+  preview: string;
   folder_name: string | null;
   folder_is_default: Flag;
 }

@@ -3,6 +3,7 @@ import type { NoteListItem, NotesPage } from '../bridge/noteRecords.ts';
 import { type AutoTitleSources, resolveAutoTitle, transcriptTextForTitle } from './autoNoteTitle.ts';
 import { closePartialMarkdown } from './closePartialMarkdown.ts';
 import { meetingTitleExcerpts, sanitizeGeneratedTitle } from './generatedTitle.ts';
+import { nameOfNote } from './noteName.ts';
 import { applyNoteListEvent, type NoteChange, noteMatchesQuery, toNoteListItem } from './notePaging.ts';
 import { noteWhen, sqliteDatetime } from './noteWhen.ts';
 import { madeNote } from './testing/madeNote.ts';
@@ -135,4 +136,20 @@ test.each([
   ['**open\n', '**open\n'],
 ])('Markdown that is still being written, %j, shows as %j', (partial, shown) => {
   expect(closePartialMarkdown(partial)).toBe(shown);
+});
+
+test.each([
+  ['Trip', 'tent', 'Trip'],
+  ['Untitled Note', 'Call Ben about the car\nand the tent', 'Call Ben about the car'],
+  [
+    'untitled',
+    '\n## - [ ] **Buy** two [stoves](https://a.example), snake_case and 5 \\* 3',
+    'Buy two stoves, snake_case and 5 * 3',
+  ],
+  ['Ohne Titel', '1. Eiche', 'Eiche'],
+  ['untitled', `${'word '.repeat(20)}`, `${'word '.repeat(12).trim()}…`],
+  ['untitled', '会'.repeat(70), `${'会'.repeat(60)}…`],
+  ['Untitled Note', '', 'Untitled Note'],
+])('a note with the title %j and the text %j is called %j', (title, text, name) => {
+  expect(nameOfNote(title, text, ['Ohne Titel'])).toBe(name);
 });

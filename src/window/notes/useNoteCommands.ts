@@ -3,6 +3,7 @@ import { noteLabelKey } from '../../shared/notes/noteKind.ts';
 import { bridge } from '../bridge/index.ts';
 import { useToast, useUndoToast } from '../ui/kit/toasts/index.ts';
 import { findPrivateSpace, folderDisplayName } from './folderNames.ts';
+import { listedName } from './listedName.ts';
 import { mutationErrorKey } from './mutationErrors.ts';
 import { noteDrafts } from './openNoteDrafts.ts';
 import { stopRecordingBeforeDelete } from './startNoteRecording.ts';
@@ -29,7 +30,7 @@ export function useNoteCommands() {
   const { toast } = useToast();
   const attempt = useAttempt();
   const offerUndo = useUndoToast();
-  const titleOf = (noteId: number) => findLoadedNote(noteId)?.title || t('notes.list.untitled');
+  const titleOf = (noteId: number) => listedName(findLoadedNote(noteId), t);
 
   async function deleteNote(noteId: number): Promise<void> {
     // In Recently deleted it takes no more writes, and an undo is to bring back all that was typed

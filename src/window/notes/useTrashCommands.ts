@@ -1,6 +1,8 @@
 import { useTranslation } from 'react-i18next';
+import type { DeletedNoteItem } from '../../shared/bridge/noteRecords.ts';
 import { bridge } from '../bridge/index.ts';
 import { useToast } from '../ui/kit/toasts/index.ts';
+import { listedName } from './listedName.ts';
 import { refreshViewCounts } from './store/index.ts';
 import { useAttempt } from './useAttempt.ts';
 
@@ -24,11 +26,11 @@ export function useTrashCommands() {
 
   return {
     bringBack,
-    async restore(notes: ReadonlyArray<{ id: number; title: string }>): Promise<void> {
+    async restore(notes: readonly DeletedNoteItem[]): Promise<void> {
       const count = await bringBack(notes.map(({ id }) => id));
       if (count === 0) return;
       const [only] = notes;
-      const title = only?.title || t('notes.list.untitled');
+      const title = listedName(only ?? null, t);
       toast({
         title:
           notes.length === 1

@@ -1,10 +1,7 @@
 import { createHash, randomUUID } from 'node:crypto';
 import type { NoteItem, NoteText, TranscriptMeta } from '../../../shared/bridge/noteRecords.ts';
-import {
-  isPlaceholderTitle,
-  placeholderTitles,
-  transcriptTextForTitle,
-} from '../../../shared/notes/autoNoteTitle.ts';
+import { placeholderTitles, transcriptTextForTitle } from '../../../shared/notes/autoNoteTitle.ts';
+import { nameOfNote } from '../../../shared/notes/noteName.ts';
 import { translate } from '../../core/i18nMain.ts';
 import type { Store } from '../store.ts';
 import { parseJsonObject } from '../values.ts';
@@ -29,7 +26,6 @@ interface Act {
   at: number;
 }
 
-const OPENING_CHARACTERS = 60;
 /** A program that saves again and again rests no longer. */
 const ACT_RESTS_MS = 120_000;
 
@@ -48,12 +44,9 @@ const printOf = (text: string | null | undefined) =>
 
 const metaOf = ({ transcript_meta }: NoteItem): TranscriptMeta => parseJsonObject(transcript_meta ?? null);
 
-/** A note whose title says nothing is found by its first words. */
 function nameOf({ title, content, enhanced_content, transcript }: NoteItem): string {
-  if (!isPlaceholderTitle(title, placeholderTitles(translate))) return title.trim();
   const text = content || enhanced_content || transcriptTextForTitle(transcript);
-  const opening = text.replace(/^[\s#>*+-]+/, '').split('\n', 1)[0] ?? '';
-  return opening.slice(0, OPENING_CHARACTERS).trim() || title.trim() || translate('notes.list.untitledNote');
+  return nameOfNote(title, text, placeholderTitles(translate)) || translate('notes.list.untitledNote');
 }
 
 /** These columns of a row, with what belongs to them. */

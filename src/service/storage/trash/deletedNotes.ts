@@ -83,6 +83,7 @@ export class DeletedNotes {
       .sql<DeletedNoteItem>(`
         SELECT n.id, n.title, n.note_type, n.folder_id, n.space_id, n.source_file, n.audio_duration_seconds,
           n.created_at, n.updated_at, n.deleted_at, f.name AS folder_name,
+          substr(COALESCE(NULLIF(n.enhanced_content, ''), n.content), 1, 200) AS preview,
           COALESCE(f.is_default, 0) AS folder_is_default
         FROM notes n LEFT JOIN folders f ON f.id = n.folder_id WHERE n.deleted_at IS NOT NULL
         ORDER BY datetime(n.deleted_at) DESC, n.id DESC`)

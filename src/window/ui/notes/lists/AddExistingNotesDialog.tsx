@@ -3,6 +3,7 @@ import { useTranslation } from 'react-i18next';
 import type { NoteListItem } from '../../../../shared/bridge/noteRecords.ts';
 import { bridge } from '../../../bridge/index.ts';
 import { inBackground } from '../../../inBackground.ts';
+import { listedName } from '../../../notes/listedName.ts';
 import { loadInBackground } from '../../../notes/loadInBackground.ts';
 import { loadFolderNotes, refreshFolders } from '../../../notes/store/index.ts';
 import { useUiLocale } from '../../../settings/index.ts';
@@ -83,7 +84,7 @@ function NotePicker({ targetFolderId, onOpenChange }: Omit<AddExistingNotesDialo
                 // biome-ignore lint/a11y/noLabelWithoutControl: the box within is its control
                 <label key={note.id} className="kit-row hover:bg-(--kit-hover)">
                   <NoteIcon size={15} />
-                  <bdi className="truncate">{note.title || t('notes.list.untitled')}</bdi>
+                  <bdi className="truncate">{listedName(note, t)}</bdi>
                   <Checkbox
                     className="ms-auto"
                     checked={picked.includes(note.id)}

@@ -3,6 +3,7 @@ import { useTranslation } from 'react-i18next';
 import type { DeletedNoteItem, NoteItem } from '../../../../shared/bridge/noteRecords.ts';
 import { readableTranscript } from '../../../../shared/meetings/view/readableTranscript.ts';
 import { bridge } from '../../../bridge/index.ts';
+import { listedName } from '../../../notes/listedName.ts';
 import { Button } from '../../kit/controls/index.ts';
 import { Dialog, DialogContent, DialogFooter, DialogHeader, DialogTitle } from '../../kit/dialogs/index.ts';
 import { Markdown } from '../../kit/texts/Markdown.tsx';
@@ -41,7 +42,7 @@ function DeletedTexts({ note }: { note: NoteItem }) {
 
 /** What a deleted note holds, so that one knows which of several "Untitled" is meant. */
 export function DeletedNoteDialog({
-  note: { id, title },
+  note: deleted,
   onRestore,
   onClose,
 }: {
@@ -50,12 +51,12 @@ export function DeletedNoteDialog({
   onClose(): void;
 }) {
   const { t } = useTranslation();
-  const note = useNote(id);
+  const note = useNote(deleted.id);
   return (
     <Dialog open onOpenChange={onClose}>
       <DialogContent isLong aria-describedby={undefined} className="max-w-2xl">
         <DialogHeader>
-          <DialogTitle dir="auto">{title || t('notes.list.untitled')}</DialogTitle>
+          <DialogTitle dir="auto">{listedName(deleted, t)}</DialogTitle>
         </DialogHeader>
         <div className="kit-scroll grid max-h-[60vh] min-h-24 content-start gap-5" aria-busy={!note}>
           {note && <DeletedTexts note={note} />}

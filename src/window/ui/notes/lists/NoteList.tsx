@@ -6,6 +6,7 @@ import { noteLabelKey } from '../../../../shared/notes/noteKind.ts';
 import { noteWhen } from '../../../../shared/notes/noteWhen.ts';
 import { noteChipSummary } from '../../../labels/labelChips.ts';
 import { useLabelLinksForNotes, useLabelStore } from '../../../labels/labelStore.ts';
+import { listedName } from '../../../notes/listedName.ts';
 import type { Paging } from '../../../notes/usePagedNotes.ts';
 import { useUiLocale } from '../../../settings/index.ts';
 import { Button, Checkbox } from '../../kit/controls/index.ts';
@@ -77,7 +78,7 @@ function NoteButton({
       onClick={onOpen}
     >
       <NoteIcon size={16} className="flex-none text-muted-foreground" />
-      <bdi className="truncate font-medium text-[13.5px]">{note.title || t('notes.list.untitled')}</bdi>
+      <bdi className="truncate font-medium text-[13.5px]">{listedName(note, t)}</bdi>
       <LabelChipRow {...noteChipSummary(links)} className="@max-sm:hidden max-w-[45%] flex-none" />
       <span className="ms-auto @max-sm:hidden flex-none text-muted-foreground text-xs">
         {t(noteLabelKey('kind', note))}
@@ -121,7 +122,7 @@ export function NoteList({ notes, paging, onOpenNote, ...whenEmpty }: NoteListPr
             <div className="notes-list-row" data-selecting={selected.length > 0 || undefined}>
               {canLabel && (
                 <Checkbox
-                  aria-label={t('labels.view.select', { title: note.title || t('notes.list.untitled') })}
+                  aria-label={t('labels.view.select', { title: listedName(note, t) })}
                   checked={picked.has(note.id)}
                   onChange={() => toggle(note.id)}
                 />

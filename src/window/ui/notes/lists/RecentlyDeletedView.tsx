@@ -6,6 +6,7 @@ import { NOTE_TRASH_DAYS, trashCountdown } from '../../../../shared/storage/note
 import type { Translate } from '../../../../shared/translate.ts';
 import { bridge } from '../../../bridge/index.ts';
 import { folderDisplayName } from '../../../notes/folderNames.ts';
+import { listedName } from '../../../notes/listedName.ts';
 import { useNoteStore, useViewsVersion } from '../../../notes/store/index.ts';
 import { useTrashCommands } from '../../../notes/useTrashCommands.ts';
 import { Button, Checkbox } from '../../kit/controls/index.ts';
@@ -80,7 +81,7 @@ function DeletedNote({ note, isPicked, onPick, onOpen, onRestore, onPurge }: Del
   const { t } = useTranslation();
   const [isRestoring, setIsRestoring] = useState(false);
   const NoteIcon = noteIconOf(note);
-  const title = note.title || t('notes.list.untitled');
+  const title = listedName(note, t);
   const restore = () => {
     setIsRestoring(true);
     void onRestore().finally(() => setIsRestoring(false));
@@ -145,12 +146,12 @@ function usePurgeQuestions() {
         t('notes.trash.empty'),
         empty,
       ),
-    askToPurge: ({ id, title }: DeletedNoteItem) =>
+    askToPurge: (note: DeletedNoteItem) =>
       ask(
         t('notes.trash.deleteNowTitle'),
-        t('notes.trash.deleteNowDescription', { title: title || t('notes.list.untitled') }),
+        t('notes.trash.deleteNowDescription', { title: listedName(note, t) }),
         t('notes.trash.deleteNow'),
-        () => purge([id]),
+        () => purge([note.id]),
       ),
   };
 }

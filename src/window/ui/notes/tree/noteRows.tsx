@@ -1,6 +1,7 @@
 import { useTranslation } from 'react-i18next';
 import { noteLabelKey } from '../../../../shared/notes/noteKind.ts';
 import { bridge } from '../../../bridge/index.ts';
+import { listedName } from '../../../notes/listedName.ts';
 import type { MoreRow, NoteRow, ViewRow } from '../../../notes/tree/treeRows.ts';
 import { useUiLocale } from '../../../settings/index.ts';
 import { FolderIcon, MoreIcon, SpinnerIcon, TrashIcon } from '../../kit/icons/index.ts';
@@ -70,7 +71,7 @@ export function NoteItemRow({ row, tree }: RowProps<NoteRow>) {
   const { t } = useTranslation();
   const { note } = row;
   const NoteIcon = noteIconOf(note);
-  const title = note.title || t('notes.list.untitled');
+  const title = listedName(note, t);
   return (
     <TreeItem
       row={row}
@@ -78,7 +79,7 @@ export function NoteItemRow({ row, tree }: RowProps<NoteRow>) {
       title={title}
       aria-label={`${t(noteLabelKey('kind', note))}: ${title}`}
       className={tree.drag.dragState.draggingNoteId === note.id ? 'opacity-40' : undefined}
-      {...tree.drag.noteDragHandlers(note)}
+      {...tree.drag.noteDragHandlers({ ...note, title })}
       // In the folder that it was moved to it is another row, whose menu is closed
       actions={<NoteMenu key={note.folder_id} row={row} tree={tree} />}
     >
