@@ -237,6 +237,12 @@ export function SelfHostedServerFields() {
           />
         )}
       </Field>
+      <p className="kit-note">
+        {t('settingsView.picker.serverWithKey', {
+          mode: t('settingsView.picker.modes.providers'),
+          provider: t('transcription.customProvider'),
+        })}
+      </p>
     </>
   );
 }
