@@ -1,4 +1,4 @@
-import { useEffect, useEffectEvent } from 'react';
+import { useEffect, useEffectEvent, useRef } from 'react';
 import { useTranslation } from 'react-i18next';
 import { messageOf } from '../../../../shared/messageOf.ts';
 import { bridge } from '../../../bridge/index.ts';
@@ -33,17 +33,23 @@ function logFailedAutoEnd(error: unknown, sessionId: string): void {
   void logger.error('Meeting auto-end stop failed; recording is still running', details, 'meeting');
 }
 
-/** Nobody watches the recorder of a call that has ended, so the notice stays until they do. */
-function useAutoEnd(): void {
+/** Nobody watches the recorder of a call that has ended, so the notice stays until they do, or record again. */
+function useAutoEnd(isRecording: boolean): void {
   const { t } = useTranslation();
-  const { toast } = useToast();
+  const { toast, dismiss } = useToast();
+  const notices = useRef<string[]>([]);
   const end = useEffectEvent(async (sessionId: string) => {
     const isRunning = getActiveMeetingSessionId() === sessionId;
     await stopMeetingRecording(sessionId);
     if (!isRunning) return;
     const text = 'notes.meeting.endedByItself';
-    toast({ title: t(`${text}.title`), description: t(`${text}.description`), duration: 0 });
+    notices.current.push(
+      toast({ title: t(`${text}.title`), description: t(`${text}.description`), duration: 0 }),
+    );
   });
+  useEffect(() => {
+    if (isRecording) for (const notice of notices.current.splice(0)) dismiss(notice);
+  }, [isRecording, dismiss]);
   useEffect(
     () =>
       bridge.onMeetingAutoEndRequested((request) =>
@@ -80,7 +86,7 @@ export function MeetingRecordingController() {
     prewarmMeetingPcmWorklet();
     void holdMicrophoneForScreenReader();
   }, []);
-  useAutoEnd();
+  useAutoEnd(isRecording);
   useEffect(titleFinishedRecordings, []);
   useEffect(() => inBackground(resumeLostRecording(), 'A lost recording could not go on', 'meeting'), []);
   useEffect(() => (isWatched ? measureMicrophone() : undefined), [isWatched]);
