@@ -73,10 +73,12 @@ it.runIf(canRun)(
     await orvane.untilRecorded();
     await desktop.key('F8');
     await orvane.waitFor('Paste successful', from);
-    expect(await closeField()).toMatch(/good morning/i);
 
     expect(await orvane.ended()).toBe(0);
     await desktop.window('orvane-control-panel');
+    // Whoever goes on writing there isn't disturbed
+    await desktop.run('xdotool', ['type', ' Bye.']);
+    expect(await closeField()).toMatch(/good morning.* bye\./i);
   },
 );
 
