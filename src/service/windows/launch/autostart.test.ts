@@ -12,6 +12,7 @@ import {
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import { attempt } from '../../../shared/attempt.ts';
 import { silentLogger } from '../../../shared/logger.ts';
 import type { LoginItemSettings, LoginItems } from '../../../shell/index.ts';
 import { fakeHub } from '../../core/hub/testing/fakeHub.ts';
@@ -266,7 +267,14 @@ describe('a restart', () => {
   });
 
   it.each(['linux', 'win32'])('waits until the old process is gone on %s', async (platform) => {
-    const script = putFile('main.sh', `echo "$@" > "${home}/started"`);
+    const script = putFile('main.sh', `echo "$@" $ORVANE_API_URL $ORVANE_AUTH_URL > "${home}/started"`);
+    // The build has brought the first along, and the next one may bring another
+    vi.stubEnv(
+      'ORVANE_RESOURCES',
+      dirname(putFile('.env', 'ORVANE_API_URL=https://old\nORVANE_AUTH_URL=https://old\n')),
+    );
+    vi.stubEnv('ORVANE_API_URL', 'https://old');
+    vi.stubEnv('ORVANE_AUTH_URL', 'https://chosen');
     const old = spawn('sleep', ['30']);
     relaunchOnceGone(
       { pid: old.pid ?? 0, execPath: '/bin/sh', execArgv: [], argv: [script, '--again'] },
@@ -275,6 +283,9 @@ describe('a restart', () => {
     await new Promise((resolve) => setTimeout(resolve, 400));
     expect(existsSync(join(home, 'started'))).toBe(false);
     old.kill();
-    await expect.poll(() => existsSync(join(home, 'started')), { timeout: 10_000 }).toBe(true);
+    await expect
+      .poll(() => attempt(() => readFileSync(join(home, 'started'), 'utf8'), ''))
+      .toBe('--again https://chosen\n');
+    vi.unstubAllEnvs();
   });
 });

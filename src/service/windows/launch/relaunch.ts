@@ -1,6 +1,7 @@
 import { dirname } from 'node:path';
 import { PAGE_QUERIES } from '../../../shared/windows/windowRole.ts';
 import type { Shell } from '../../../shell/index.ts';
+import { bundledEnvPaths, readBundledEnv } from '../../core/environment/bundledEnv.ts';
 import { applicationFolders } from '../../core/processes/applicationFolders.ts';
 import { launchChild } from '../../core/processes/launchChild.ts';
 import {
@@ -55,13 +56,20 @@ function getRelaunchWaiter(command: readonly string[], processId: number, platfo
     : { file: '/bin/sh', args: ['-c', START_ONCE_GONE, ...args] };
 }
 
+/** The build's own settings go: it may be another build that starts. */
+function withoutBundledSettings(): NodeJS.ProcessEnv {
+  const bundled = Object.entries(readBundledEnv(bundledEnvPaths()));
+  const taken = bundled.filter(([name, value]) => process.env[name] === value);
+  return Object.fromEntries(taken.map(([name]) => [name, undefined]));
+}
+
 /** Starts the program again as soon as the process has ended. */
 export function relaunchOnceGone(ending: EndingProcess, platform: string = process.platform): void {
   const command = getRelaunchCommand(ending);
   const { file, args } = getRelaunchWaiter(command, ending.pid, platform);
   // The working folder of an AppImage disappears with it
   const cwd = dirname(command[0] ?? '');
-  launchChild(file, args, { detached: true, stdio: 'ignore', cwd }).unref();
+  launchChild(file, args, { detached: true, stdio: 'ignore', cwd, env: withoutBundledSettings() }).unref();
 }
 
 /** In development the page server ends with this process, so a new one would have nothing to show. */
