@@ -89,15 +89,15 @@ test('a new note that the database refuses from its first letter is made as soon
   const other = new BetterSqlite(join(bed.userData, 'transcriptions.db'));
   other.exec('BEGIN IMMEDIATE');
   const note = { identity: 'f3a1', title: 'Trip', folderId: 99, spaceId: null };
+  vi.useFakeTimers({ toFake: ['setTimeout'] });
   for (const content of ['Te', 'Tent'])
     expect(() => call('writeNewNote', { ...note, content })).toThrow('locked');
   expect(() => call('updateNote', old.id, { content: 'After' })).toThrow('locked');
-  vi.useFakeTimers({ toFake: ['setTimeout'] });
   start();
   // Whoever writes on there builds on what he has written
   expect(call('getNote', old.id)).toMatchObject({ content: 'After' });
   other.close();
-  vi.advanceTimersByTime(3000);
+  vi.advanceTimersByTime(10_000);
   vi.useRealTimers();
   const texts = () =>
     bed.database.sql('SELECT title, content FROM notes WHERE deleted_at IS NULL ORDER BY id').raw().all();

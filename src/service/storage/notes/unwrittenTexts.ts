@@ -1,5 +1,6 @@
 import { join } from 'node:path';
-import type { NewNote, NoteItem } from '../../../shared/bridge/noteRecords.ts';
+import { attempt } from '../../../shared/attempt.ts';
+import type { NewNote, NoteItem, NoteWriteOptions } from '../../../shared/bridge/noteRecords.ts';
 import type { Logger } from '../../../shared/logger.ts';
 import { isRecord, listOf } from '../../../shared/looseJson.ts';
 import { storageTroubleOf } from '../../../shared/storage/storageTrouble.ts';
@@ -20,7 +21,7 @@ interface Unwritten extends Texts {
 }
 
 export interface NoteWriters {
-  updateNote(noteId: number, texts: Texts): unknown;
+  updateNote(noteId: number, texts: Texts, options?: NoteWriteOptions): unknown;
   writeNewNote(note: NewNote): unknown;
 }
 
@@ -30,7 +31,8 @@ interface UnwrittenTextsNeeds {
   logger: Logger;
 }
 
-const RETRY_AFTER_MS = 3000;
+/** A window sends what it holds every three seconds until it is stored. */
+const WINDOWS_ARE_SILENT_MS = 10_000;
 
 const typedIn = (changes: NoteChanges, isWanted: (field: (typeof TYPED)[number]) => boolean): Texts =>
   Object.fromEntries(
@@ -50,6 +52,8 @@ export class UnwrittenTexts implements SetAside {
   readonly #file: ReservedFile;
   readonly #owners: FileOwners;
   readonly #texts = new Map<string, Unwritten>();
+  #writers: NoteWriters | undefined;
+  #retry: ReturnType<typeof setTimeout> | undefined;
 
   constructor({ userData, owners, logger }: UnwrittenTextsNeeds) {
     this.folder = userData;
@@ -71,6 +75,7 @@ export class UnwrittenTexts implements SetAside {
       return answer;
     } catch (failure) {
       this.#keep(owner, { ...kept, ...typedIn(changes, () => true) });
+      this.#storeLater(failure);
       throw failure;
     }
   }
@@ -84,19 +89,21 @@ export class UnwrittenTexts implements SetAside {
       return answer;
     } catch (failure) {
       if (storageTroubleOf(failure)) this.#keep(identity, { title, content, place: { folderId, spaceId } });
+      this.#storeLater(failure);
       throw failure;
     }
   }
 
   /** To be called before any window could show, and save, the older texts. */
   restore(writers: NoteWriters): void {
+    this.#writers = writers;
     for (const entry of this.#file.read()) {
       const [owner, texts] = listOf(entry);
       // Earlier versions wrote the note's number
       if ((typeof owner === 'string' || typeof owner === 'number') && isRecord(texts))
         this.#texts.set(String(owner), texts);
     }
-    this.#store([...this.#texts.keys()], writers);
+    this.#store();
   }
 
   countOthers(): number {
@@ -117,24 +124,23 @@ export class UnwrittenTexts implements SetAside {
     if (!(await this.#file.isReserved())) this.#write();
   }
 
-  /** A database that still takes nothing may be free a moment later. */
-  #store(owners: readonly string[], writers: NoteWriters): void {
-    const refused = owners.filter((owner) => {
-      try {
-        this.#storeTexts(owner, this.#texts.get(owner) ?? {}, writers);
-        return false;
-      } catch (failure) {
-        return storageTroubleOf(failure) !== null;
-      }
-    });
-    if (refused.length > 0) setTimeout(() => this.#store(refused, writers), RETRY_AFTER_MS).unref();
+  #store(options?: NoteWriteOptions): void {
+    for (const owner of [...this.#texts.keys()]) attempt(() => this.#storeTexts(owner, options), undefined);
   }
 
-  #storeTexts(owner: string, { place, ...texts }: Unwritten, writers: NoteWriters): void {
+  /** For what no window holds any more. */
+  #storeLater(failure: unknown): void {
+    if (!storageTroubleOf(failure)) return;
+    clearTimeout(this.#retry);
+    this.#retry = setTimeout(() => this.#store({ origin: 'typing' }), WINDOWS_ARE_SILENT_MS).unref();
+  }
+
+  #storeTexts(owner: string, options?: NoteWriteOptions): void {
+    const { place, ...texts } = this.#texts.get(owner) ?? {};
     const noteId = this.#owners.ownerOf(owner);
     if (noteId) {
       try {
-        this.guard(noteId, texts, () => writers.updateNote(noteId, texts));
+        this.guard(noteId, texts, () => this.#writers?.updateNote(noteId, texts, options));
       } finally {
         // Under its new name by now, if it was not stored
         if (owner === String(noteId)) this.#keep(owner, {});
@@ -143,7 +149,7 @@ export class UnwrittenTexts implements SetAside {
       this.#keep(owner, {});
     } else if (place) {
       const note = { identity: owner, title: texts.title ?? '', content: texts.content ?? '', ...place };
-      this.guardNew(note, () => writers.writeNewNote(note));
+      this.guardNew(note, () => this.#writers?.writeNewNote(note));
     }
   }
 
