@@ -149,6 +149,12 @@ it.each([
     'rate-limited',
   ],
   [
+    'an empty account',
+    () => providers.answerNext(/groq/, () => refusal(429, 'Check your plan and billing details')),
+    'PROVIDER_OUT_OF_CREDIT',
+    'no credit left',
+  ],
+  [
     'a cut connection',
     () => providers.answerNext(/groq/, () => 'cut'),
     'NETWORK_ERROR',
