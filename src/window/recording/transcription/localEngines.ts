@@ -1,7 +1,7 @@
 import { codedError } from '../../../shared/codedError.ts';
 import type { IpcResult } from '../../../shared/ipcResult.ts';
 import { NOTHING_HEARD } from '../../../shared/speech/nothingHeard.ts';
-import { getAgentName } from '../../settings/index.ts';
+import { getAgentName } from '../../settings/agentName.ts';
 import { explained } from '../../speech/speechFailures.ts';
 import { getBaseLanguageCode } from '../../text/index.ts';
 import type { Dictation } from '../engine/dictation.ts';
