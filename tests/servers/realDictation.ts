@@ -77,6 +77,7 @@ export async function realDictation(changes: Partial<RecordingSettings> = {}): P
   });
   const getSettings = () =>
     ({
+      localTranscriptionProvider: 'whisper',
       whisperModel: 'base',
       preferredLanguage: 'auto',
       chineseScriptPreference: 'as-transcribed',

@@ -1,4 +1,5 @@
-import { type SettingsFields, type SpeechChoices, speechRoute } from '../settings/index.ts';
+import type { SettingsFields, SpeechChoices } from '../settings/index.ts';
+import { speechRoute } from '../settings/jobRoute.ts';
 
 /** The settings that a dictation reads, each at the moment it needs it. */
 export type RecordingSettings = Pick<
