@@ -69,6 +69,8 @@ const PLEA = beginsWith([PLEASE]);
 const ENGLISH_ORDER = beginsWith(ENGLISH_ORDERS);
 /** Nobody else's doings are told with these: "Velmor schreibt", but "Velmor, schreibe". */
 const CLEAR_ORDERS = [
+  `write|rewrite|translate|summari[sz]e|shorten|simplify|explain|describe|compose|create|convert|improve|proofread|continue`,
+  `replace|delete|remove|add|tell|give|make|suggest|recommend|calculate`,
   `schreibe?|übersetze?|formuliere?|fasse?|kürze?|mache?|erstelle?|erkläre?|korrigiere?|verbess(?:e?re)|antworte|suche?|finde`,
   `zeige?|sage?|gib|nenne?|lösche?|ersetze?|hilf|lies|écris|traduis|réponds|fais|haz|hazme|dame|dime|faz`,
   `scrivi|traduci|correggi|rispondi|riassumi|fai|fammi|dammi|dimmi`,

@@ -3,6 +3,7 @@
 // costs a word, a dictation that was answered costs the text.
 import type { Snippet } from '../../shared/bridge/dictionary.ts';
 import { editDistance } from '../../shared/editDistance.ts';
+import { latinLetters } from '../../shared/latinLetters.ts';
 import {
   beginsAsOrder,
   beginsWithPlease,
@@ -47,6 +48,9 @@ const BEFORE_OTHER_SCRIPT = new RegExp(`${CJK}(?=[A-Za-z0-9])|[A-Za-z0-9](?=${CJ
 const PUNCTUATION = /[.,!?;:'"()،؛؟]/g;
 const MARKED = /[,،!?:]["')\]]*$/;
 const SENTENCE_END = /[.!?…]["')\]]*$/;
+
+/** The engine keeps to the letters of the language, so there the name never stands as the user writes it. */
+const IN_OTHER_LETTERS = /\p{Script=Cyrillic}/u;
 
 /** Fewer consonants are those of many words. */
 const SURE_SOUND = 3;
@@ -116,9 +120,7 @@ const wordsOf = ({ text, origins }: TracedText): Word[] =>
 
 /** A word without its later vowels, which are what speech recognition gets wrong in a name that it does not know. */
 const soundOf = (word: string): string =>
-  word
-    .normalize('NFD')
-    .replace(/\p{M}/gu, '')
+  latinLetters(word)
     .replace(/^h/, '')
     .replace(/^[aou]/, 'o')
     .replace(/^[eiy]/, 'e')
@@ -210,7 +212,7 @@ const locateAgentAddress: Listen<AgentAddress | null> = (
     for (const [offset, last] of words.slice(first, first + widest).entries()) {
       const after = first + offset + 1;
       const likeness = compareNames(words.slice(first, after), name, isCalled || isGreeted);
-      if (!likeness || (isSpelledRight && likeness !== 'same')) continue;
+      if (!likeness || (isSpelledRight && likeness === 'alike' && !IN_OTHER_LETTERS.test(word.raw))) continue;
       const isTrigger = triggers.some(({ start, end }) => start <= word.start && last.end <= end);
       if (isTrigger && !isCalled && !isGreeted) continue;
       const comma = /^[,،]$/.test(words[after]?.raw ?? '') ? 1 : 0;

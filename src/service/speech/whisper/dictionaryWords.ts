@@ -2,6 +2,7 @@
 // sound without it first, and once more with those words alone that it may have misspelled.
 
 import { editDistance } from '../../../shared/editDistance.ts';
+import { latinLetters } from '../../../shared/latinLetters.ts';
 import { beginsAsOrder } from '../../../shared/reasoning/orderWords.ts';
 import { sumOf } from '../../../shared/sumOf.ts';
 
@@ -18,12 +19,6 @@ const ALIKE: readonly (readonly [letters: RegExp, sound: string])[] = [
   [/[aeiouyhw]/g, ''],
   [/(.)\1+/g, '$1'],
 ];
-/** Where they are written with one letter that has no accent to take off. */
-const LATIN: Readonly<Record<string, string>> = Object.fromEntries(
-  'ßss øo łl đd æae œoe ıi аa бb вv гg дd еe жj зz иi йi кk лl мm нn оo пp рr сs тt уu фf хh цz чs шs щs ыi эe юu яa'
-    .split(' ')
-    .map((pair) => [pair.charAt(0), pair.slice(1)]),
-);
 /** How much the letters and the sounds of two names may differ, on average, where one may have been heard as the other. */
 const MAY_BE_HEARD_AS = 0.34;
 /** The same once the model has heard the name itself, in some of the words or in the place of them all. */
@@ -44,11 +39,7 @@ const OTHER_SCRIPT = /[^\P{L}\p{Script=Latin}\p{Script=Cyrillic}]/u;
 const BEGINS_ANEW = /[.,!?;:…]["')\]]*$/;
 const SIGNS_BEHIND = /[^\p{L}\p{N}]*$/u;
 
-const lettersOf = (text: string): string =>
-  [...text.toLowerCase().normalize('NFD')]
-    .map((letter) => LATIN[letter] ?? letter)
-    .join('')
-    .replace(/[^a-z0-9]/g, '');
+const lettersOf = (text: string): string => latinLetters(text).replace(/[^a-z0-9]/g, '');
 
 const soundOf = (letters: string): string =>
   ALIKE.reduce((sound, [pattern, letter]) => sound.replace(pattern, letter), letters);
@@ -128,9 +119,8 @@ export function wordsToHearAgain(
     sureness.length === 0 || sureness.slice(start, start + count).some((share) => share < SURE);
   const isSpelled = (term: string) =>
     text.includes(term) || (!/\p{Lu}/u.test(term) && text.toLowerCase().includes(term));
-  const runs = runsOf(words, MOST_WORDS)
-    .filter(isDoubtful)
-    .map((run) => ({ ...run, ...spoken(run.text) }));
+  const allRuns = runsOf(words, MOST_WORDS);
+  const runs = allRuns.filter(isDoubtful).map((run) => ({ ...run, ...spoken(run.text) }));
   const mayBeSaid = (term: string) => {
     const [name, most] = [spoken(term), wordCount(term) + MORE_WORDS];
     return runs.some((run) => run.count <= most && difference(run, name, MAY_BE_HEARD_AS) <= MAY_BE_HEARD_AS);
@@ -140,7 +130,7 @@ export function wordsToHearAgain(
     .filter(
       (term) =>
         mayBeSaid(term) ||
-        (term === assistantName && runs.some((run) => mayCallAssistant(words, run, spoken(term)))),
+        (term === assistantName && allRuns.some((run) => mayCallAssistant(words, run, spoken(term)))),
     )
     .join(', ');
 }
