@@ -10,6 +10,7 @@ import { clickToSound } from './bench/clickToSound.ts';
 import { controlPanelFigures } from './bench/controlPanel.ts';
 import { growthOverDictations } from './bench/dictationGrowth.ts';
 import { type Figure, heading, lineOf } from './bench/figure.ts';
+import { fiveYearsFigures } from './bench/fiveYears.ts';
 import { inAndOutFigures } from './bench/inAndOut.ts';
 import { insightsFigures } from './bench/insights.ts';
 import { keyProxy } from './bench/keyProxy.ts';
@@ -58,6 +59,7 @@ const GROUPS: Record<string, () => Promise<void>> = {
   }),
   kills: async () => print(await lostToKills()),
   panel: async () => print(...(await controlPanelFigures())),
+  years: async () => print(...(await fiveYearsFigures())),
   recording: async () => print(...(await loadWhileRecording()), ...(await growthOverAnHour())),
   transcript: onStage(async ({ desktop }) =>
     print(await clickToSound(desktop), ...(await longTranscriptFigures())),

@@ -47,7 +47,7 @@ const SUMMARY_PAINTED_AT = `new Promise((resolve) => new PerformanceObserver((en
 }).observe({ type: 'largest-contentful-paint', buffered: true }))`;
 
 /** From the wish for the panel until it is on the screen and home is painted in it. Nobody watches its page meanwhile. */
-async function openPanel(orvane: Orvane): Promise<number> {
+export async function openPanel(orvane: Orvane): Promise<number> {
   await delay(SETTLING_MS);
   const from = orvane.log.length;
   startApplication(orvane.desktop);
@@ -60,7 +60,7 @@ async function openPanel(orvane: Orvane): Promise<number> {
   return Math.max(shownAt, await panel.evaluate<number>(SUMMARY_PAINTED_AT)) - askedAt;
 }
 
-async function noteFigures(orvane: Orvane, panel: Page): Promise<Figure[]> {
+export async function noteFigures(orvane: Orvane, panel: Page): Promise<Figure[]> {
   const random = numbers(5);
   const paragraphs = Array.from({ length: 125 }, () => madeText(random, 400));
   await orvane.bridge.saveNote('Long', paragraphs.join('\n\n'));
@@ -83,7 +83,7 @@ async function noteFigures(orvane: Orvane, panel: Page): Promise<Figure[]> {
   ];
 }
 
-async function searchFigure(panel: Page): Promise<Figure> {
+export async function searchFigure(panel: Page): Promise<Figure> {
   await panel.keyboard.press('Control+k');
   const values = await repeated(RUNS, async (run) => {
     const search = () => panel.getByRole('combobox').fill(run % 2 ? COMMON_WORD : RARE_WORD);

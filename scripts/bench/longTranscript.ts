@@ -11,7 +11,7 @@ const RUNS = 7;
 const SCROLLED_FRAMES = 300;
 const PIXELS_A_FRAME = 60;
 
-function madeTranscript(): string {
+export function madeTranscript(): string {
   const random = numbers(11);
   const lines = Array.from({ length: TURNS }, (_, turn) => ({
     text: madeText(random, 20 + random() * 160),

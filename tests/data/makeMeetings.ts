@@ -14,11 +14,16 @@ const PEOPLE = [
 ];
 const ASIDES = ['Um, so', 'You know,', 'Basically', 'Ask Tessaly,', 'For Quillon', 'Like,', 'At Brightmoor'];
 
-/** Fills this year so far with meetings of half an hour, each with the user and up to three others. */
-export function makeMeetings(store: Store, count = 1000, minutes = 30): void {
+/** Fills the time since then, by default this year so far, with meetings of the user and up to three others. */
+export function makeMeetings(
+  store: Store,
+  count = 1000,
+  minutes = 30,
+  since = new Date(new Date().getFullYear(), 0),
+): void {
   const random = numbers(count);
   const pick = <Item>(items: readonly Item[]) => items[Math.floor(items.length * random() ** 2)];
-  const [newYear, now] = [new Date(new Date().getFullYear(), 0).getTime(), Date.now()];
+  const [start, now] = [since.getTime(), Date.now()];
   const lineOf = (index: number, voice: number) => ({
     text: `${(random() < 0.2 && pick(ASIDES)) || 'And'} ${madeText(random, LINE_LENGTH)}.`,
     source: voice === 0 ? 'mic' : 'system',
@@ -42,7 +47,7 @@ export function makeMeetings(store: Store, count = 1000, minutes = 30): void {
       );
       insert.run({
         title: `Meeting ${number + 1}`,
-        at: (newYear + random() * (now - newYear)) / 1000,
+        at: (start + random() * (now - start)) / 1000,
         invited: JSON.stringify(invited),
         lines: JSON.stringify(lines),
       });

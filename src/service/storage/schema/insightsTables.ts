@@ -11,7 +11,10 @@ export const insightsTables: TableGroup = {
         lower BLOB NOT NULL`,
     },
   },
+  // Else each look would read past all transcripts, which lie before the meta in their rows
   indexes: `
+    CREATE INDEX IF NOT EXISTS idx_notes_imported_speakers ON notes (id)
+      WHERE instr(transcript_meta, 'speakerNames');
     CREATE TRIGGER IF NOT EXISTS note_talk_outdated AFTER UPDATE OF transcript ON notes
     BEGIN DELETE FROM note_talk WHERE note_id = NEW.id; END`,
 };
