@@ -1,0 +1,208 @@
+// Whatever somebody chooses in the first run, every job goes by it, or he is told there what can't.
+import { rmSync } from 'node:fs';
+import { join } from 'node:path';
+import type { Page } from 'playwright-core';
+import { afterAll, beforeAll, expect, it, vi } from 'vitest';
+import { cloudProviders } from '../../src/shared/config/modelRegistry/cloudProviders.ts';
+import { transcriptionProviders } from '../../src/shared/config/modelRegistry/transcriptionProviders.ts';
+import { CORTI_CLIENT_ID, CUSTOM_HOST, KEYS } from '../servers/providers/accounts.ts';
+import { type ProviderServer, startProviderServer } from '../servers/providers/providerServer.ts';
+import { dropFiles } from './dropFiles.ts';
+import { onSmallRecogniser } from './meetingRecorder.ts';
+import { openTextField } from './openTextField.ts';
+import { launchOrvane, type Orvane } from './orvane.ts';
+import { startVirtualDesktop, type VirtualDesktop } from './virtualDesktop.ts';
+
+const TIDIED = 'We meet at noon.';
+const NEEDS_MODEL = 'Some things still need a model';
+vi.setConfig({ testTimeout: 300_000 });
+
+let desktop: VirtualDesktop;
+let server: ProviderServer;
+let orvane: Orvane;
+let panel: Page;
+let speech: string;
+
+const button = (name: string | RegExp) =>
+  panel.getByRole('button', { name, exact: true, disabled: false }).first();
+const field = (name: string) => panel.getByLabel(name, { exact: true });
+const see = (text: string | RegExp) => panel.getByText(text).first().waitFor();
+const goTo = (view: string) => panel.locator('.panel-sidebar').getByRole('button', { name: view }).click();
+
+beforeAll(async () => {
+  [desktop, server] = await Promise.all([startVirtualDesktop({ sound: true }), startProviderServer()]);
+  const listed = [...transcriptionProviders, ...cloudProviders].flatMap(({ models }) => models);
+  server.world.models = ['ears', 'brain', ...listed.map(({ id }) => id)];
+  server.world.heard = 'um we meet at noon';
+  server.world.reply = () => ({ text: TIDIED });
+  speech = join(desktop.home, 'speech.wav');
+  await desktop.run('flite', ['-voice', 'rms', '-t', TIDIED, '-o', speech]);
+  const { env } = await onSmallRecogniser(desktop, server.env);
+  orvane = await launchOrvane(desktop, { panel: true, firstRun: 'as-it-is', env });
+  panel = await orvane.window('control-panel');
+  panel.setDefaultTimeout(60_000);
+  await button('Allow').waitFor();
+});
+afterAll(async () => {
+  await orvane?.quit();
+  await Promise.all([desktop?.stop(), server?.stop()]);
+});
+
+/** The first run, from where it asks what shall do the work. */
+async function beginAnew(): Promise<void> {
+  const session = {
+    version: 2,
+    currentStepId: 'setup-choice',
+    history: ['permissions', 'dictation-hotkey'],
+    setupMode: null,
+    resume: { dictationHotkeyConfirmed: true },
+  };
+  await panel.evaluate((stored) => {
+    localStorage.clear();
+    localStorage.setItem('onboardingSessionV2', stored);
+    localStorage.setItem('notesOnboardingComplete', 'true');
+  }, JSON.stringify(session));
+  for (const page of [await orvane.window('pill'), panel]) await page.evaluate('location.reload()');
+  await button('Connect it').waitFor();
+}
+
+async function connect(fill: () => Promise<unknown>): Promise<void> {
+  await fill();
+  await button('Test connection').click();
+  await see(/^Connected\./);
+  await button('Continue').click();
+}
+
+const fillIn = async (entries: Record<string, string>) => {
+  for (const [label, value] of Object.entries(entries)) await field(label).fill(value);
+};
+const pick = (provider: string, credentials: Record<string, string>) => async () => {
+  await panel.getByRole('combobox').first().click();
+  await panel.getByRole('option', { name: provider }).click();
+  await fillIn(credentials);
+};
+const enter = (address: string, model: string, key?: string) => async () => {
+  await fillIn({ 'Server address': address, Model: model });
+  if (!key) return;
+  await button('Needs a key?').click();
+  await fillIn({ 'API key (optional)': key });
+};
+const assistantStep = () => panel.locator('[aria-current=step]', { hasText: 'Assistant' }).waitFor();
+
+async function useProvider(name: string, credentials: Record<string, string>): Promise<void> {
+  await button(/API key/).click();
+  await connect(pick(name, credentials));
+  await assistantStep();
+  await connect(pick('OpenAI', { 'API key': KEYS.openai }));
+  await button('Skip').click();
+}
+
+async function useServer(address: string, key?: string): Promise<void> {
+  await button('Connect it').click();
+  await connect(enter(address, 'ears', key));
+  await assistantStep();
+  await connect(enter(address, 'brain', key));
+  await button('Skip').click();
+}
+
+async function useThisComputer(): Promise<void> {
+  await button('Use this computer').click();
+  await button('Continue').click();
+  await see('The assistant tidies up');
+  await button('Skip for now').click();
+  await button('Skip').click();
+}
+
+async function dictates(): Promise<void> {
+  const closeField = await openTextField(desktop);
+  await orvane.waitFor('Paste successful', await orvane.say(speech));
+  expect(await closeField()).toMatch(/^we m.* at noon\.?$/i);
+}
+
+async function hearsAgain(): Promise<void> {
+  await goTo('Home');
+  await button('More actions').click();
+  await panel.getByRole('menuitem', { name: 'Re-transcribe' }).click();
+  await see('Transcription updated');
+}
+
+async function writesMeetings(): Promise<void> {
+  await button('New note').click();
+  await button(/^Stop/).waitFor();
+  await panel.getByRole('tab', { name: 'Transcript' }).click();
+  const said = (words: RegExp) => panel.getByRole('tabpanel').getByText(words);
+  // A busy machine opens the microphone late. Those who stream give the whole line only after a pause or the end
+  const speakOn = () => desktop.speak(speech).then(() => said(/^(um|we m.* at noon\.?)$/i).count());
+  await expect.poll(speakOn, { timeout: 90_000, interval: 5000 }).toBeGreaterThan(0);
+  await button(/^Stop/).click();
+  await said(/^we m.* at noon/i)
+    .first()
+    .waitFor();
+}
+
+/** The meeting that has just been recorded. */
+async function sumsUp(): Promise<void> {
+  await button(/^Generate/).click();
+  const summary = () =>
+    orvane.rows<{ enhanced_content: string }>('SELECT enhanced_content FROM notes ORDER BY id DESC')[0];
+  await expect.poll(() => summary()?.enhanced_content, { timeout: 60_000 }).toBe(TIDIED);
+}
+
+async function takesFiles(): Promise<void> {
+  await goTo('Upload');
+  await dropFiles(button(/^Drop an audio or video file/), [speech]);
+  await button('Transcribe').click();
+  await see('Transcription complete');
+}
+
+async function refusesFiles(): Promise<void> {
+  await goTo('Upload');
+  await see('No speech model');
+}
+
+/** It stood in for the only one that there is. */
+const removeModel = () => rmSync(join(desktop.home, 'models', 'whisper-models', 'ggml-base.bin'));
+
+const chats = (answer: string) => async () => {
+  await goTo('Chat');
+  await panel.getByRole('textbox').last().fill('When do we meet?');
+  await panel.keyboard.press('Enter');
+  await see(answer);
+};
+
+const SPEAKS = [dictates, hearsAgain, writesMeetings, takesFiles];
+const ALL = [dictates, hearsAgain, writesMeetings, sumsUp, takesFiles, chats(TIDIED)];
+const key = (slot: keyof typeof KEYS) => ({ 'API key': KEYS[slot] });
+const CORTI = { 'Client ID': CORTI_CLIENT_ID, 'Client secret': KEYS['corti-client-secret'] };
+
+it.each<[string, () => Promise<void>, Array<() => Promise<void>>]>([
+  ['OpenAI', () => useProvider('OpenAI', key('openai')), ALL],
+  ['Groq', () => useProvider('Groq', key('groq')), SPEAKS],
+  ['xAI', () => useProvider('xAI', key('xai')), SPEAKS],
+  ['Mistral', () => useProvider('Mistral', key('mistral')), SPEAKS],
+  ['Gemini', () => useProvider('Gemini', key('gemini')), SPEAKS],
+  ['Corti', () => useProvider('Corti', CORTI), SPEAKS],
+  ['Deepgram', () => useProvider('Deepgram', key('deepgram')), SPEAKS],
+  ['a server', () => useServer(`${server.localUrl}/v1`), ALL],
+  ['a server with a key', () => useServer(`https://${CUSTOM_HOST}/v1`, KEYS['custom-transcription']), ALL],
+  ['this computer', useThisComputer, [...SPEAKS, chats('No chat model is set.')]],
+  [
+    'AssemblyAI and no model for files',
+    async () => {
+      removeModel();
+      await useProvider('AssemblyAI', key('assemblyai'));
+    },
+    [dictates, hearsAgain, writesMeetings, refusesFiles],
+  ],
+])('does with %s what the end of the first run promises', async (_choice, choose, jobs) => {
+  await beginAnew();
+  await choose();
+  await see('You’re all set');
+  const isWhole = jobs.every((job) => job !== refusesFiles) && choose !== useThisComputer;
+  expect(await panel.getByText(NEEDS_MODEL).count()).toBe(isWhole ? 0 : 1);
+  const from = orvane.log.length;
+  await button('Start using Orvane').click();
+  await orvane.waitFor('Ready for input', from);
+  for (const job of jobs) await job();
+  expect(server.world.complaints).toEqual([]);
+});
