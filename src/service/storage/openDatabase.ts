@@ -46,6 +46,8 @@ export function openDatabase({ userData, logger }: DatabaseNeeds): Database {
     // A power cut takes nothing that a window was told is stored.
     db.pragma('synchronous = FULL');
     db.pragma('foreign_keys = ON');
+    // What is deleted for good can't be read in the file either.
+    db.pragma('secure_delete = ON');
     initDatabase(db, logger);
     return db;
   } catch (error) {

@@ -7,6 +7,7 @@ import type { Database } from 'better-sqlite3';
 const indexOf = (table: string, texts: string): string => `
   CREATE VIRTUAL TABLE IF NOT EXISTS ${table}_fts USING fts5(
     ${texts}, content = '', contentless_delete = 1, tokenize = 'ascii', prefix = '1 2');
+  CREATE VIRTUAL TABLE IF NOT EXISTS ${table}_words USING fts5vocab(${table}_fts, row);
   CREATE TRIGGER IF NOT EXISTS ${table}_fts_insert AFTER INSERT ON ${table}
     BEGIN INSERT OR IGNORE INTO unindexed_texts VALUES ('${table}', NEW.id); END;
   CREATE TRIGGER IF NOT EXISTS ${table}_fts_update AFTER UPDATE OF id, ${texts} ON ${table}

@@ -8,6 +8,8 @@ import { indexedWords, isUnspaced } from './noteSearchQuery.ts';
 const LONGEST_WAIT_MS = 100;
 const SOON_MS = 2000;
 const STEP = 20;
+const MERGED_PAGES = 100;
+const CHECKED_WORDS = 500;
 const TURN_MS = 15;
 /** Shorter ones are inside no other. */
 const SHORTEST_WHOLE = 4;
@@ -32,6 +34,7 @@ export class WordIndex {
   readonly #store: Store;
   readonly #readAll = singleFlight(() => this.catchUpInTurns());
   #timer: NodeJS.Timeout | undefined;
+  #holdsDeleted = false;
 
   constructor(store: Store) {
     this.#store = store;
@@ -55,9 +58,45 @@ export class WordIndex {
     try {
       do await delay(TURN_MS);
       while (this.#store.db && this.#read(TURN_MS));
+      if (this.#holdsDeleted) await this.#forgetDeleted();
     } catch {
       // The log has it, and each search reads on
     }
+  }
+
+  /** An index keeps the words of a deleted text until it is merged: whoever reads the file would find them. */
+  async #forgetDeleted(): Promise<void> {
+    this.#holdsDeleted = false;
+    for (const index of ['notes_fts', 'transcriptions_fts']) {
+      const merge = `INSERT INTO ${index} (${index}, rank) VALUES ('merge', ?)`;
+      // The first number has all parts merged, the others go on with it
+      for (let pages = -MERGED_PAGES; this.#changesOf(merge, pages) > 1; pages = MERGED_PAGES)
+        await delay(TURN_MS);
+    }
+    for (let last: string | undefined = ''; last !== undefined; await delay(TURN_MS))
+      last = this.#checkWords(last);
+  }
+
+  #changesOf(statement: string, value: number): number {
+    const changes = this.#store.sql<number>('SELECT total_changes()').pluck();
+    const before = Number(changes.get());
+    this.#store.sql(statement).run(value);
+    return Number(changes.get()) - before;
+  }
+
+  /** Deletes those of the next words that no text has. Answers the last of them. */
+  #checkWords(after: string): string | undefined {
+    const words = this.#store
+      .sql<string>('SELECT word FROM indexed_words WHERE word > ? ORDER BY word LIMIT ?')
+      .pluck()
+      .all(after, CHECKED_WORDS);
+    const unused = `
+      DELETE FROM indexed_words WHERE word > ? AND word <= ?
+        AND word NOT IN (SELECT term FROM notes_words WHERE term > ? AND term <= ?)
+        AND word NOT IN (SELECT term FROM transcriptions_words WHERE term > ? AND term <= ?)`;
+    const last = words.at(-1);
+    if (last !== undefined) this.#store.sql(unused).run(after, last, after, last, after, last);
+    return last;
   }
 
   /** Answers whether something is left. */
@@ -86,7 +125,10 @@ export class WordIndex {
       .sql<NoteTexts>('SELECT id, title, content, enhanced_content, transcript FROM notes WHERE id = ?')
       .get(id);
     this.#store.sql('DELETE FROM notes_fts WHERE rowid = ?').run(id);
-    if (!note) return;
+    if (!note) {
+      this.#holdsDeleted = true;
+      return;
+    }
     this.#store
       .sql(
         'INSERT INTO notes_fts (rowid, title, content, enhanced_content, transcript) VALUES (?, ?, ?, ?, ?)',
@@ -103,7 +145,10 @@ export class WordIndex {
   #indexDictation(id: number): void {
     const text = this.#store.sql<string>('SELECT text FROM transcriptions WHERE id = ?').pluck().get(id);
     this.#store.sql('DELETE FROM transcriptions_fts WHERE rowid = ?').run(id);
-    if (!text) return;
+    if (!text) {
+      this.#holdsDeleted = true;
+      return;
+    }
     this.#store.sql('INSERT INTO transcriptions_fts (rowid, text) VALUES (?, ?)').run(id, this.#words(text));
   }
 

@@ -1,0 +1,22 @@
+import { readFileSync } from 'node:fs';
+import { expect, it } from 'vitest';
+import { databasePath } from '../openDatabase.ts';
+import { storageTestBed } from '../testing/storageTestBed.ts';
+
+const bed = storageTestBed();
+
+it('leaves no word of what is deleted for good in the file', async () => {
+  const { database } = bed;
+  const note = (text: string) => database.notes.saveNote('Diary', text).note.id;
+  const secret = note('The zebrawood box is under the stairs');
+  note('The stairs want paint');
+  const dictation = database.history.saveTranscription('Ask about the zebrawood').id;
+  await database.words.index.catchUpInTurns();
+  database.deletedNotes.deleteNotes([secret]);
+  database.deletedNotes.purgeDeletedNotes([secret]);
+  database.history.deleteTranscription(dictation);
+  await database.words.index.catchUpInTurns();
+  expect(database.noteSearch.searchNotes('stair')).toHaveLength(1);
+  database.db?.pragma('wal_checkpoint(TRUNCATE)');
+  expect(readFileSync(databasePath(bed.userData), 'latin1')).not.toMatch(/zebra/);
+});
