@@ -37,6 +37,7 @@ export const appearance = {
     onlyChanges: true,
     tell: (service, position) => service.notifyPanelStartPositionChanged(position),
   }),
+  showPeoplePictures: flag(false, 'Pictures of people are asked for at gravatar.com'),
 };
 
 export const notifications = {

@@ -2,6 +2,7 @@ import { useEffect, useState } from 'react';
 import { avatarPath } from '../../../shared/avatars.ts';
 import { personInitials } from '../../../shared/meetings/view/speakerRoster.ts';
 import { bridge } from '../../bridge/index.ts';
+import { useSettingsStore } from '../../settings/index.ts';
 import { classNames } from './classNames.ts';
 import './personAvatar.css';
 
@@ -16,12 +17,14 @@ interface PersonAvatarProps {
 /** Pixels. Smaller ones mostly stand in a row that overlaps. */
 const TWO_LETTERS_FROM = 24;
 
-/** The picture that a person has published for their address, and their initial until it is there or without one. */
+/** A person's initials, and the picture that they have published for their address where the user wants to see it. */
 export function PersonAvatar({ email, displayName, size = 24, className }: PersonAvatarProps) {
   const [picture, setPicture] = useState<{ email: string; digest: string } | null>(null);
 
+  const showsPictures = useSettingsStore((state) => state.showPeoplePictures);
+
   useEffect(() => {
-    if (!email) return;
+    if (!email || !showsPictures) return;
     let isWanted = true;
     bridge.getMD5Hash(email).then(
       (digest) => isWanted && typeof digest === 'string' && setPicture({ email, digest }),
@@ -30,7 +33,7 @@ export function PersonAvatar({ email, displayName, size = 24, className }: Perso
     return () => {
       isWanted = false;
     };
-  }, [email]);
+  }, [email, showsPictures]);
 
   const initials = [...personInitials(displayName?.trim() || email?.trim() || '')];
   return (
@@ -40,7 +43,7 @@ export function PersonAvatar({ email, displayName, size = 24, className }: Perso
       style={{ width: size, height: size, fontSize: Math.max(8, Math.round(size * 0.4)) }}
     >
       {size < TWO_LETTERS_FROM ? initials.slice(0, 1) : initials}
-      {picture?.email === email && (
+      {showsPictures && picture?.email === email && (
         <img
           src={avatarPath(picture.digest, size * 2)}
           alt=""

@@ -123,6 +123,7 @@ const ROWS: Case[] = [
   ['Where it appears', [radio('Bottom Left')], { panelStartPosition: 'bottom-left' }],
   switched('Hide it until you start dictating', { floatingIconAutoHide: true }),
   switched('Sounds', { audioCuesEnabled: false }),
+  switched('Pictures of people', { showPeoplePictures: true }),
   switched('Pause music while you dictate', { pauseMediaOnDictation: true }),
   ['Re-transcribe', [radio(/Qwen/)], { postMeetingEngineId: 'qwen:qwen3-asr-0.6b' }],
   switched('Notice when a meeting starts', { notifyMeetingDetection: false }),

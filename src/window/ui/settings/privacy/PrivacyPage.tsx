@@ -43,6 +43,8 @@ const DATA_FLOW_ICONS: Readonly<Record<DataFlowKind, Icon | null>> = {
 function DataFlowSection() {
   const { t } = useTranslation();
   const seesScreen = useSettingsStore((state) => state.useDictationAgent && state.voiceAgentScreenContext);
+  const showsPictures = useSettingsStore((state) => state.showPeoplePictures);
+  const setShowsPictures = useSettingsStore((state) => state.setShowPeoplePictures);
   const isSynced = syncViewState(useSyncStatus()) === 'active';
   const rows = buildDataFlowRows(useJobLanes(), { seesScreen, isSynced }, t);
   return (
@@ -67,6 +69,13 @@ function DataFlowSection() {
           </CardRow>
         );
       })}
+      <SettingsToggleRow
+        id="people-pictures"
+        title={t('settingsView.privacy.pictures')}
+        description={t('settingsView.privacy.picturesDescription')}
+        checked={showsPictures}
+        onChange={setShowsPictures}
+      />
     </SettingsCardSection>
   );
 }

@@ -257,6 +257,11 @@ const ENTRIES: Record<SettingsPageId, Array<Omit<SettingsSearchEntry, 'page'>>> 
   privacy: [
     { anchor: 'data-flow', title: 'settingsView.privacy.flow.title' },
     {
+      anchor: 'people-pictures',
+      title: 'settingsView.privacy.pictures',
+      description: 'settingsView.privacy.picturesDescription',
+    },
+    {
       anchor: 'keep-history',
       title: 'settingsView.privacy.keepHistory',
       description: 'settingsView.privacy.keepHistoryDescription',
