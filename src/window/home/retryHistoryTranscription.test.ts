@@ -45,7 +45,12 @@ it('hears a kept recording with the dictionary, the language and the snippets of
   const { stored, asked } = listen('Hey Orvane, send it to my address.');
   expect(await retryHistoryTranscription(ITEM)).toMatchObject({ success: true });
   expect(asked).toEqual([
-    { model: 'base', language: 'de', initialPrompt: expect.stringMatching(/Kowalczyk, Zavrel/) },
+    {
+      model: 'base',
+      language: 'de',
+      initialPrompt: expect.stringMatching(/Kowalczyk, Zavrel/),
+      assistantName: 'Orvane',
+    },
   ]);
   expect(stored).toEqual([
     {

@@ -57,6 +57,13 @@ describe('one server', () => {
     await expect(manager.transcribe(clip)).rejects.toThrow('whisper-server is not running');
   });
 
+  test('tries another port when somebody else has taken its own in the meantime', async () => {
+    const other = new WhisperServerManager(bed.needs);
+    await Promise.all([manager.start(bed.model), other.start(bed.model)]);
+    expect(new Set([manager.port, other.port]).size).toBe(2);
+    await other.stop();
+  });
+
   test('keeps what it heard out of the log', async () => {
     const debug = vi.spyOn(bed.needs.logger, 'debug');
     await transcribe();
@@ -178,7 +185,7 @@ describe('what keeps a server from starting', () => {
     );
   });
 
-  test('a stranger who answers on its port by then does, and hears nothing of the user', async () => {
+  test('a stranger who answers on its port by then does not, and hears nothing of the user', async () => {
     vi.stubEnv('WHISPER_THREADS', '2');
     vi.stubEnv('SMALL_RECOGNISER_TROUBLE', 'lose-port');
     const heard = vi.fn();
@@ -186,15 +193,13 @@ describe('what keeps a server from starting', () => {
       heard(method);
       response.end('{"text":"I am a stranger"}');
     });
-    const answer = transcribe().catch((failure) => failure.message);
+    const answer = transcribe();
     await vi.waitFor(() => expect(bed.launched).toHaveLength(1));
+    vi.stubEnv('SMALL_RECOGNISER_TROUBLE', '');
     servers.push(stranger.listen(bed.port, '127.0.0.1'));
-    // It may end before or after the stranger's answer
-    expect(await answer).toMatch(/whisper-server (process died during startup|is not running)/);
+    expect(await answer).toEqual({ text: 'cpu' });
     expect(heard).toHaveBeenCalledWith('GET');
     expect(heard).not.toHaveBeenCalledWith('POST');
-    vi.stubEnv('SMALL_RECOGNISER_TROUBLE', '');
-    expect(await transcribe()).toEqual({ text: 'cpu' });
   });
 
   test('a missing model or a server that ends does', async () => {

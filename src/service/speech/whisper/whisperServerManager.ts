@@ -5,6 +5,7 @@ import { delay } from '../../../shared/async/delay.ts';
 import type { WhisperServerStatus } from '../../../shared/bridge/localSpeechRecords.ts';
 import type { WhisperForm } from '../../../shared/speech/whisperForm.ts';
 import { SERVER_HOST } from '../../core/processes/askLocalServer.ts';
+import { isPortAvailable } from '../../core/processes/ports.ts';
 import type { ServerProcessNeeds } from '../../core/processes/serverProcess.ts';
 import { type AssertWanted, SharedServer, StartInterruptedError } from '../../core/processes/sharedServer.ts';
 import { getFFmpegPath, toEngineWav } from '../audio/ffmpegUtils.ts';
@@ -237,7 +238,10 @@ export class WhisperServerManager extends EventEmitter<WhisperServerEvents> {
     try {
       await server.waitUntilReady(timeoutMs, assertWanted);
     } catch (failure) {
-      const fallback = failure instanceof StartInterruptedError ? null : fallbackAttempt(attempt);
+      const isWanted = !(failure instanceof StartInterruptedError);
+      // Somebody else took the port between the look at it and the listening
+      if (isWanted && server.closed && !(await isPortAvailable(server.launch.port))) return attempt;
+      const fallback = isWanted ? fallbackAttempt(attempt) : null;
       if (!fallback) throw failure;
       this.#reportFallback(server, attempt, failure as Error);
       return fallback;
