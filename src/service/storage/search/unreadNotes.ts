@@ -18,7 +18,8 @@ export class UnreadNotes {
   /** The first notes that nobody has changed for a while. A clock that was put back makes none wait. */
   rested(restSeconds: number, limit: number): UnreadNote[] {
     const rested = this.#store.sql<UnreadNote>(`
-      SELECT * FROM unread_notes WHERE unixepoch('subsec') - changed_at NOT BETWEEN 0 AND ?
+      SELECT * FROM unread_notes
+      WHERE changed_at <= unixepoch('subsec') - ? OR changed_at > unixepoch('subsec')
       ORDER BY note_id DESC LIMIT ?`);
     return rested.all(restSeconds, limit);
   }
