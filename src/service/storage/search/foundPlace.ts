@@ -45,7 +45,7 @@ function densestPlace(text: string, query: string, length: number): Place | null
 }
 
 /** With the names of those who speak, where they are asked for. */
-function spokenText(transcript: string, names?: SpeakerNames): string {
+export function spokenText(transcript: string | null, names?: SpeakerNames): string {
   return parseTranscript(transcript)
     .map(({ text, speaker, speakerName }) => {
       const name = names && (speakerName || names.get(speaker ?? ''));

@@ -1,7 +1,7 @@
 import { delay } from '../../../shared/async/delay.ts';
 import { singleFlight } from '../../../shared/async/singleFlight.ts';
-import { parseTranscript } from '../../../shared/transcripts/transcriptEntries.ts';
 import type { Store } from '../store.ts';
+import { spokenText } from './foundPlace.ts';
 import { indexedWords, isUnspaced } from './noteSearchQuery.ts';
 
 /** A search may read so long first. Mostly nothing is left by then. */
@@ -22,12 +22,6 @@ interface NoteTexts {
   enhanced_content: string | null;
   transcript: string | null;
 }
-
-/** What was said, and who said it. */
-const spokenIn = (transcript: string | null): string =>
-  parseTranscript(transcript)
-    .map(({ text, speakerName }) => `${speakerName ?? ''} ${text}`)
-    .join('\n');
 
 /** Brings the indexes of words up to what stands in the notes and dictations. */
 export class WordIndex {
@@ -138,17 +132,15 @@ export class WordIndex {
         this.#words(note.title),
         this.#words(note.content),
         this.#words(note.enhanced_content),
-        this.#words(spokenIn(note.transcript)),
+        this.#words(spokenText(note.transcript, new Map())),
       );
   }
 
   #indexDictation(id: number): void {
     const text = this.#store.sql<string>('SELECT text FROM transcriptions WHERE id = ?').pluck().get(id);
     this.#store.sql('DELETE FROM transcriptions_fts WHERE rowid = ?').run(id);
-    if (!text) {
-      this.#holdsDeleted = true;
-      return;
-    }
+    if (text === undefined) this.#holdsDeleted = true;
+    if (!text) return;
     this.#store.sql('INSERT INTO transcriptions_fts (rowid, text) VALUES (?, ?)').run(id, this.#words(text));
   }
 
