@@ -74,7 +74,7 @@ export function registerHotkeyChannels(hub: Hub, needs: HotkeyChannelNeeds): voi
       settings.saveDictationKey(list);
       return { success: true };
     },
-    getActivationMode: () => settings.getActivationMode(),
+    getActivationMode: () => hotkeys.activationMode,
     saveActivationMode: (_window, mode) => {
       settings.saveActivationMode(mode);
       return { success: true };

@@ -227,12 +227,12 @@ describe('holding to talk', () => {
     expect(await hotkeys.updateHotkey('F8', nothing)).toEqual({ success: false, message: error });
   });
 
-  test('ends with the start when nothing here can see a key let go', async () => {
+  test('rests for a run that can see no key let go, and is what the next one begins with', async () => {
     const settings = new FakeSettings();
     settings.activationMode = 'push';
     const { hotkeys, push } = aHotkeyManager({ canWatchKeys: () => false }, settings);
     await hotkeys.initializeHotkey(nothing);
-    expect([hotkeys.activationMode, settings.activationMode]).toEqual(['tap', 'tap']);
+    expect([hotkeys.activationMode, settings.activationMode]).toEqual(['tap', 'push']);
     expect(push.sent.at(-1)).toEqual(['onSettingUpdated', { key: 'activationMode', value: 'tap' }]);
     expect(await hotkeys.chooseActivationMode('push')).toBe(false);
   });

@@ -55,6 +55,8 @@ export class HotkeyManager extends EventEmitter<HotkeyEvents> {
   readonly #binder: SlotBinder;
   readonly #dictation: DictationHotkey;
   readonly #changes = new SerialQueue();
+  /** In this run. A mode that was chosen before has worked then, and may do so again in the next run. */
+  #hasChosenMode = false;
 
   constructor(needs: HotkeyManagerNeeds) {
     super();
@@ -169,6 +171,7 @@ export class HotkeyManager extends EventEmitter<HotkeyEvents> {
       const accepted = await this.#setActivationMode(mode === 'push' ? 'push' : 'tap');
       if (accepted) this.#needs.settings.saveActivationMode(this.activationMode);
       else this.#announceMode();
+      this.#hasChosenMode ||= accepted;
       return accepted;
     });
   }
@@ -282,7 +285,7 @@ export class HotkeyManager extends EventEmitter<HotkeyEvents> {
   #fallBackToTap(): void {
     if (this.activationMode === 'tap') return;
     this.#binder.mode = 'tap';
-    this.#needs.settings.saveActivationMode('tap');
+    if (this.#hasChosenMode) this.#needs.settings.saveActivationMode('tap');
     this.#announceMode();
   }
 

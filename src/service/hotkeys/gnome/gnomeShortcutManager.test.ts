@@ -69,6 +69,11 @@ const signal = (member: string, shortcut = 'dictation-F8', from = session) =>
     ]),
   );
 
+async function openGnome(environment = desktop.env): Promise<DesktopShortcuts> {
+  const needs = { platform: 'linux', environment, translate: String, logger: silentLogger } as const;
+  return (await openDesktopShortcuts(needs)).shortcuts as DesktopShortcuts;
+}
+
 const portalOwner = () =>
   desktop.run('dbus-send', [
     '--print-reply',
@@ -115,13 +120,7 @@ beforeAll(async () => {
     'binding',
     'Escape',
   ]);
-  const needs = {
-    platform: 'linux',
-    environment: desktop.env,
-    translate: String,
-    logger: silentLogger,
-  } as const;
-  gnome = (await openDesktopShortcuts(needs)).shortcuts as DesktopShortcuts;
+  gnome = await openGnome();
 });
 afterAll(async () => {
   await gnome?.close();
@@ -253,6 +252,17 @@ test('nothing of it is left among GNOME’s keybindings at the end', async () =>
   await gnome.registerKeybinding('translation', 'F6', vi.fn(), 'tap');
   await gnome.close();
   expect(await list()).toBe(`['${THEIRS}']`);
+});
+
+test('what the user has agreed to holds where a login was too busy for the first look at it', async () => {
+  const tools = join(desktop.home, 'busy');
+  await mkdir(tools);
+  const failingOnce =
+    '#!/bin/sh\n[ -e "$0.asked" ] || { touch "$0.asked"; exit 1; }\nexec /usr/bin/gsettings "$@"\n';
+  await writeFile(join(tools, 'gsettings'), failingOnce, { mode: 0o755 });
+  const next = await openGnome({ ...desktop.env, PATH: `${tools}:${desktop.env.PATH}` });
+  expect(next.supportsPushToTalk()).toBe(true);
+  await next.close();
 });
 
 test.each(['Failed to read', 'error: no such schema'])(

@@ -11,6 +11,7 @@ import {
   readProperty,
   type SessionBus,
 } from '../../../shell/index.ts';
+import { START_MS } from '../desktop/connectDesktopBus.ts';
 import type { DesktopNeeds } from '../desktop/desktopNeeds.ts';
 
 const GLOBAL_SHORTCUTS_INTERFACE = 'org.freedesktop.portal.GlobalShortcuts';
@@ -18,8 +19,6 @@ const BUS = 'org.freedesktop.DBus';
 const SESSION_INTERFACE = 'org.freedesktop.portal.Session';
 /** For the user to read the question and to answer it. */
 const ANSWER_MS = 120_000;
-/** After a login the portal may still be starting, and without it a key that is held becomes one that is tapped. */
-const START_MS = 30_000;
 
 /**
  * GNOME keeps a shortcut's keys under its name, whatever it is asked for later, so each key has a name of its own:

@@ -3,7 +3,7 @@ import type { ActivationMode } from '../../../shared/hotkeys/hotkeyClasses.ts';
 import { HOTKEY_SLOT_TITLES } from '../../../shared/hotkeys/keyNames.ts';
 import { getLinuxSessionInfo } from '../../../shared/linuxSession.ts';
 import type { SessionBus } from '../../../shell/index.ts';
-import { connectDesktopBus } from '../desktop/connectDesktopBus.ts';
+import { connectDesktopBus, START_MS } from '../desktop/connectDesktopBus.ts';
 import type { DesktopNeeds } from '../desktop/desktopNeeds.ts';
 import type {
   BindOutcome,
@@ -49,7 +49,7 @@ export class KDEShortcutManager implements DesktopShortcuts {
     const manager = new KDEShortcutManager(needs, bus);
     try {
       const ping = { interface: 'org.freedesktop.DBus.Peer', member: 'Ping' };
-      await bus.call({ destination: SERVICE, path: '/kglobalaccel', ...ping });
+      await bus.call({ destination: SERVICE, path: '/kglobalaccel', ...ping }, START_MS);
       await manager.#listenForComponent();
       await manager.#listenForChanges();
       return manager;
