@@ -15,7 +15,7 @@ it('leaves a window to the window manager that the browser has asked it for', as
   const [check = 0] = await server.numbers(server.root, '_NET_SUPPORTING_WM_CHECK');
   const manager = await server.processOf(check);
   if (!manager) throw new Error('The desktop has no window manager');
-  const nursery = new WindowNursery(server, process.pid);
+  const nursery = new WindowNursery(server, process.pid, { crashesOverTakenWindows: true });
   const found = nursery.next('window-1');
 
   process.kill(manager, 'SIGSTOP'); // busy

@@ -1,4 +1,5 @@
 import { delay } from '../../shared/async/delay.ts';
+import type { DesktopWay } from '../desktops/desktopWay.ts';
 import { eventMask, reply, type XServer } from '../x11/server.ts';
 
 const UNMAPPED = 0;
@@ -16,6 +17,7 @@ const LOOK_AGAIN_MS = 50;
 export class WindowNursery {
   readonly #server: XServer;
   readonly #browserPid: number;
+  readonly #way: Pick<DesktopWay, 'crashesOverTakenWindows'>;
   /** Who waits for a window, by the name that it will bear. */
   readonly #expected = new Map<string, (window: number) => void>();
   readonly #caught = new Set<number>();
@@ -24,9 +26,10 @@ export class WindowNursery {
   readonly #stops: Array<() => void>;
   #popupUntil = 0;
 
-  constructor(server: XServer, browserPid: number) {
+  constructor(server: XServer, browserPid: number, way: Pick<DesktopWay, 'crashesOverTakenWindows'>) {
     this.#server = server;
     this.#browserPid = browserPid;
+    this.#way = way;
     server.watchRoot(eventMask.SubstructureNotify);
     this.#stops = [
       server.listen('CreateNotify', ({ wid, overrideRedirect }) => {
@@ -66,15 +69,17 @@ export class WindowNursery {
   }
 
   /**
-   * Not once the browser has asked for the window to be mapped: sway crashes, and the user's session with it, over a
-   * window that ceases to be its own while it maps it. So the browser, which sets this property first, has to wait.
+   * Not once the browser has asked for the window to be mapped, before which it sets this property. Where that would end
+   * the user's session the browser has to wait, and with it every other program: elsewhere a window that was taken too late
+   * is only mapped late.
    */
   async #takeFromManager(window: number): Promise<boolean> {
     const { x } = this.#server;
-    x.GrabServer();
+    const { crashesOverTakenWindows } = this.#way;
+    if (crashesOverTakenWindows) x.GrabServer();
     const isAskedFor = (await this.#server.numbers(window, '_NET_WM_USER_TIME')).length > 0;
     if (!isAskedFor) x.ChangeWindowAttributes(window, { overrideRedirect: true });
-    x.UngrabServer();
+    if (crashesOverTakenWindows) x.UngrabServer();
     return !isAskedFor;
   }
 

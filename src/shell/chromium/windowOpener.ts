@@ -52,7 +52,7 @@ export class WindowOpener {
 
   constructor(needs: WindowOpenerNeeds) {
     this.#needs = needs;
-    this.#nursery = new WindowNursery(needs.server, needs.browser.pid);
+    this.#nursery = new WindowNursery(needs.server, needs.browser.pid, needs.way);
     const { browser } = needs.browser.pipe;
     browser.on('Target.attachedToTarget', ({ sessionId, targetInfo }) =>
       this.#attached(needs.browser.pipe.session(sessionId), targetInfo),

@@ -22,6 +22,8 @@ export interface DesktopWay {
    * that was, where some programs do not speak X11.
    */
   findsNextWindow: boolean;
+  /** Whether the user's session ends with a window that ceases to be the window manager's own while it maps it. */
+  crashesOverTakenWindows?: boolean;
   /** What panels leave of each display, where X11 programs cannot see them. */
   readRooms?(): Promise<Rect[]>;
   /** Tells whether windows can be seen through, where X11 programs learn it late. Answers how to stop. */

@@ -8,4 +8,5 @@ export const wlroots: DesktopWay = {
   floating: { kind: 'notification', isManaged: false, renewalMs: 0 },
   browserHearsDesktop: true,
   findsNextWindow: false,
+  crashesOverTakenWindows: true,
 };
