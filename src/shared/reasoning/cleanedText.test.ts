@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { cleanedText } from './cleanedText.ts';
+import { cleanedText, unwrapAnswer } from './cleanedText.ts';
 
 test.each([
   ['um so we uh meet at at noon', 'So we meet at noon.'],
@@ -53,6 +53,7 @@ test.each([
 
 test.each([
   ['Here is the cleaned text: We meet at noon.'],
+  ['Hier ist der bereinigte Text: We meet at noon.'],
   ['<transcript>\nWe meet at noon.\n</transcript>'],
   ['```text\nWe meet at noon.\n```'],
   ['Output: “We meet at noon.”'],
@@ -68,4 +69,29 @@ test('leaves what was spoken so', () => {
     cleanedText("uh here's what i need milk eggs and bread", "Here's what I need: milk, eggs and bread."),
   ).toBe("Here's what I need: milk, eggs and bread.");
   expect(cleanedText('quote we meet at noon', '"We meet at noon."')).toBe('"We meet at noon."');
+});
+
+const GERMAN = 'Wir treffen uns um zwölf.';
+
+test.each([
+  `Here is the German translation:\n\n"${GERMAN}"`,
+  `Sure! Here's the text in German: ${GERMAN}`,
+  `Here is the translation.\n\n${GERMAN}`,
+  `**Translation:** ${GERMAN}`,
+  `German: ${GERMAN}`,
+  `Gerne, hier ist die Übersetzung:\n${GERMAN}`,
+  `Voici la traduction en allemand :\n\n« ${GERMAN} »`,
+  `Вот перевод: ${GERMAN}`,
+  `以下是德语翻译：${GERMAN}`,
+])('takes the translation out of %j', (answer) => {
+  expect(unwrapAnswer('We meet at noon.', answer, 'German')).toBe(GERMAN);
+});
+
+test.each([
+  ['Das ist der Plan: Wir treffen uns.', 'Here is the plan: we meet.'],
+  ['Hier ist die Übersetzung: siehe unten.', 'Here is the translation: see below.'],
+  ['Liebe Anna, hier ist Ben.', 'Dear Anna:\nHere is Ben.'],
+  ['Um halb zwei gibt es Text und Ton.', '1:30 p.m.: text and sound.'],
+])('leaves what "%s" says in its translation', (source, translation) => {
+  expect(unwrapAnswer(source, translation, 'English')).toBe(translation);
 });

@@ -1,6 +1,7 @@
 import { keepsWords } from './keepsWords.ts';
 import { wordsOf } from './spokenWords.ts';
 import { hasTextContent } from './translationChain.ts';
+import { withoutRemark } from './withoutRemark.ts';
 
 const TRANSCRIPT_TAG = /<\/?transcript>/gi;
 const LABEL =
@@ -17,20 +18,23 @@ function isSpoken(label: string, spoken: string): boolean {
   return words.filter((word) => begin.includes(word)).length >= SPOKEN_SHARE * words.length;
 }
 
-/** Takes off what a model wraps around its answer, unless it was spoken. */
-export function unwrapAnswer(spoken: string, answer: string): string {
-  let text = answer.replace(TRANSCRIPT_TAG, '').trim();
+function withoutLabel(spoken: string, text: string): string {
   const label = LABEL.exec(text)?.[0] ?? '';
-  if (label && !isSpoken(label, spoken)) text = text.slice(label.length).trim() || text;
-  if (!spoken.includes('```')) text = FENCED.exec(text)?.[1]?.trim() || text;
-  const mayQuote = /["“„«]|quote/i.test(spoken);
+  return (label && !isSpoken(label, spoken) && text.slice(label.length).trim()) || text;
+}
+
+/** Takes off what a model wraps around its answer, unless it stood in the source. */
+export function unwrapAnswer(source: string, answer: string, language?: string): string {
+  let text = withoutRemark(answer.trim(), { from: source, language }).trim();
+  if (!source.includes('```')) text = FENCED.exec(text)?.[1]?.trim() || text;
+  const mayQuote = /["“„«]|quote/i.test(source);
   return (!mayQuote && QUOTED.exec(text)?.[1]?.trim()) || text;
 }
 
 /** What a model made of a dictation, as it may be pasted. Fails where the answer is another text than the spoken one. */
 export function cleanedText(spoken: string, answer: string): string {
   if (!hasTextContent(answer)) return answer;
-  const text = unwrapAnswer(spoken, answer);
+  const text = unwrapAnswer(spoken, withoutLabel(spoken, answer.replace(TRANSCRIPT_TAG, '').trim()));
   if (keepsWords(spoken, text)) return text;
   throw Object.assign(new Error('The model answered another text than the spoken one'), {
     messageKey: 'hooks.audioRecording.errorDescriptions.cleanupOtherText',

@@ -7,6 +7,7 @@ import {
   extractSelectionEditReplacement,
   getSelectionCaptureDisposition,
 } from '../../../shared/reasoning/selectionEditing.ts';
+import { withoutRemark } from '../../../shared/reasoning/withoutRemark.ts';
 import { appendScreenContextSuffix } from '../../reasoning/prompts.ts';
 import type { SettingsFields } from '../../settings/index.ts';
 import type { Dictation } from '../engine/dictation.ts';
@@ -68,7 +69,7 @@ async function rewrite(instruction: string, selected: string, route: AgentRoute,
           route.rawScreenContext,
         ).catch(askWithoutPicture)
       : ask(systemPrompt);
-  return extractSelectionEditReplacement(await reply, marker);
+  return withoutRemark(extractSelectionEditReplacement(await reply, marker), { from: selected });
 }
 
 function refusalOf(capture: SelectionCapture): Error {

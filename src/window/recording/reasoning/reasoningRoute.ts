@@ -1,6 +1,6 @@
 import type { ReasoningConfig } from '../../../shared/bridge/reasoningRecords.ts';
 import type { ScreenContextImage } from '../../../shared/bridge/systemAccess.ts';
-import { cleanedText } from '../../../shared/reasoning/cleanedText.ts';
+import { cleanedText, unwrapAnswer } from '../../../shared/reasoning/cleanedText.ts';
 import {
   resolveDictationRouteKind,
   resolveWakeWordLanguage,
@@ -74,6 +74,11 @@ export function cleanupCall(settings: SettingsFields): ModelCall | null {
 /** Whoever wrote a clean-up prompt of his own may have asked for another text than the spoken one. */
 export const checkedCleanup = (spoken: string, answer: string, { customPrompts }: SettingsFields): string =>
   customPrompts.cleanup ? answer : cleanedText(spoken, answer);
+
+export const checkedTranslation = (source: string, answer: string, settings: SettingsFields): string =>
+  settings.customPrompts.translate
+    ? answer
+    : unwrapAnswer(source, answer, getLanguageLabel(settings.translationTargetLanguage));
 
 function translationRoute({ settings, agentName }: Dictation): TranslationRoute {
   const { model, config } = resolveDictationTranslationInference(settings);

@@ -28,11 +28,13 @@ const TRANSLATION: Stored = {
 const PICTURE = { mediaType: 'image/jpeg', data: 'cGljdHVyZQ==' } as const;
 const SELECTED: SelectionCapture = { status: 'selected', sessionId: 's', text: 'Wordy', characterCount: 5 };
 
+/** Translates and rewrites with a remark before the text, as models do however they are asked. */
 function replyTo({ system, user }: ModelQuestion) {
   const marker = /__ORVANE_SELECTION_COMPLETE_\S+__/.exec(system)?.[0];
   const [, spoken = ''] = /<transcript>\n(.*)\n/.exec(user) ?? [];
   const cleaned = `${spoken.charAt(0).toUpperCase()}${spoken.slice(1)}.`;
-  return { text: marker ? `Brief${marker}` : system.includes('German') ? 'Übersetzt' : cleaned };
+  if (marker) return { text: `Here is a shorter version:\nBrief${marker}` };
+  return { text: system.includes('German') ? 'Here is the German translation: “Übersetzt”' : cleaned };
 }
 
 function dictation(key: 'dictation' | 'assistant' | 'translation', stored: Stored, answers: Answers = {}) {
@@ -201,7 +203,7 @@ describe('a command', () => {
     [SELECTED, 'SELECTION_EDIT_REASONING_FAILED', 'reasoningFailed'],
   ])('delivers nothing over %j that it cannot rewrite', async (capture, code, text) => {
     const { say, model } = command(ASSISTANT, capture);
-    model.reply = (question) => ({ text: replyTo(question).text.replace('Brief', '') });
+    model.reply = (question) => ({ text: replyTo(question).text.replace(/.*\sBrief/s, '') });
     await expect(say()).rejects.toMatchObject({
       code,
       selectionEditFatal: true,

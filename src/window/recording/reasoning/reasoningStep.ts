@@ -14,6 +14,7 @@ import { processAgentCommand } from './agentCommand.ts';
 import { agentReasoningFailed, screenContextSkipped } from './notices.ts';
 import {
   checkedCleanup,
+  checkedTranslation,
   cleanupCall,
   type ModelCall,
   type ReasoningRoute,
@@ -140,7 +141,7 @@ export class ReasoningStep implements ReasoningPart {
       return processAgentCommand(text, route, { dictation, getSettings, ask, onScreenshotSkipped });
     }
     const result = await runTranslationChain(text, route, {
-      ask,
+      ask: async (input, call) => checkedTranslation(input, await ask(input, call), settings),
       cleanUp,
       logger,
       onCleanupFailure: (error) =>
