@@ -22,7 +22,7 @@ const scriptFor = (folder: string, sound: string) => `#!/bin/sh
 echo "$0 $*" >> '${folder}/calls'
 fail() { echo "ERROR: $1" >&2; exit 1; }
 case "$*" in
-  --update-to*) echo '# updated' >> "$0"; exit ;;
+  *--update-to*) echo '# updated' >> "$0"; exit ;;
   *${VIDEOS.gone}) fail 'Video unavailable' ;;
   *${VIDEOS.blocked}) fail 'Sign in to confirm you are not a bot' ;;
   *${VIDEOS.changed}) grep -q '^# updated' "$0" || fail 'Unable to extract' ;;

@@ -28,7 +28,8 @@ export async function runYtDlp(
   { args, timeoutMs, signal, onOutput }: YtDlpRun,
 ): Promise<string> {
   signal.throwIfAborted();
-  const child = launchChild(program, args, {
+  // The user's own configuration may send the file elsewhere, or leave out what it has fetched before
+  const child = launchChild(program, ['--ignore-config', ...args], {
     stdio: ['ignore', 'pipe', 'pipe'],
     detached: hasGroups,
     endsWithService: true,

@@ -188,7 +188,7 @@ describe('a video', () => {
     ]);
     expect(progress()).toEqual(['resolving 0', 'downloading 0', 'downloading 42', 'ready 100']);
     expect(shipped.calls()[1]).toMatch(
-      new RegExp(`^${copy} .* https://www.youtube.com/watch\\?v=${VIDEOS.talk}$`),
+      new RegExp(`^${copy} --ignore-config .* https://www.youtube.com/watch\\?v=${VIDEOS.talk}$`),
     );
     await quit();
     expect(leftovers()).toEqual([]);
