@@ -27,6 +27,7 @@ test('waits through other visits for the redirect, and proves that it asked for 
     ['/favicon.ico', 404],
     ['/callback', 400],
     ['/callback?error=access_denied', 400],
+    ['/callback?code=abc&state=forged', 400],
   ] as const)
     expect((await visit(path))[0]).toBe(status);
   expect(await visit('/callback?code=abc&state=STATE')).toEqual([200, 'Welcome']);
@@ -38,7 +39,6 @@ test('waits through other visits for the redirect, and proves that it asked for 
 
 test.each([
   ['/?error=<b>&state=STATE', 200, 'Because of &#60;b&#62;', 'OAuth error: <b>'],
-  ['/?code=abc&state=forged', 400, 'Go back to Orvane and try again.', 'OAuth state mismatch'],
   ['/?code=abc&state=STATE', 200, 'Because of no_email', 'Nobody'],
 ])('the redirect to %s fails', async (path, status, page, message) => {
   const { outcome, visit } = await begin({

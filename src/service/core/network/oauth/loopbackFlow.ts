@@ -79,8 +79,7 @@ export async function runOAuthLoopbackFlow<Result>(flow: LoopbackFlow<Result>): 
       return sendPage(response, 404, invalidPage(translate('browserPage.notFoundTitle')));
     const isOurs = query.get('state') === state;
     if (!isOurs || !(query.get('error') || query.get('code'))) {
-      // Without a code it is no redirect at all: browsers also ask for an icon, and any page can send an error
-      if (query.get('code')) fail(new Error('OAuth state mismatch'));
+      // Browsers also ask for an icon, and any web page can send an error or a code
       return sendPage(response, 400, invalidPage());
     }
     try {
