@@ -1,6 +1,6 @@
-import { readFile, realpath, rm, stat } from 'node:fs/promises';
+import { readFile, rm } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
-import { replaceFile } from '../../core/files/replaceFile.ts';
+import { replaceChosenFile } from '../../core/files/replaceFile.ts';
 import { isLoadLine, isOwnLine, withBinds, withLoadLine } from './bindsText.ts';
 import { classic, lua } from './dialects.ts';
 import type { HyprlandConfig } from './hyprlandConfig.ts';
@@ -51,9 +51,5 @@ async function writeChanged(
   change: (text: string) => string,
 ): Promise<void> {
   const changed = change(text ?? '');
-  if (changed === text) return;
-  if (text === null) return replaceFile(path, changed);
-  // Many users keep their configuration elsewhere, and only a link to it here
-  const target = await realpath(path);
-  await replaceFile(target, changed, { mode: (await stat(target)).mode });
+  if (changed !== text) await replaceChosenFile(path, changed);
 }
