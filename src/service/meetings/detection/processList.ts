@@ -11,9 +11,13 @@ const CACHE_TTL_MS = 5000;
 /** The names of all running processes, in lower case. Empty when they cannot be listed. */
 export type GetProcessList = () => Promise<readonly string[]>;
 
+/** A busy computer's program that may well answer the next time. */
+export class NoAnswerError extends Error {}
+
 /** What a program prints; fails when it does not end well. */
 export async function printedBy(program: string, ...args: string[]): Promise<string> {
-  const { code, stdout, stderr, error } = await runProgram(program, args, { timeoutMs: 5000 });
+  const { code, stdout, stderr, error, ended } = await runProgram(program, args, { timeoutMs: 5000 });
+  if (ended === 'timeout') throw new NoAnswerError(`${program} does not answer`);
   if (code !== 0) throw error ?? new Error(stderr.trim() || `${program} ended with ${code}`);
   return stdout;
 }

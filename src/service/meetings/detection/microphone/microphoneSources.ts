@@ -5,7 +5,7 @@ import { messageOf } from '../../../../shared/messageOf.ts';
 import type { Platform } from '../../../../shared/platform.ts';
 import { LineListener } from '../../../core/processes/lineListener.ts';
 import { runningMeetingApps } from '../meetingProcessDetector.ts';
-import type { GetProcessList } from '../processList.ts';
+import { type GetProcessList, NoAnswerError } from '../processList.ts';
 
 /** Who records at one moment, as far as the system tells. */
 export interface Captures {
@@ -74,9 +74,10 @@ function listenOnLinux(needs: MicrophoneSourceNeeds, { onCaptures, onGone }: Cap
   let streams = 0;
   let state: 'idle' | 'looking' | 'outdated' | 'over' = 'idle';
   const is = (wanted: typeof state) => state === wanted;
+  /** The count holds the application's own, so it serves only where processes are never named. */
   const countedOnly = (error: unknown) => {
     logger.warn('Failed to reconcile pactl source-output ownership', { error: messageOf(error) }, 'meeting');
-    return unnamedCaptures(streams > 0);
+    return error instanceof NoAnswerError ? null : unnamedCaptures(streams > 0);
   };
   async function reconcile(): Promise<void> {
     if (is('looking')) state = 'outdated';
@@ -85,7 +86,8 @@ function listenOnLinux(needs: MicrophoneSourceNeeds, { onCaptures, onGone }: Cap
       state = 'looking';
       const spacing = delay(LINUX_RECONCILE_MIN_SPACING_MS);
       const captures = await listCaptures(needs).catch(countedOnly);
-      if (!is('over')) onCaptures(captures);
+      if (captures === null && !is('over')) state = 'outdated';
+      else if (captures !== null && !is('over')) onCaptures(captures);
       await spacing;
     } while (is('outdated'));
     if (!is('over')) state = 'idle';
