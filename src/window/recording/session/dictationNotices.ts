@@ -8,7 +8,10 @@ import type { RecordingError } from '../types.ts';
 import { getOnboardingDemoKind } from './onboardingDemo.ts';
 import type { SessionOptions } from './sessionOptions.ts';
 
-const SESSION_EXPIRED_MS = 8000;
+/** Mostly a slip: there is nothing to read or to save. */
+const NO_AUDIO_MS = 4000;
+/** Whoever looks at his document while he speaks still finds the way to his words. */
+const FAILED_MS = 15_000;
 
 interface DictationNoticesNeeds {
   getOptions(): SessionOptions;
@@ -53,7 +56,7 @@ export class DictationNotices {
   showNoAudio(dictation: Dictation): void {
     const [title, description] = [this.text('noAudio.title'), this.text('noAudio.description')];
     this.tellDemo({ status: 'error', message: title });
-    this.showDictationError({ title, description }, dictation);
+    this.showDictationError({ title, description, duration: NO_AUDIO_MS }, dictation);
   }
 
   showError(error: RecordingError, dictation: Dictation): void {
@@ -62,13 +65,13 @@ export class DictationNotices {
     const description = sayFailure(explained(error), translate);
     this.tellDemo({ status: 'error', message: description || title });
     if (error.variant === 'default') getOptions().toast({ title, description, variant: 'default' });
-    else {
-      const duration = error.code === 'AUTH_EXPIRED' ? SESSION_EXPIRED_MS : undefined;
-      this.showDictationError({ title, description, duration, transcript: error.transcript }, dictation);
-    }
+    else this.showDictationError({ title, description, transcript: error.transcript }, dictation);
   }
 
-  showDictationError({ transcript = '', ...card }: ErrorCard, dictation: Dictation): void {
+  showDictationError(
+    { transcript = '', duration = FAILED_MS, ...card }: ErrorCard,
+    dictation: Dictation,
+  ): void {
     const { getOptions, translate, retry } = this.#needs;
     const { toast, onDictationError, onShowTranscript } = getOptions();
     onDictationError?.({ recoverAssistant: dictation.voiceAgentRequested });
@@ -89,6 +92,6 @@ export class DictationNotices {
         onClick: () => onShowTranscript(readable),
       });
     }
-    toast({ ...card, variant: 'destructive', presentation: 'dictation-error', actions });
+    toast({ ...card, duration, variant: 'destructive', presentation: 'dictation-error', actions });
   }
 }
