@@ -4,6 +4,14 @@ import type { ShellWindow } from '../../shell/index.ts';
 /** A recording that follows so soon in the same note goes on with the earlier one. */
 export const SAME_MEETING_MS = 60_000;
 
+/** How a recording outlasted its call. */
+export interface CallEnd {
+  /** When the call let go of the microphone. */
+  at: number;
+  /** What the recording holds of another call, which the user wants in a note of its own. */
+  next?: { noteId: number; beganAt: number };
+}
+
 /** What a running meeting tells meeting detection, which holds its prompts meanwhile and notices the call's end. */
 export interface RecordingWatcher {
   /** From the first moment of a start to the first of its stop. */
@@ -22,6 +30,6 @@ export interface RecordingWatcher {
   recordMeetingAudioChunk(source: MeetingTrackKind, bytes: Uint8Array): void;
   /** The window is asked to record on into the same note, or to end after so long a sleep. */
   computerSlept(sessionId: string, length: number): void;
-  /** Also after a start that failed before it began a session. Answers when its call ended, if the recording outlasted it. */
-  endRecordingSession(sessionId: string): number | null;
+  /** Also after a start that failed before it began a session. Null where the recording ended with its call, or had none. */
+  endRecordingSession(sessionId: string): CallEnd | null;
 }

@@ -38,13 +38,14 @@ export interface TranscriptSegment {
   speakerLockSource?: TranscriptSpeakerLockSource;
 }
 
-export type MeetingPromptVariant = 'detected' | 'starting' | 'underway';
+/** "another": the user records one call, and seems to have begun the next. */
+export type MeetingPromptVariant = 'detected' | 'starting' | 'underway' | 'another';
 
 /** What a meeting notification shows. */
 export interface MeetingNotificationData {
   /** Names the prompt in the answer to it. */
   detectionId: string;
-  source: 'audio' | 'calendar';
+  source: 'audio' | 'calendar' | 'next-call';
   key: string;
   event: (Partial<CalendarEvent> & { summary?: string | null }) | null;
   variant: MeetingPromptVariant;
@@ -167,6 +168,8 @@ export interface MeetingStopResult extends IpcResult {
   diarizationSessionId?: string;
   noteType?: NoteType | null;
   reason?: 'stale-session';
+  /** What was said from then on belongs to the note that records next. By the clock of the lines. */
+  nextBeganAt?: number;
 }
 
 export interface MeetingCaptureEvent {
@@ -189,4 +192,6 @@ export interface PendingMeetingNote {
   /** What the meeting was started for. */
   event: Partial<CalendarEvent>;
   trigger?: 'hotkey' | 'manual' | 'calendar-join';
+  /** The user has agreed to end a running recording for it. */
+  endsRunning?: boolean;
 }

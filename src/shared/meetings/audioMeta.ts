@@ -13,6 +13,18 @@ export interface TrackGap {
   seconds: number;
 }
 
+/** Those of what begins at `from`. */
+export const gapsFrom = (gaps: readonly TrackGap[], from: number): TrackGap[] =>
+  gaps
+    .map(({ at, seconds }) => ({ at: Math.max(0, at - from), seconds: at + seconds - Math.max(at, from) }))
+    .filter(({ seconds }) => seconds > 0);
+
+/** Those of what ends at `until`. */
+export const gapsUntil = (gaps: readonly TrackGap[], until: number): TrackGap[] =>
+  gaps
+    .filter(({ at }) => at < until)
+    .map(({ at, seconds }) => ({ at, seconds: Math.min(seconds, until - at) }));
+
 export interface ArchivedTrack {
   file: string;
   /** Raw samples are kept where they could not be encoded. */

@@ -1,3 +1,4 @@
+import type { PendingMeetingNote } from '../../shared/bridge/meetingRecords.ts';
 import type { NoteItem } from '../../shared/bridge/noteRecords.ts';
 import {
   isExplicitSpeakerCount,
@@ -14,6 +15,7 @@ import {
   startRecording,
   stopMeetingRecording,
 } from '../meetings/recording/meetingRecordingStore.ts';
+import { answerRecordingSwitch } from '../meetings/recording/recordingSwitch.ts';
 import { isConsentConfirmationPending } from './consentHelperStore.ts';
 
 /** A recording goes on where the note's transcript ends. */
@@ -41,11 +43,17 @@ export async function resumeLostRecording(): Promise<void> {
 }
 
 /** For the note that the service has made for a meeting. Until it hears that nothing came of it, it asks about no other call. */
-export async function handleMeetingRecordingRequest(note: NoteItem, folderId: number | null): Promise<void> {
+export async function handleMeetingRecordingRequest(
+  note: NoteItem,
+  { folderId, endsRunning }: Pick<PendingMeetingNote, 'folderId' | 'endsRunning'>,
+): Promise<void> {
+  // Whether the running one shall end may still be asked in this window, which a call hides
+  if (endsRunning) answerRecordingSwitch(false);
   await startRecording({
     ...recordingArgsOf(note),
     folderId: note.folder_id ?? folderId,
     meetingContext: true,
+    endsRunning,
   });
   const isUnderWay = getActiveMeetingSessionId() !== null || isConsentConfirmationPending();
   if (!isUnderWay) await bridge.restoreFromMeetingMode();

@@ -14,9 +14,9 @@ import {
 async function takeMeetingNote(): Promise<void> {
   const pending = await bridge.getPendingMeetingNoteNavigation();
   if (!pending) return;
-  const { noteId, folderId, event, trigger } = pending;
+  const { noteId, folderId, event, trigger, endsRunning } = pending;
   openNote(noteId, folderId);
-  setMeetingRecordingRequest({ noteId, folderId, event });
+  setMeetingRecordingRequest({ noteId, folderId, event, endsRunning });
   const docks = trigger === 'hotkey' && getSettings().meetingHotkeyLayoutMode === 'side-panel';
   if (docks) usePanelStore.setState({ isDocked: true });
   await Promise.all([loadFolderNotes(folderId), docks && bridge.snapToMeetingMode()]);

@@ -8,7 +8,7 @@ export type ControlPanelView =
   'home' | 'insights' | 'chat' | 'personal-notes' | 'upload' | 'dictionary' | 'voices' | 'integrations';
 
 /** The service has made a note for a meeting, which the notes are to record into. */
-type MeetingRecordingRequest = Pick<PendingMeetingNote, 'noteId' | 'folderId' | 'event'>;
+type MeetingRecordingRequest = Pick<PendingMeetingNote, 'noteId' | 'folderId' | 'event' | 'endsRunning'>;
 
 interface PanelState {
   activeView: ControlPanelView;

@@ -1,4 +1,4 @@
-import { type ArchivedTrack, secondsBetween } from '../../../shared/meetings/audioMeta.ts';
+import { type ArchivedTrack, gapsFrom, secondsBetween } from '../../../shared/meetings/audioMeta.ts';
 import type { KeptTrack } from './keepTrack.ts';
 
 /** What is left of a track after a cut on its note's timeline, and where that cut lies in the track itself. */
@@ -14,9 +14,7 @@ export function trackTail(
     format,
     startedAt: startedAt === null ? null : startedAt + from * 1000,
     durationSeconds: durationSeconds - from,
-    gaps: gaps
-      .map(({ at, seconds }) => ({ at: Math.max(0, at - from), seconds: at + seconds - Math.max(at, from) }))
-      .filter(({ seconds }) => seconds > 0),
+    gaps: gapsFrom(gaps, from),
   };
   return { from, tail };
 }

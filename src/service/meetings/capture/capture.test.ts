@@ -38,6 +38,31 @@ describe('a capture', () => {
     expect((await capture.finish()).archiveTracks).toEqual({ system: null, mic: null });
   });
 
+  it('leaves what belongs to another note to that one, with a record for the next start', async () => {
+    const { capture, clock, folder } = startCapture();
+    for (const value of [1, 2, 3]) {
+      capture.write('mic', chunk(value), { synthetic: value === 2 });
+      clock.now += 100;
+    }
+    const { archiveTracks } = await capture.finish();
+    const { earlier, later, forgetLater } = await capture.divide(archiveTracks, 1150, 8);
+    const half = 2400;
+    expect(readFileSync(earlier.mic?.pcmPath ?? '')).toEqual(Buffer.concat([chunk(1), chunk(2).slice(half)]));
+    expect(readFileSync(later.mic?.pcmPath ?? '')).toEqual(Buffer.concat([chunk(2).slice(half), chunk(3)]));
+    expect([earlier.mic?.gaps, later.mic?.gaps]).toEqual([
+      [{ at: 0.1, seconds: expect.closeTo(0.05) }],
+      [{ at: 0, seconds: expect.closeTo(0.05) }],
+    ]);
+    expect([later.mic?.startedAt, later.system, (await folder.recordNames()).length]).toEqual([
+      1150,
+      null,
+      2,
+    ]);
+    rmSync(later.mic?.pcmPath ?? '');
+    await forgetLater();
+    expect(await folder.recordNames()).toHaveLength(1);
+  });
+
   it('fills only the time of a marked restart with silence', async () => {
     const { capture, clock } = startCapture();
     const writeAt = (now: number, isRestart: boolean) => {

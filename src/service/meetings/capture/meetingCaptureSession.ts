@@ -5,7 +5,8 @@ import { SerialQueue } from '../../../shared/async/serialQueue.ts';
 import type { MeetingTrackKind } from '../../../shared/bridge/meetingRecords.ts';
 import type { CaptureFolder } from './captureFolder.ts';
 import { CaptureTrack, EMPTY_TRACK_STATS } from './captureTrack.ts';
-import type { CapturedTrack, CapturedTracks, CaptureStats } from './records.ts';
+import { divideTracks } from './divideTracks.ts';
+import { type CapturedTrack, type CapturedTracks, type CaptureStats, pcmPathsOf } from './records.ts';
 
 export interface CaptureOptions {
   folder: CaptureFolder;
@@ -21,6 +22,10 @@ export interface CaptureOptions {
 }
 
 const FILE_PREFIX = { system: 'orvane-diarize-raw-', mic: 'orvane-diarize-raw-mic-' } as const;
+
+async function forgetIfGone(folder: CaptureFolder, name: string, tracks: CapturedTracks): Promise<void> {
+  if (!pcmPathsOf(tracks).some((path) => existsSync(path))) await folder.remove(name, tracks);
+}
 
 /** The untouched sound of one recording, a file for each track. A chunk that comes after its end is refused. */
 export class MeetingCaptureSession {
@@ -90,6 +95,20 @@ export class MeetingCaptureSession {
     return { archiveTracks: this.#describe(), stats: this.stats() };
   }
 
+  /** Leaves what was recorded since then to another note. To be called with what `finish` has answered. */
+  async divide(
+    tracks: CapturedTracks,
+    since: number,
+    noteId: number,
+  ): Promise<{ earlier: CapturedTracks; later: CapturedTracks; forgetLater(): Promise<void> }> {
+    const { folder, sessionId = null } = this.#options;
+    const name = `${this.#name}-next`;
+    const divided = await divideTracks(tracks, since, (later) =>
+      folder.writeRecord(name, { noteId, sessionId, tracks: later }),
+    );
+    return { ...divided, forgetLater: () => forgetIfGone(folder, name, divided.later) };
+  }
+
   async discard(): Promise<void> {
     if (!this.isOpen()) return;
     await this.#close('discarded');
@@ -98,9 +117,7 @@ export class MeetingCaptureSession {
 
   /** Once the archive has its sound, or has found none. Else the next start looks for it. */
   async forget(): Promise<void> {
-    const tracks = this.#describe();
-    if (!Object.values(tracks).some((track) => track && existsSync(track.pcmPath)))
-      await this.#options.folder.remove(this.#name, tracks);
+    await forgetIfGone(this.#options.folder, this.#name, this.#describe());
   }
 
   stats(): CaptureStats {

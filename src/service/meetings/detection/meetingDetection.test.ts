@@ -15,6 +15,7 @@ import type { CaptureListener, Captures } from './microphone/microphoneSources.t
 
 const OWN = 1;
 const CALL = 'audio:sustained-audio';
+const NEXT_CALL = 'next-call:microphone';
 const bed = storageTestBed();
 const pass = (seconds: number) => vi.advanceTimersByTimeAsync(seconds * 1000);
 beforeEach(() => void vi.useFakeTimers());
@@ -365,4 +366,56 @@ test('a call whose recording was stopped is not asked about again, but the next 
   await use([], 1);
   await use([7], 2);
   expect(prompt()).toBe(CALL);
+});
+
+describe('a call that begins while the one before is still recorded', () => {
+  async function recordCall() {
+    const desktop = openDesktop();
+    const { engine, use } = desktop;
+    await use([7], 2);
+    await engine.handleNotificationResponse(CALL, 'start');
+    const owner = new FakeWindow(9, { path: '/' });
+    engine.beginRecordingSession({ sessionId: 's', autoEndEligible: true, owner, noteId: 1 });
+    engine.setUserRecording(true);
+    engine.setRecordingSystemAudioAvailable('s', true);
+    await use([7], 60);
+    return desktop;
+  }
+
+  test.each<[string, pids: number[]]>([
+    ['the same program', [7]],
+    ['another program', [8]],
+  ])('in %s gets a note of its own from its first word, if the user wants that', async (_name, pids) => {
+    const { engine, window, use, opened } = await recordCall();
+    const endedAt = Date.now();
+    await use([], 12);
+    const beganAt = Date.now();
+    await use(pids, 20);
+    expect(window.data).toMatchObject({ detectionId: NEXT_CALL, variant: 'another' });
+    await engine.handleNotificationResponse(NEXT_CALL, 'start');
+    expect(opened.at(-1)).toMatchObject({ noteId: 2, endsRunning: true });
+    expect(engine.endRecordingSession('s')).toEqual({ at: endedAt, next: { noteId: 2, beganAt } });
+  });
+
+  test('stays in the same note without an answer, and is asked about once', async () => {
+    const { engine, use, prompt, opened, pushed } = await recordCall();
+    await use([], 12);
+    await use([7], 2);
+    expect([prompt(), await pass(30).then(prompt), await use([7], 600).then(prompt)]).toEqual([
+      NEXT_CALL,
+      undefined,
+      undefined,
+    ]);
+    expect(pushed.map(([name]) => name)).not.toContain('onMeetingAutoEndRequested');
+    expect([opened.length, engine.endRecordingSession('s')]).toEqual([1, null]);
+  });
+
+  test('for an event of the calendar bears its name, and its reminder needs no second answer', async () => {
+    const { engine, use, prompt, opened } = await recordCall();
+    await use([], 12);
+    engine.handleCalendarReminder(storeEvent());
+    expect(prompt()).toBe('calendar:e');
+    await engine.handleNotificationResponse('calendar:e', 'join');
+    expect(opened.at(-1)).toMatchObject({ noteId: 2, endsRunning: true });
+  });
 });

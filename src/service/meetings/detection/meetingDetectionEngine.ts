@@ -7,15 +7,22 @@ import type {
 } from '../../../shared/bridge/meetingRecords.ts';
 import { getMeetingJoinUrl } from '../../../shared/calendar/meetingJoinUrl.ts';
 import { messageOf } from '../../../shared/messageOf.ts';
+import { computePcm16Rms, MEETING_SYSTEM_ACTIVITY_RMS } from '../../../shared/speech/audioUtils.ts';
 import type { Push } from '../../core/hub/hub.ts';
 import type { DesktopNotices } from '../../windows/desktopNotices.ts';
-import { type RecordingWatcher, SAME_MEETING_MS } from '../recordingWatcher.ts';
+import { type CallEnd, type RecordingWatcher, SAME_MEETING_MS } from '../recordingWatcher.ts';
 import { AutoEndController } from './autoEndController.ts';
-import { type MeetingEvent, MeetingNotes, type MeetingNotesNeeds } from './meetingNotes.ts';
+import {
+  type MeetingEvent,
+  MeetingNotes,
+  type MeetingNotesNeeds,
+  type MeetingOpening,
+} from './meetingNotes.ts';
 import type { MeetingProcessDetector } from './meetingProcessDetector.ts';
-import { type Detection, MeetingPrompts, type MeetingPromptsNeeds } from './meetingPrompts.ts';
-import type { AudioActivityDetector } from './microphone/audioActivityDetector.ts';
-import { RecordedCall } from './recordedCall.ts';
+import { type Detection, MeetingPrompts, type MeetingPromptsNeeds, type Prompt } from './meetingPrompts.ts';
+import type { AudioActivityDetector, MicOwnership } from './microphone/audioActivityDetector.ts';
+import { SUSTAINED_EVENT_DRIVEN_MS } from './microphone/sustainedActivity.ts';
+import { type NextCall, RecordedCall } from './recordedCall.ts';
 
 const AUTO_END_TICK_MS = 1000;
 /** From the opening of a note until its recording runs, at the most: a window may have to open and a provider to answer. */
@@ -29,6 +36,8 @@ type TrackedRecordingSession = Parameters<RecordingWatcher['beginRecordingSessio
   call: RecordedCall;
   hasHeard: boolean;
   endsByItself: boolean;
+  /** The user wants it in another note. */
+  leavesOut: NextCall | null;
 };
 
 export interface MeetingDetectionNeeds
@@ -61,6 +70,8 @@ export class MeetingDetectionEngine implements RecordingWatcher {
   #tracked: TrackedRecordingSession | null = null;
   #latest: { noteId: number | null; hasHeard: boolean; endedAt: number } | null = null;
   #autoEnd: { controller: AutoEndController; ticker: NodeJS.Timeout } | null = null;
+  #nextCall: NodeJS.Timeout | undefined;
+  #askedAbout: NextCall | null = null;
 
   constructor(needs: MeetingDetectionNeeds) {
     const { processes, audio } = needs;
@@ -69,7 +80,8 @@ export class MeetingDetectionEngine implements RecordingWatcher {
     this.#prompts = new MeetingPrompts({
       ...needs,
       notes: this.#notes,
-      isSettled: ({ event }) => (event ? this.#isRecorded(event) : this.#meetingModeSince !== null),
+      findMeetingAtHand: () => this.#findMeetingAtHand(),
+      isSettled: (detection) => this.#isSettled(detection),
     });
     // That alone is no meeting, but it gives a meaning to a microphone that nobody was named for.
     processes.on('meeting-process-detected', () => audio.activity.weighAgain());
@@ -79,7 +91,7 @@ export class MeetingDetectionEngine implements RecordingWatcher {
       this.#autoEnd.controller.handleMeetingProcessExit(Date.now());
     });
     audio.on('external-mic-state-changed', (ownership) => {
-      this.#tracked?.call.follow(ownership, Date.now());
+      this.#followCall(ownership);
       if (!this.#autoEnd) return;
       this.#autoEnd.controller.handleExternalMicState(ownership, Date.now());
       this.#log('Other programs and the microphone during a recording', { microphone: ownership });
@@ -98,6 +110,7 @@ export class MeetingDetectionEngine implements RecordingWatcher {
 
   stop(): void {
     this.#isStarted = false;
+    clearTimeout(this.#nextCall);
     this.#disarm();
     this.#prompts.stop();
     this.#log('Meeting detection engine stopped');
@@ -141,9 +154,9 @@ export class MeetingDetectionEngine implements RecordingWatcher {
     if (!prompt || (action !== 'start' && action !== 'join')) return;
     if (action === 'join' && prompt.joinUrl)
       openExternalUrl(prompt.joinUrl).catch(failed('Failed to open meeting link'));
-    await this.#openMeeting(prompt.event, 'calendar-join', `${prompt.source}-prompt`).catch(
-      failed('Error handling notification response'),
-    );
+    const endsRunning = this.#makeWayFor(prompt);
+    const opening = { trigger: 'calendar-join', source: `${prompt.source}-prompt`, endsRunning } as const;
+    await this.#openMeeting(prompt.event, opening).catch(failed('Error handling notification response'));
   }
 
   /** Never a new note over a running recording, nor over one that is just being started. */
@@ -157,14 +170,14 @@ export class MeetingDetectionEngine implements RecordingWatcher {
     if (Date.now() - (this.#meetingModeSince ?? -Infinity) < RECORDING_START_MS) return;
     this.#log('Starting manual meeting');
     const [event = this.#notes.placeholderEvent('manual')] = database.calendars.getActiveEvents();
-    await this.#openMeeting(event, 'hotkey', 'manual');
+    await this.#openMeeting(event, { trigger: 'hotkey', source: 'manual' });
   }
 
   async joinCalendarMeeting(eventId: string): Promise<void> {
     const event = this.#needs.database.calendars.getCalendarEventById(eventId);
     if (!event) throw new Error('Calendar event not found');
     this.#log('Joining calendar meeting', { eventId });
-    await this.#openMeeting(event, 'calendar-join', 'calendar-join');
+    await this.#openMeeting(event, { trigger: 'calendar-join', source: 'calendar-join' });
   }
 
   /** From the opening of a note for a meeting to the end of its recording, or until nothing comes of it. */
@@ -201,7 +214,8 @@ export class MeetingDetectionEngine implements RecordingWatcher {
     const [latest, now] = [this.#latest, Date.now()];
     const goesOn = latest?.noteId === session.noteId && now - latest.endedAt < SAME_MEETING_MS;
     const call = new RecordedCall(this.#needs.audio.ownership, now);
-    this.#tracked = { ...session, call, hasHeard: goesOn && latest.hasHeard, endsByItself: false };
+    const hasHeard = goesOn && latest.hasHeard;
+    this.#tracked = { ...session, call, hasHeard, endsByItself: false, leavesOut: null };
     void this.#needs.notices.tell(null);
   }
 
@@ -215,6 +229,9 @@ export class MeetingDetectionEngine implements RecordingWatcher {
 
   recordMeetingAudioChunk(source: MeetingTrackKind, bytes: Uint8Array): void {
     this.#autoEnd?.controller.recordChunk(source, bytes);
+    const call = this.#tracked?.call;
+    if (source === 'system' && call?.endedAt && computePcm16Rms(bytes) >= MEETING_SYSTEM_ACTIVITY_RMS)
+      call.hearOthers(Date.now());
   }
 
   computerSlept(sessionId: string, length: number): void {
@@ -224,7 +241,7 @@ export class MeetingDetectionEngine implements RecordingWatcher {
     else this.#needs.push.to(tracked.owner, 'onMeetingBreakOver', { sessionId });
   }
 
-  endRecordingSession(sessionId: string): number | null {
+  endRecordingSession(sessionId: string): CallEnd | null {
     const tracked = this.#tracked;
     if (tracked && tracked.sessionId !== sessionId) {
       this.#log('Recording session end skipped — another session is live', { sessionId });
@@ -240,8 +257,48 @@ export class MeetingDetectionEngine implements RecordingWatcher {
     this.#tracked = null;
     this.#disarm();
     this.setMeetingModeActive(false);
+    return tracked && this.#callEndOf(tracked);
+  }
+
+  #callEndOf({ endsByItself, leavesOut, call }: TrackedRecordingSession): CallEnd | null {
+    const noteId = this.#notes.latestNoteId;
+    if (leavesOut && noteId !== null)
+      return { at: leavesOut.endedAt, next: { noteId, beganAt: leavesOut.beganAt } };
     // What is said while an end is being made sure of is a goodbye
-    return tracked?.endsByItself ? null : (tracked?.call.endedAt ?? null);
+    return endsByItself || call.endedAt === null ? null : { at: call.endedAt };
+  }
+
+  /** Only the user knows whether it is the same call, joined again after a lost connection. */
+  #followCall(ownership: MicOwnership): void {
+    const call = this.#tracked?.call;
+    call?.follow(ownership, Date.now());
+    clearTimeout(this.#nextCall);
+    const next = call?.next;
+    if (ownership !== 'held' || !next || next === this.#askedAbout) return;
+    this.#nextCall = setTimeout(() => {
+      this.#askedAbout = next;
+      const times = { detectedAt: Date.now(), activeSince: next.beganAt };
+      this.#takeIn({ source: 'next-call', key: 'microphone', ...times }, 'notifyMeetingDetection');
+    }, SUSTAINED_EVENT_DRIVEN_MS);
+  }
+
+  /** False where the recorded call still goes on: then the user is asked whether its recording shall end. */
+  #makeWayFor({ source }: Prompt): boolean {
+    const tracked = this.#tracked;
+    if (!tracked) return false;
+    tracked.leavesOut = source === 'next-call' ? tracked.call.next : null;
+    return tracked.leavesOut !== null || tracked.call.endedAt !== null;
+  }
+
+  #isSettled({ source, event }: Detection): boolean {
+    if (event) return this.#isRecorded(event);
+    if (source === 'next-call') return this.#needs.audio.ownership !== 'held';
+    return this.#meetingModeSince !== null;
+  }
+
+  #findMeetingAtHand(): CalendarEvent | null {
+    const event = this.#needs.findMeetingAtHand();
+    return event && this.#isRecorded(event) ? null : event;
   }
 
   #isRecorded(event: CalendarEvent): boolean {
@@ -264,14 +321,10 @@ export class MeetingDetectionEngine implements RecordingWatcher {
     this.#needs.logger.info(message, fields, 'meeting');
   }
 
-  async #openMeeting(
-    event: MeetingEvent,
-    trigger: 'hotkey' | 'calendar-join',
-    source: string,
-  ): Promise<void> {
+  async #openMeeting(event: MeetingEvent, opening: MeetingOpening): Promise<void> {
     this.setMeetingModeActive(true);
     try {
-      await this.#notes.open(event, trigger, source);
+      await this.#notes.open(event, opening);
     } catch (error) {
       this.setMeetingModeActive(false);
       throw error;

@@ -13,6 +13,9 @@ const PLACEHOLDER_MS = 3_600_000;
 /** An event of the calendar, or one that stands in for it. */
 export type MeetingEvent = Partial<CalendarEvent> & Pick<CalendarEvent, 'id' | 'calendar_id' | 'summary'>;
 
+/** What led to it, for the window and for the log. */
+export type MeetingOpening = Pick<PendingMeetingNote, 'trigger' | 'endsRunning'> & { source: string };
+
 export interface MeetingNotesNeeds {
   database: Pick<DatabaseManager, 'notes' | 'calendars' | 'operation'>;
   effects: Pick<NoteEffects, 'noteAdded'>;
@@ -50,15 +53,15 @@ export class MeetingNotes {
   }
 
   /** An event that has a note already gets no second one. */
-  async open(event: MeetingEvent, trigger: 'hotkey' | 'calendar-join', source: string): Promise<void> {
+  async open(event: MeetingEvent, { source, ...opening }: MeetingOpening): Promise<void> {
     const { database, showMeetingNote, logger } = this.#needs;
     const known = database.calendars.getNoteByCalendarEventId(event.id);
     if (known)
-      logger.info('Reusing existing note for calendar meeting', { noteId: known.id, trigger }, 'meeting');
+      logger.info('Reusing existing note for calendar meeting', { noteId: known.id, source }, 'meeting');
     const note = known ?? this.#create(event);
     this.#trigger = { noteId: note.id, source, at: Date.now() };
     this.#latestNoteId = note.id;
-    await showMeetingNote({ noteId: note.id, folderId: note.folder_id, event, trigger });
+    await showMeetingNote({ noteId: note.id, folderId: note.folder_id, event, ...opening });
   }
 
   /** The last that was opened to record a meeting. */

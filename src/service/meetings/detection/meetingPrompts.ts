@@ -1,5 +1,5 @@
 import type { CalendarEvent } from '../../../shared/bridge/calendarRecords.ts';
-import type { MeetingNotificationData } from '../../../shared/bridge/meetingRecords.ts';
+import type { MeetingNotificationData, MeetingPromptVariant } from '../../../shared/bridge/meetingRecords.ts';
 import { getMeetingJoinUrl } from '../../../shared/calendar/meetingJoinUrl.ts';
 import type { Logger } from '../../../shared/logger.ts';
 import { messageOf } from '../../../shared/messageOf.ts';
@@ -25,11 +25,17 @@ export interface MeetingPromptsNeeds {
 
 const idOf = ({ source, key }: Detection): string => `${source}:${key}`;
 
+function variantOf({ source }: Detection, event: CalendarEvent | null): MeetingPromptVariant {
+  if (source === 'next-call') return 'another';
+  if (!event) return 'detected';
+  return Date.parse(event.start_time) <= Date.now() ? 'underway' : 'starting';
+}
+
 /** What the user records. */
 export type OwnRecording = 'dictation' | 'meeting' | null;
 
 /**
- * Shows one prompt at a time. Those that come while the user records wait, but for a reminder of the next meeting: whoever
+ * Shows one prompt at a time. Those that come while the user records wait, but for the next meeting and the next call: whoever
  * has one after the other would never see any. Of meetings that begin at one time each waits until the one before is answered.
  */
 export class MeetingPrompts {
@@ -119,8 +125,9 @@ export class MeetingPrompts {
   }
 
   #mayShow({ source }: Detection): boolean {
-    if (source !== 'calendar') return this.#recording === null;
-    return this.#recording !== 'dictation' && this.#shown?.source !== 'calendar';
+    if (source === 'audio') return this.#recording === null;
+    const isAnswerAwaited = this.#shown !== null && this.#shown.source !== 'audio';
+    return this.#recording !== 'dictation' && (source === 'next-call' || !isAnswerAwaited);
   }
 
   #show(detection: Detection): void {
@@ -145,7 +152,7 @@ export class MeetingPrompts {
       ...detection,
       detectionId: idOf(detection),
       event: event ?? this.#needs.notes.placeholderEvent('detected'),
-      variant: event ? (Date.parse(event.start_time) <= Date.now() ? 'underway' : 'starting') : 'detected',
+      variant: variantOf(detection, event),
       // Whoever's microphone is open has joined already
       joinUrl: detection.event ? getMeetingJoinUrl(detection.event) : null,
     };

@@ -4,6 +4,15 @@ import type { MicOwnership } from './microphone/audioActivityDetector.ts';
 export const SHORTEST_CALL_MS = 30_000;
 /** Whoever joins later was in another conversation already, which goes on after the call. */
 const JOINS_WITHIN_MS = 5 * 60_000;
+/** Some programs let go of the microphone while their user is muted. He speaks again soon after the others have spoken. */
+const REST_BETWEEN_CALLS_MS = 5000;
+
+/** Who took the microphone after the recorded call. It may be the same call, joined again after a lost connection. */
+export interface NextCall {
+  /** The recorded one's end. */
+  endedAt: number;
+  beganAt: number;
+}
 
 /** The call for which a recording was begun, as far as the microphone tells of it. */
 export class RecordedCall {
@@ -11,6 +20,8 @@ export class RecordedCall {
   #heldSince: number | null = null;
   #isKnown = false;
   #endedAt: number | null = null;
+  #othersHeardAt = -Infinity;
+  #next: NextCall | null = null;
 
   constructor(ownership: MicOwnership, now: number) {
     this.#startedAt = now;
@@ -22,8 +33,19 @@ export class RecordedCall {
     return this.#endedAt;
   }
 
+  get next(): NextCall | null {
+    return this.#next;
+  }
+
+  hearOthers(now: number): void {
+    this.#othersHeardAt = now;
+  }
+
   follow(ownership: MicOwnership, now: number): void {
     if (ownership === 'held') {
+      const endedAt = this.#endedAt;
+      if (endedAt !== null && now - Math.max(endedAt, this.#othersHeardAt) >= REST_BETWEEN_CALLS_MS)
+        this.#next = { endedAt, beganAt: now };
       this.#heldSince ??= now;
       this.#endedAt = null;
       return;

@@ -11,6 +11,8 @@ import { messageOf } from '../../../shared/messageOf.ts';
 import type { ShellWindow } from '../../../shell/index.ts';
 import { timeAsleep } from '../../core/timeAsleep.ts';
 import type { MeetingCaptureSession } from '../capture/meetingCaptureSession.ts';
+import type { CapturedTracks } from '../capture/records.ts';
+import type { CallEnd } from '../recordingWatcher.ts';
 import { MeetingClock } from '../sound/meetingClock.ts';
 import { computeChunkStats, isAudible } from '../sound/meetingMicGate.ts';
 import { MeetingSystemAudio } from '../systemAudio/meetingSystemAudio.ts';
@@ -191,13 +193,13 @@ export class LiveMeeting {
   }
 
   /** Whatever fails, nothing runs on afterwards and the sound goes to the archive. */
-  async stop(callEndedAt: number | null = null): Promise<MeetingStopResult> {
+  async stop(callEnd: CallEnd | null = null): Promise<MeetingStopResult> {
     try {
       await this.#systemAudio.stop();
       await this.#echo.stop();
       const liveSpeakerState = await this.#speakers.stopLiveSpeakerIdentification();
       const heardText = await this.#hearLastWords();
-      return await this.#handOver({ heardText, liveSpeakerState, callEndedAt });
+      return await this.#handOver({ heardText, liveSpeakerState, callEnd });
     } catch (failure) {
       const error = messageOf(failure);
       this.#needs.logger.error('Meeting transcription stop error', { error });
@@ -238,18 +240,22 @@ export class LiveMeeting {
   async #handOver({
     heardText,
     liveSpeakerState,
-    callEndedAt,
+    callEnd,
   }: {
     heardText: string | null;
     liveSpeakerState: Awaited<ReturnType<LiveSpeakers['stopLiveSpeakerIdentification']>>;
-    callEndedAt: number | null;
+    callEnd: CallEnd | null;
   }): Promise<MeetingStopResult> {
     const { atStop, speakers, controlPanel, log } = this.#needs;
     const { noteId } = this;
     const { owner } = this.#setup;
-    const segments = this.#transcript.finish();
+    const next = callEnd?.next && { ...callEnd.next, beganAt: this.#clock.ofPast(callEnd.next.beganAt) };
+    const isOfNext = ({ timestamp = 0 }) => next !== undefined && timestamp >= next.beganAt;
+    const segments = this.#transcript.finish().filter((line) => !isOfNext(line));
     const isTextWhole = heardText !== null && this.#transcriber.hasWrittenAll && !this.#pageBack;
-    const { archiveTracks, stats } = await this.capture.finish({ isTextWhole, callEndedAt });
+    const callEndedAt = callEnd && this.#clock.ofPast(callEnd.at);
+    const { archiveTracks: tracks, stats } = await this.capture.finish({ isTextWhole, callEndedAt });
+    const archiveTracks = next ? await this.#passOn(tracks, next.beganAt, next.noteId) : tracks;
     const systemAudioHeard = this.#systemAudio.wasHeard;
     const diarizationSessionId = `diar-${Date.now()}`;
     // Sound that came when the capture had ended already: too late for this meeting, and for no other one
@@ -270,7 +276,28 @@ export class LiveMeeting {
     });
     void archived.then(() => this.capture.forget());
     const transcript = segments.map(({ text }) => text).join(' ') || heardText;
-    return { success: true, transcript: transcript?.trim() ?? '', diarizationSessionId, noteType };
+    return {
+      success: true,
+      transcript: transcript?.trim() ?? '',
+      diarizationSessionId,
+      noteType,
+      nextBeganAt: next?.beganAt,
+    };
+  }
+
+  /** The next call was recorded here until the user had answered. Answers what is left. */
+  async #passOn(tracks: CapturedTracks, beganAt: number, noteId: number): Promise<CapturedTracks> {
+    const { atStop, log, logger } = this.#needs;
+    try {
+      const { earlier, later, forgetLater } = await this.capture.divide(tracks, beganAt, noteId);
+      log('next-call-passed-on', { noteId: this.noteId, nextNoteId: noteId, beganAt });
+      void atStop.finishMeetingAudio(noteId, later).then(forgetLater);
+      return earlier;
+    } catch (failure) {
+      const error = messageOf(failure);
+      logger.error('The beginning of the next call stays in this recording', { error }, 'meeting');
+      return tracks;
+    }
   }
 
   async #abandon(): Promise<void> {

@@ -12,7 +12,7 @@ import type { IpcResult } from '../../../shared/ipcResult.ts';
 import { messageOf } from '../../../shared/messageOf.ts';
 import type { ShellWindow } from '../../../shell/index.ts';
 import { toIpcFailure } from '../../core/hub/ipcFailure.ts';
-import { SAME_MEETING_MS } from '../recordingWatcher.ts';
+import { type CallEnd, SAME_MEETING_MS } from '../recordingWatcher.ts';
 import { LiveMeeting } from './liveMeeting.ts';
 import type { LiveMeetingNeeds } from './liveMeetingNeeds.ts';
 import {
@@ -180,19 +180,17 @@ export class LiveMeetings {
   }
 
   async #stopMeetingTranscription(sessionId: string): Promise<MeetingStopResult> {
-    return (
-      (await this.#end(sessionId, (meeting, callEndedAt) => meeting.stop(callEndedAt))) ?? { success: true }
-    );
+    return (await this.#end(sessionId, (meeting, callEnd) => meeting.stop(callEnd))) ?? { success: true };
   }
 
   async #end<Result>(
     sessionId: string,
-    end: (meeting: LiveMeeting, callEndedAt: number | null) => Promise<Result>,
+    end: (meeting: LiveMeeting, callEnd: CallEnd | null) => Promise<Result>,
   ): Promise<Result | null> {
-    const callEndedAt = this.#needs.watcher.endRecordingSession(sessionId);
+    const callEnd = this.#needs.watcher.endRecordingSession(sessionId);
     this.#needs.watcher.setUserRecording(false);
     try {
-      return this.#meeting && (await end(this.#meeting, callEndedAt));
+      return this.#meeting && (await end(this.#meeting, callEnd));
     } finally {
       if (this.#meeting) {
         const { noteId, asleep } = this.#meeting;

@@ -13,6 +13,9 @@ export class MeetingClock {
 
   readonly now = (): number => Math.round(this.#startedAt + performance.now() - this.#behind);
 
+  /** For a recent moment of the wall clock. */
+  readonly ofPast = (time: number): number => this.now() - (Date.now() - time);
+
   /** For a moment that was read from the wall clock, perhaps before that was set, or from this one. */
   ofWall(time: number): number {
     const now = this.now();

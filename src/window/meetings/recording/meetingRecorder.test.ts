@@ -72,7 +72,7 @@ function windowWith({
     meetingTranscriptionStart: answerStart,
     meetingTranscriptionStop: answerStop,
     meetingTranscriptionSetSystemAudioAvailable: () => ({ success: true }),
-    getNote: () => note as NoteItem,
+    getNote: (id) => ({ ...note, transcript: id === 7 ? note.transcript : '' }) as NoteItem,
     updateNote: (_id, updates) => ({
       success: !disk.isFull && !note.deleted_at && Boolean(Object.assign(note, updates)),
     }),
@@ -252,6 +252,17 @@ describe('a recording', () => {
     expect(askToSwitch.mock.calls).toEqual(Array(2).fill([{ runningTitle: null, nextTitle: 'Note 8' }]));
     expect([answerStart.mock.calls.length, state().recordingNoteId]).toEqual([2, 8]);
     expect(sent('meetingTranscriptionMakeWay')).toEqual([running]);
+  });
+
+  it('gives way to the next call without a question, with what was already said in it', async () => {
+    const { recorder, start, hear, askToSwitch, answerStop } = windowWith();
+    await start();
+    hear('mic', 'Goodbye.', 1);
+    hear('mic', 'Hello.', 20);
+    answerStop.mockResolvedValueOnce({ success: true, nextBeganAt: EPOCH + 15_000 });
+    await recorder.startRecording({ noteId: 8, endsRunning: true });
+    expect(askToSwitch).not.toHaveBeenCalled();
+    expect(state()).toMatchObject({ recordingNoteId: 8, segments: [{ text: 'Hello.' }] });
   });
 
   it('shows an interruption from before its commit until the sound is back', async () => {

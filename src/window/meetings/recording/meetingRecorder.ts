@@ -48,32 +48,33 @@ export function createMeetingRecorder(needs: RecorderNeeds) {
   /** Settles when the last start or stop has done all its work. */
   let lastStep: Promise<unknown> = Promise.resolve();
 
-  /** Answers whether another recording may begin. */
-  async function makeWay({ noteId, noteTitle = null }: StartRecordingArgs): Promise<boolean> {
-    if (!current) {
-      latest?.makeWay();
-      return true;
-    }
-    const { noteId: runningId, noteTitle: runningTitle = null } = current.into;
-    if (noteId === runningId || !(await needs.askToSwitch({ runningTitle, nextTitle: noteTitle })))
-      return false;
-    latest?.makeWay();
-    await stopMeetingRecording();
-    return !current;
+  async function isToEnd({ into }: NoteRecording, next: StartRecordingArgs): Promise<boolean> {
+    const { noteTitle: runningTitle = null } = into;
+    if (next.noteId === into.noteId) return false;
+    return next.endsRunning || needs.askToSwitch({ runningTitle, nextTitle: next.noteTitle ?? null });
   }
 
   async function startRecording(args: StartRecordingArgs): Promise<boolean> {
-    if (!(await makeWay(args))) return true;
+    const running = current;
+    if (!running) latest?.makeWay();
+    else if (!(await isToEnd(running, args))) return true;
+    const isOvertaken = () => current !== null && current !== running;
+    // Whatever runs goes on until the next one may begin
     const consent = await needs.ensureConsent({
       noteId: args.noteId,
       meetingContext: args.meetingContext === true,
     });
-    if (consent.busy || current) return true;
+    if (consent.busy || isOvertaken()) return true;
     if (!consent.proceed) {
       void logger.info('Meeting recording waits for consent', undefined, 'meeting');
       return false;
     }
-    const recording = new NoteRecording(args, needs.devices());
+    if (running) {
+      latest?.makeWay();
+      await stopMeetingRecording();
+      if (current) return true;
+    }
+    const recording = new NoteRecording(args, needs.devices(), running?.linesOfNext);
     current = recording;
     latest = recording;
     lastStep = lastStep.then(() => recording.start());

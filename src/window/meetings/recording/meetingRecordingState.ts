@@ -19,6 +19,8 @@ export interface StartRecordingArgs {
   autoEndEligible?: boolean;
   /** It is started for a meeting, so the others are to be told. */
   meetingContext?: boolean;
+  /** The user has agreed to end a running recording for it. */
+  endsRunning?: boolean;
 }
 
 /** The note, its lines and the speakers' result stay after a stop, until the next start. */

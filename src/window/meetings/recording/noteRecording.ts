@@ -1,7 +1,8 @@
-import type { MeetingStartResult } from '../../../shared/bridge/meetingRecords.ts';
+import type { MeetingStartResult, TranscriptSegment } from '../../../shared/bridge/meetingRecords.ts';
 import type { SystemAudioAccessResult } from '../../../shared/bridge/systemAccess.ts';
 import type { RecordingProblem } from '../../../shared/meetings/recordingProblem.ts';
 import { resolveInitialSpeakerCountOverride } from '../../../shared/meetings/transcript/participants.ts';
+import { isEpochStamp } from '../../../shared/meetings/transcript/segmentFields.ts';
 import { serializeTranscriptSegments } from '../../../shared/meetings/transcript/transcriptSegments.ts';
 import { messageOf } from '../../../shared/messageOf.ts';
 import { DEFAULT_EXPECTED_SPEAKER_COUNT } from '../../../shared/speakers/constants.ts';
@@ -61,9 +62,17 @@ export class NoteRecording {
   #stopSaving: (() => void) | undefined;
   #serviceMayRecord = false;
   #isCommitted = false;
+  readonly #linesSoFar: readonly TranscriptSegment[];
+  #linesOfNext: TranscriptSegment[] = [];
 
-  constructor(args: StartRecordingArgs, devices: MeetingDevices) {
+  /** `linesSoFar`: what was said in this call while the one before was still recorded. */
+  constructor(
+    args: StartRecordingArgs,
+    devices: MeetingDevices,
+    linesSoFar: readonly TranscriptSegment[] = [],
+  ) {
     this.#args = args;
+    this.#linesSoFar = linesSoFar;
     this.capture = new MeetingCapture(this.sessionId, devices, (changes) =>
       setMeetingRecordingState(changes),
     );
@@ -71,6 +80,11 @@ export class NoteRecording {
 
   get into(): StartRecordingArgs {
     return this.#args;
+  }
+
+  /** After its stop: what was said in the next call, which another note records. */
+  get linesOfNext(): TranscriptSegment[] {
+    return this.#linesOfNext;
   }
 
   /** From here on it can only be stopped, no longer cancelled. */
@@ -138,7 +152,7 @@ export class NoteRecording {
       noteId === null ? Promise.resolve(null) : bridge.getNote(noteId).catch(() => null),
     );
     const stored = note && wholeTranscript(note.id, note.transcript ?? '');
-    const seed = stored ? seedSegmentsOf(stored) : seedSegments;
+    const seed = [...(stored ? seedSegmentsOf(stored) : seedSegments), ...this.#linesSoFar];
     this.speakers = new LiveSpeakerMemory(seed, () => getMeetingRecordingState().sessionExpectedCount);
     void logger.info('Meeting transcription starting...', undefined, 'meeting');
     setMeetingRecordingState({
@@ -253,16 +267,23 @@ export class NoteRecording {
 
   async #stopService(): Promise<void> {
     try {
-      const { success, transcript, error, diarizationSessionId } = await bridge.meetingTranscriptionStop(
-        this.sessionId,
-      );
+      const { success, transcript, error, diarizationSessionId, nextBeganAt } =
+        await bridge.meetingTranscriptionStop(this.sessionId);
       if (diarizationSessionId) setMeetingRecordingState({ diarizationSessionId });
+      if (nextBeganAt !== undefined) this.#passOnLines(nextBeganAt);
       if (success && transcript) setMeetingRecordingState({ transcript });
       else if (error) setMeetingRecordingError(error);
     } catch (failure) {
       void logger.error('Meeting transcription stop failed', { error: messageOf(failure) }, 'meeting');
       setMeetingRecordingError(messageOf(failure));
     }
+  }
+
+  #passOnLines(since: number): void {
+    const isOfNext = ({ timestamp = 0 }) => isEpochStamp(timestamp) && timestamp >= since;
+    const { segments } = getMeetingRecordingState();
+    this.#linesOfNext = segments.filter(isOfNext);
+    setMeetingRecordingState(withTranscript(segments.filter((line) => !isOfNext(line))));
   }
 
   #release(): void {

@@ -50,7 +50,7 @@ function useMeetingRecordingRequest(): void {
     // Taken at once: each change of the note would otherwise start it again
     setMeetingRecordingRequest(null);
     inBackground(
-      handleMeetingRecordingRequest(note, request.folderId),
+      handleMeetingRecordingRequest(note, request),
       'Failed to handle automatic meeting recording request',
       'notes',
     );

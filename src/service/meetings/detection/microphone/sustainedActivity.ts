@@ -1,6 +1,7 @@
 import type { Logger } from '../../../../shared/logger.ts';
 
-const SUSTAINED_EVENT_DRIVEN_MS = 1200;
+/** Whoever uses the microphone for less has no call. */
+export const SUSTAINED_EVENT_DRIVEN_MS = 1200;
 const SUSTAINED_THRESHOLD_CHECKS = 2;
 /** Whoever says no to a reminder joins soon, or not at all. */
 const JOINS_AFTER_NO_MS = 300_000;
