@@ -79,6 +79,15 @@ it('sends again what the cloud has damaged, and says so where it is missing', as
   expect([c.notes(), (await c.sync()).error]).toEqual([['Personal/Plan: second'], null]);
 });
 
+it('takes nothing for damaged that another device has sent under the key from before', async () => {
+  const { a, log, newestNote } = await twoDevices();
+  const late = newestNote();
+  await a.bridge.syncDeleteSyncedData();
+  await a.turnSyncOn();
+  log.store(late);
+  expect(await a.sync()).toMatchObject({ state: 'idle', error: null });
+});
+
 it("keeps what was written since, when a new device was given last month's text", async () => {
   const { a, cloud, log, newestNote, syncing } = await twoDevices();
   const old = newestNote();

@@ -94,6 +94,8 @@ export class SyncRecords {
   readonly unanswered = new Set<string>();
   /** What the cloud calls those whose newest version did not open, until there is one that does. */
   readonly unreadable = new Set<string>();
+  /** What it called rows under a key that has been replaced since. Another device may have been sending under that one. */
+  #formerIds: ReadonlySet<string> = new Set();
   readonly #store: Store;
   #isSeeded = false;
 
@@ -152,7 +154,6 @@ export class SyncRecords {
    * device holds of the row goes up in its place: the others cannot read that version either.
    */
   passOver(space: string, rid: string, seq: number, recordId: RecordCipher['recordId']): void {
-    this.unreadable.add(rid);
     this.#store.operation('Error passing a sync record over', () => {
       // A row that has never synced does not know yet what the cloud calls it.
       const nameless = this.#store.sql<RecordKey>(
@@ -166,6 +167,8 @@ export class SyncRecords {
           WHERE space = @space AND rid = @rid AND seq < @seq`)
         .run({ space, rid, seq });
     });
+    const isKnown = this.#store.sql('SELECT 1 FROM sync_records WHERE space = ? AND rid = ?').get(space, rid);
+    if (isKnown || !this.#formerIds.has(rid)) this.unreadable.add(rid);
   }
 
   pendingCount(): number {
@@ -200,6 +203,8 @@ export class SyncRecords {
 
   /** Forgets what the cloud knows. The next pass merges the rows with the account as if for the first time. */
   reset(): void {
+    const ids = this.#store.sql<string>('SELECT rid FROM sync_records WHERE rid IS NOT NULL').pluck().all();
+    this.#formerIds = new Set([...this.#formerIds, ...ids]);
     this.#store.operation('Error resetting sync', () => {
       this.#store
         .sql(`
