@@ -154,6 +154,13 @@ test.each([
   expect(copied(editor).trim()).toBe(shown);
 });
 
+test('a list of boxes comes in with its ticks', () => {
+  const editor = open();
+  editor.view.pasteHTML(`<ul class="contains-task-list"><li><input type="checkbox" checked disabled> done
+    <ul><li><label><input type="checkbox"> <b>open</b></label></li></ul></li></ul><ul><li>a</li></ul>`);
+  expect(saved(editor)).toBe('- [x] done\n  - [ ] **open**\n\n- a');
+});
+
 test('a copy is what stands on the screen, and a word out of a list is only the word', () => {
   const editor = open('- one_two\n- **three**\n\nC:\\\\\\_build');
   expect([copied(editor, 3, 10), copied(editor, 3, 19), copied(editor)]).toEqual([

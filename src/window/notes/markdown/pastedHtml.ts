@@ -75,6 +75,22 @@ function codeOf({ body }: Document): string | null {
   return areLines ? lines.map(({ textContent }) => textContent).join('\n') : root.textContent;
 }
 
+const boxOf = (item: Element): HTMLInputElement | undefined =>
+  [...item.querySelectorAll<HTMLInputElement>('input[type="checkbox"]')].find(
+    (box) => box.closest('li') === item,
+  );
+
+/** A list in which each item has a box to tick. */
+function markTasks(list: HTMLElement): void {
+  const items = [...list.querySelectorAll<HTMLElement>(':scope > li')];
+  if (items.length === 0 || !items.every(boxOf)) return;
+  list.dataset.type = 'taskList';
+  for (const item of items) {
+    item.dataset.type = 'taskItem';
+    item.dataset.checked = String(boxOf(item)?.hasAttribute('checked'));
+  }
+}
+
 const parse = (html: string) => new DOMParser().parseFromString(html, 'text/html');
 
 /** What a page shows as the end of the last line of code would be a line of its own here. */
@@ -91,6 +107,7 @@ export function readPastedHtml(html: string): { html: string } | { text: string 
   if (code !== null) return { text: code };
   page.querySelectorAll('pre').forEach(dropLastLineEnd);
   for (const table of page.querySelectorAll('table')) replaceTable(table);
+  for (const list of page.querySelectorAll('ul')) markTasks(list);
   for (const image of page.querySelectorAll('img')) if (isEmoji(image)) image.replaceWith(image.alt);
   return { html: page.body.innerHTML };
 }

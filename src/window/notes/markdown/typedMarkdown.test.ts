@@ -1,0 +1,74 @@
+import { Editor } from '@tiptap/core';
+import { expect, test } from 'vitest';
+import { readDocument, writeBlocks } from './noteMarkdown.ts';
+import { noteExtensions } from './noteSchema.ts';
+import { writeTyped } from './writeTyped.ts';
+
+/** With the caret at its end. */
+function open(markdown = ''): Editor {
+  const { content } = readDocument(markdown);
+  const editor = new Editor({ extensions: noteExtensions(), content, enablePasteRules: false });
+  editor.commands.setTextSelection(editor.state.doc.content.size - 1);
+  return editor;
+}
+
+function typed(text: string, before = ''): string {
+  const editor = open(before);
+  writeTyped(editor.view, [text]);
+  editor.state.doc.check();
+  return writeBlocks(editor.state.doc.content);
+}
+
+test.each([
+  'README.md:12 and run.sh say so.Really, ask __init__ and __main__.py ',
+  'It is 3 * 4 * 5 and 2 ** 3 ** 4, ~~ 5 ~~ and _ _ _ of them',
+  '3. Oktober: Einheit',
+  '2026. was a good year',
+  '--- or --- that',
+])('what only looks like Markdown stands as it was typed: %s', (text) => {
+  const editor = open();
+  writeTyped(editor.view, [text]);
+  expect(editor.getText()).toBe(text);
+  expect(editor.getHTML()).not.toMatch(/<(a|em|strong|s|ol|hr)\b/);
+});
+
+test.each([
+  ['*it* is **bold**, _so_ ~~gone~~', '*it* is **bold**, *so* ~~gone~~'],
+  [
+    'See [the guide](https://a.example/b) and https://a.example now',
+    'See [the guide](https://a.example/b) and <https://a.example> now',
+  ],
+  ['- a\n- b\n+ c', '- a\n- b\n- c'],
+  ['1. a\n2. b\n3. Oktober', '1. a\n2. b\n3. Oktober'],
+  ['1. a\n\nwords\n2. b', '1. a\n\nwords\n\n2. b'],
+  ['- [ ] a\n- [x] b\n[ ] c', '- [ ] a\n- [x] b\n- [ ] c'],
+  ['- a\n- [x] b', '- a\n\n- [x] b'],
+  ['a\n---\nb', 'a\n\n---\n\nb'],
+  ['| a | b |\n|---|--:|\n| 1 | 2 |\n\nnext', '| a | b |\n|---|--:|\n| 1 | 2 |\n\nnext'],
+  ['```\nls\n\n\tx\n```\nnext', '```\nls\n\n\tx\n```\n\nnext'],
+])('Markdown that is typed becomes what it says: %j', (text, markdown) => {
+  expect(typed(text)).toBe(markdown);
+});
+
+test('a task within a list parts it, and joins the tasks beside it', () => {
+  const editor = open('- a\n- \n- c\n\n');
+  editor.commands.setTextSelection(8);
+  writeTyped(editor.view, ['[x] b']);
+  expect(writeBlocks(editor.state.doc.content)).toBe('- a\n\n- [x] b\n\n- c');
+});
+
+test('whoever is writing stays in the text with Tab, whoever comes by goes on', () => {
+  const editor = open('- one');
+  const leaves = () =>
+    editor.view.dom.dispatchEvent(
+      new KeyboardEvent('keydown', { key: 'Tab', bubbles: true, cancelable: true }),
+    );
+  editor.commands.setTextSelection(6);
+  expect(leaves()).toBe(false);
+  editor.commands.setContent('<p>Rent</p>');
+  editor.commands.focus('end');
+  writeTyped(editor.view, [':']);
+  expect([leaves(), editor.getText()]).toEqual([false, 'Rent:\t']);
+  editor.view.dom.dispatchEvent(new KeyboardEvent('keydown', { key: 'Escape', bubbles: true }));
+  expect(leaves()).toBe(true);
+});
