@@ -162,6 +162,29 @@ it('turns two presses into pasted text, and the history follows after the paste'
   expect(shown()).toEqual({ ...atRest, transcript: 'hello there' });
 });
 
+const notDownloaded = () => ({ success: true, model: 'base', downloaded: false });
+
+it.each<[Partial<SettingsFields>, string]>([
+  [{}, 'Whisper model “base” not downloaded. Please download it from Settings.'],
+  [
+    { transcriptionMode: 'providers', cloudTranscriptionProvider: 'groq' },
+    'No API key is set for your transcription provider. Add it in Settings › Models.',
+  ],
+  [
+    { transcriptionMode: 'self-hosted', remoteTranscriptionUrl: '', cloudTranscriptionProvider: 'groq' },
+    'Your custom transcription endpoint is not configured or its URL is invalid. Update it in Settings › Dictation.',
+  ],
+])('lets nobody speak whom nothing can hear: %j', async (settings, description) => {
+  const { push, toasts, shown, called } = await openSession(settings, {
+    checkModelStatus: notDownloaded,
+    getSecretKeyStatus: () => ({}) as never,
+  });
+  await push('onToggleDictation');
+  expect(toasts).toMatchObject([{ description }]);
+  expect(shown()).toEqual(atRest);
+  expect(called('saveTranscription')).toEqual([]);
+});
+
 it('says so when a delivered text could not be stored', async () => {
   const { push, disk, called, toasts, finishRecording } = await openSession();
   disk.isFull = true;

@@ -1,3 +1,4 @@
+import { answerWithin } from '../../../shared/async/answerWithin.ts';
 import type { Bridge } from '../../../shared/bridge/index.ts';
 import type { Logger } from '../../../shared/logger.ts';
 import type { Translate } from '../../../shared/translate.ts';
@@ -25,10 +26,13 @@ import { MediaPause, type MediaPauseNeeds } from './mediaPause.ts';
 import { ResultDelivery, type ResultDeliveryNeeds } from './resultDelivery.ts';
 import { ScreenLock } from './screenLock.ts';
 import type { SessionOptions } from './sessionOptions.ts';
+import { type ObstacleBridge, speechObstacle } from './speechObstacle.ts';
 
 const COMPANION_AUDIO_LEVEL_INTERVAL_MS = 80;
 /** Who presses within this time after a recording has ended by itself means to end it. */
 const LATE_STOP_MS = 1000;
+/** Whoever has spoken longer by then wants his words kept, though nobody can hear them yet. */
+const LATEST_REFUSAL_MS = 1000;
 
 /** What the window shows of its dictations: the one being spoken, else those whose text is still to come. */
 export interface DictationState {
@@ -58,6 +62,7 @@ export const atRest: DictationState = {
 interface DictationSessionNeeds {
   engine: AudioManager;
   bridge: ResultDeliveryNeeds['bridge'] &
+    ObstacleBridge &
     MediaPauseNeeds['bridge'] &
     FloatingPreviewNeeds['bridge'] &
     Pick<
@@ -167,6 +172,8 @@ export class DictationSession {
     const dictation = engine.createDictation(kind);
     this.#spoken = dictation;
     const starting = engine.startRecording(dictation);
+    // A provider that listens live says it by itself
+    if (!engine.shouldUseStreaming()) void this.#refuseUnheard(dictation);
     this.#preview.begin(dictation);
     this.#prepareFor(
       resolveLifecycleInputKind(dictation.voiceAgentRequested, dictation.translationRequested),
@@ -275,6 +282,15 @@ export class DictationSession {
     bridge
       .captureDictationTarget()
       .catch((error) => logger.warn('Failed to refresh dictation target', { error: String(error) }, 'audio'));
+  }
+
+  async #refuseUnheard(dictation: Dictation): Promise<void> {
+    const { bridge, getSettings } = this.#needs;
+    const looking = speechObstacle(getSettings(), bridge).catch(() => null);
+    const obstacle = await answerWithin(looking, LATEST_REFUSAL_MS, null);
+    if (!obstacle || this.#spoken !== dictation) return;
+    this.cancelRecording();
+    this.#fail({ titleKey: 'hooks.audioRecording.errorTitles.transcription', ...obstacle }, dictation);
   }
 
   #prepareFor(inputKind: DictationInputKind): void {
