@@ -62,11 +62,12 @@ function engineWith(
   };
 }
 
-it.each<[Partial<SettingsFields>, string, object]>([
+it.each<[Partial<SettingsFields>, string, object, string]>([
   [
     { cloudTranscriptionProvider: 'openai', cloudTranscriptionModel: 'gpt-transcribe' },
     'model=gpt-transcribe languages[]=de keywords[]=Orvane keywords[]=Big Name stream=true',
     { authorization: `Bearer ${savedKeyPlaceholder('openai')}` },
+    'openai-reasoned',
   ],
   [
     {
@@ -77,6 +78,7 @@ it.each<[Partial<SettingsFields>, string, object]>([
     },
     'model=own language=de prompt=Orvane, <Big Name>',
     {},
+    'self-hosted-reasoned',
   ],
   [
     {
@@ -88,13 +90,14 @@ it.each<[Partial<SettingsFields>, string, object]>([
     },
     'model=deployment language=de',
     { 'api-key': savedKeyPlaceholder('custom-transcription') },
+    'custom-reasoned',
   ],
-])('uploads with %j', async (settings, fields, headers) => {
+])('uploads with %j', async (settings, fields, headers, source) => {
   const { transcribe, fetch } = engineWith(settings);
   expect(await transcribe()).toMatchObject({
     text: 'heard, refined',
     rawText: 'heard',
-    source: 'openai-reasoned',
+    source,
   });
   const request = fetch.mock.calls[0]?.[1] ?? {};
   const sent = [...(request.body as FormData)].slice(1).map(([name, value]) => `${name}=${value}`);

@@ -98,7 +98,7 @@ async function hear(job: Job, model: string, signal: AbortSignal, needs: CloudEn
       { ...upload, model, spoken, key, signal },
       { ...needs, language },
     );
-    return { rawText, mayEcho: true, source: 'openai' };
+    return { rawText, mayEcho: true, source: route.provider };
   }
   const hints = {
     model,

@@ -46,7 +46,8 @@ function SpokenText({ item, actions, id }: Dictation & { id: string }) {
   const locale = useUiLocale();
   const { text, raw_text: raw } = item;
   const [showsRaw, setShowsRaw] = useState(false);
-  const [words, ms] = [countSpokenWords(text), item.audio_duration_ms ?? 0];
+  // As the day's figures count them
+  const [words, ms] = [countSpokenWords(raw?.trim() || text), item.audio_duration_ms ?? 0];
   return (
     <>
       <p
