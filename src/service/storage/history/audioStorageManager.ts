@@ -108,7 +108,10 @@ export class AudioStorageManager implements SetAside {
     });
   }
 
-  /** Goes by the time of the file, not by its name. Other work gets its turn between the files. */
+  /**
+   * Goes by the time of the file, not by its name, and leaves what is still to be heard. Other work gets its turn between the
+   * files.
+   */
   async cleanupExpiredAudio(
     days: number,
     history?: Pick<DictationHistory, 'clearAudioFlags'>,
@@ -118,7 +121,8 @@ export class AudioStorageManager implements SetAside {
     const deleted: string[] = [];
     let kept = 0;
     try {
-      for (const name of readdirSync(this.folder).filter(isRecordingOrPart)) {
+      const isHeard = this.#heardOnes();
+      for (const name of readdirSync(this.folder).filter(isRecordingOrPart).filter(isHeard)) {
         const path = join(this.folder, name);
         this.#attempt(`Failed to process audio file during cleanup: ${name}`, undefined, () => {
           if (statSync(path).mtimeMs >= cutoff) {
@@ -158,16 +162,22 @@ export class AudioStorageManager implements SetAside {
     });
   }
 
-  /** Of the recordings that are older than so many days. */
+  /** Of all recordings, or of those that go when they are kept for so many days. */
   getStorageUsage(days = 0): { fileCount: number; totalBytes: number } {
     return this.#attempt('Failed to get storage usage', { fileCount: 0, totalBytes: 0 }, () => {
       const cutoff = days > 0 ? Date.now() - days * DAY : Number.POSITIVE_INFINITY;
       const files = readdirSync(this.folder)
         .filter(isRecording)
+        .filter(days > 0 ? this.#heardOnes() : () => true)
         .map((name) => statSync(join(this.folder, name)))
         .filter(({ mtimeMs }) => mtimeMs < cutoff);
       return { fileCount: files.length, totalBytes: files.reduce((sum, { size }) => sum + size, 0) };
     });
+  }
+
+  #heardOnes(): (name: string) => boolean {
+    const unheard = new Set<string | undefined>(this.#history.unheardRecordings());
+    return (name) => !unheard.has(recordingIn(name));
   }
 
   /** Whether all are gone. One file that resists does not keep the others. */

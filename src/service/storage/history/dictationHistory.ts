@@ -218,6 +218,16 @@ export class DictationHistory {
     return owner === undefined ? null : recordingName(owner);
   }
 
+  /** Of dictations that never became a text: their words stand nowhere else. */
+  unheardRecordings(): string[] {
+    return this.#store
+      .sql<RecordingOwner>(`
+        SELECT ${RECORDING} FROM transcriptions WHERE status IN ('failed', 'pending') AND trim(text) = ''`)
+      .pluck()
+      .all()
+      .map(recordingName);
+  }
+
   /** A number that was given out here, and has no row, is that of a deleted dictation. */
   countOthersRecordings(recordings: readonly string[]): number {
     const numbered = "SELECT up_to FROM numbered_files WHERE of_table = 'transcriptions'";

@@ -279,9 +279,12 @@ describe('the time that things are kept', () => {
     expect(bed.database.sql('SELECT event_id FROM analytics_events').pluck().all()).toEqual(['d']);
   });
 
-  it('deletes old recordings, and what a crash left of one', async () => {
+  it('deletes old recordings, and what a crash left of one, but none whose words stand nowhere else', async () => {
     const old = await saveWithAudio('old');
     await saveWithAudio('new');
+    const failed = await saveWithAudio('');
+    exec(`UPDATE transcriptions SET status = 'failed' WHERE id = ${failed}`);
+    aged(basename(hub.call('getAudioPath', failed) as string), 31);
     aged(basename(hub.call('getAudioPath', old) as string), 31);
     writeFileSync(join(folder(), 'Orvane-7.webm.tmp'), '');
     aged('Orvane-7.webm.tmp', 31);
@@ -293,10 +296,11 @@ describe('the time that things are kept', () => {
         .map((row) => [row.text, row.has_audio])
         .sort(),
     ).toEqual([
+      ['', 1],
       ['new', 1],
       ['old', 0],
     ]);
-    expect(files()).toHaveLength(1);
+    expect(files()).toHaveLength(2);
   });
 
   it('counts only when the pill says so, and then once, even by the defaults', async () => {
