@@ -127,7 +127,8 @@ function modelName({ mode, provider, model }: JobRoute): string | null {
     : (getCloudModel(model, provider)?.name ?? model);
 }
 
-function scopeLane(state: SettingsFields, scope: InferenceScope): JobLane {
+/** Whether its job is switched on or not. */
+export function scopeLane(state: SettingsFields, scope: InferenceScope): JobLane {
   const route = jobRoute(state, scope);
   const { mode, provider, model } = route;
   const hasLogo = mode === 'providers' || (mode === 'local' && getLocalModel(model));
@@ -177,6 +178,14 @@ export function buildJobLanes(state: SettingsFields, facts: LocalEngineFacts = {
     postMeeting: postMeetingLane(state, facts.engines),
     upload: speech('upload'),
   };
+}
+
+/** What would stop without the provider's key. */
+export function jobsAtProvider(state: SettingsFields, provider: string): JobTag[] {
+  const runsThere = ({ where }: JobLane) => where.kind === 'provider' && where.provider === provider;
+  return (Object.entries(buildJobLanes(state)) as Array<[JobTag, JobLane]>)
+    .filter(([, lane]) => runsThere(lane) || (lane.vision && runsThere(lane.vision)))
+    .map(([tag]) => tag);
 }
 
 /** A download mends it. */

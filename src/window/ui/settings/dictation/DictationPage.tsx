@@ -197,7 +197,7 @@ export function DictationPage({ active }: { active: boolean }) {
       <ShortcutSection slot={slot} modeInfo={modeInfo} />
       <MicrophoneSection active={active} />
       <AfterSpeakingSection tidyCaption={tidyCaption} />
-      <TranslationSection lane={lanes.translation} />
+      <TranslationSection />
       <PillSection />
       <WaylandPasteSection />
     </>

@@ -1,7 +1,7 @@
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { MAX_TRANSLATION_TARGETS, useSettingsStore } from '../../../settings/index.ts';
-import { type JobLane, lacksModel } from '../../../settings/jobs/jobLanes.ts';
+import { lacksModel, scopeLane } from '../../../settings/jobs/jobLanes.ts';
 import { jobLabel } from '../../../settings/jobs/jobs.ts';
 import { CardRow } from '../../kit/cards/index.ts';
 import { GlobeIcon } from '../../kit/icons/index.ts';
@@ -51,10 +51,11 @@ function TranslationTargets({ disabled }: { disabled: boolean }) {
   );
 }
 
-export function TranslationSection({ lane }: { lane: JobLane }) {
+export function TranslationSection() {
   const { t } = useTranslation();
   const { navigate, openPicker } = useSettingsNavigation();
   const state = useSettingsStore();
+  const lane = scopeLane(state, 'dictationTranslation');
   const [isEditing, setEditing] = useState(false);
   const isOff = !state.useDictationTranslation;
   const caption = sheetCaption(

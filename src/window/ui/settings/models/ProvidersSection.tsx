@@ -2,7 +2,9 @@ import type { TFunction } from 'i18next';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { forMachine } from '../../../machine.ts';
-import { providerHasKey, useSettingsStore } from '../../../settings/index.ts';
+import { getSettings, providerHasKey, useSettingsStore } from '../../../settings/index.ts';
+import { jobsAtProvider } from '../../../settings/jobs/jobLanes.ts';
+import { jobLabels } from '../../../settings/jobs/jobs.ts';
 import { useKeysAreKept } from '../../../settings/useKeysAreKept.ts';
 import { Button } from '../../kit/controls/index.ts';
 import { SuccessNote, TextLink } from '../../kit/texts/index.ts';
@@ -14,6 +16,7 @@ import {
   PROVIDER_KEY_CATALOGUE,
   setCredential,
 } from '../pickers/providerCatalogue.ts';
+import { useSettingsNavigation } from '../settingsNavigation.ts';
 import { SettingsButton, SettingsPageSection, SettingsSheet, SheetActions } from '../shared/index.ts';
 import { ModelListRow, ShortenedCard } from './ModelListRow.tsx';
 
@@ -22,11 +25,27 @@ const providerLine = ({ id }: KeyedProvider, t: TFunction): string =>
 
 function ProviderKeySheet({ provider, onClose }: { provider: KeyedProvider | null; onClose(): void }) {
   const { t } = useTranslation();
+  const { confirm } = useSettingsNavigation();
   const isConnected = useSettingsStore((state) => provider !== null && providerHasKey(state, provider.id));
 
   function removeKey(removed: KeyedProvider): void {
     for (const { key, input } of credentialFieldsOf(removed)) if (input === 'secret') setCredential(key, '');
     onClose();
+  }
+
+  function askToRemoveKey(removed: KeyedProvider): void {
+    const jobs = jobsAtProvider(getSettings(), removed.id);
+    if (jobs.length === 0) {
+      removeKey(removed);
+      return;
+    }
+    confirm({
+      title: t('settingsView.models.removeKey'),
+      description: t('settingsView.models.deleteInUse', { jobs: jobLabels(jobs, t) }),
+      confirmText: t('settingsView.models.removeKey'),
+      variant: 'destructive',
+      onConfirm: () => removeKey(removed),
+    });
   }
 
   return (
@@ -40,7 +59,7 @@ function ProviderKeySheet({ provider, onClose }: { provider: KeyedProvider | nul
       footer={
         <>
           {provider && isConnected && (
-            <TextLink onClick={() => removeKey(provider)}>{t('settingsView.models.removeKey')}</TextLink>
+            <TextLink onClick={() => askToRemoveKey(provider)}>{t('settingsView.models.removeKey')}</TextLink>
           )}
           <SheetActions>
             <Button onClick={onClose}>{t('settingsView.picker.done')}</Button>

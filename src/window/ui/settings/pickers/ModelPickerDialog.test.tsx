@@ -158,6 +158,24 @@ it('hands a key to the service, never shows it again, and says when it will not 
   expect(callsOf('saveOpenAIKey')).toEqual([['sk-a-very-secret-key'], ['sk-left-by-tab'], ['']]);
 });
 
+it('names the jobs that a key keeps going before it removes it', async () => {
+  const { press, callsOf } = showSettings('models', {
+    settings: {
+      groqApiKey: 'saved',
+      uploadTranscriptionMode: 'providers',
+      uploadCloudTranscriptionProvider: 'groq',
+      chatAgentMode: 'providers',
+      chatAgentProvider: 'groq',
+    },
+    answers: { saveGroqKey: () => ({ success: true }) },
+  });
+  await press('Edit: Groq');
+  await press('Remove key');
+  await screen.findByText('In use for: Chat, Uploads. That stops working until you pick another model.');
+  await press('Cancel');
+  expect(callsOf('saveGroqKey')).toEqual([]);
+});
+
 it('clears only the models that no job uses, also by way of another job', async () => {
   const { press, callsOf } = showSettings('models', {
     settings: { whisperModel: 'small', transcriptionMode: 'providers', postMeetingEngineId: 'whisper:turbo' },
