@@ -277,6 +277,13 @@ describe('a provider', () => {
     expect(getSettings()).toMatchObject({ cleanupMode: 'providers', noteFormattingProvider: 'groq' });
   });
 
+  it('lets whoever has an account for speech alone go on without an assistant', async () => {
+    const { press } = showFirstRun(ASSISTANT, { settings: GROQ });
+    await press('Skip for now');
+    await see('Try it now');
+    expect(getSettings()).toMatchObject({ chatAgentMode: 'local', chatAgentModel: '' });
+  });
+
   it('counts a test only for what it was made with', async () => {
     const test = later<ProviderConnectionResult>();
     const { user, press } = showFirstRun(ASSISTANT, {

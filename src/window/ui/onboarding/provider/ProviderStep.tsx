@@ -5,6 +5,7 @@ import { STREAMING_ONLY_PROVIDERS } from '../../../../shared/speech/streamingOnl
 import {
   applyAssistantChoiceToAllScopes,
   applySpeechChoiceToAllScopes,
+  leaveRemoteAssistants,
 } from '../../../onboarding/applyChoices.ts';
 import {
   applyProviderStep,
@@ -22,7 +23,7 @@ import { useKeysAreKept } from '../../../settings/useKeysAreKept.ts';
 import { Button } from '../../kit/controls/index.ts';
 import { Spinner } from '../../kit/page/index.ts';
 import { SuccessNote, WarningText } from '../../kit/texts/index.ts';
-import { ContinueButton, FooterSlotPortal } from '../frame/OnboardingShell.tsx';
+import { ContinueButton, FooterSlotPortal, SkipButton } from '../frame/OnboardingShell.tsx';
 import { ErrorMark, OnboardingCard } from '../frame/pieces.tsx';
 import { JobProgress, StepPage } from '../frame/StepPage.tsx';
 import { ProviderFields, ServerFields } from './connectionFields.tsx';
@@ -107,6 +108,11 @@ export function ProviderStep({ job, flow }: { job: SetupJob; flow: OnboardingPro
     flow.goOn();
   }
 
+  function skip(): void {
+    leaveRemoteAssistants();
+    flow.goOn();
+  }
+
   return (
     <StepPage title={t(texts.title)} description={t(texts.description)}>
       <JobProgress current={job} />
@@ -140,6 +146,8 @@ export function ProviderStep({ job, flow }: { job: SetupJob; flow: OnboardingPro
         </p>
       )}
       <FooterSlotPortal>
+        {/* Many providers of speech have no language models, and one account may be all that the user has */}
+        {job === 'assistant' && <SkipButton onClick={skip}>{t('onboarding.rehaul.local.skip')}</SkipButton>}
         <ContinueButton
           disabled={test.status !== 'success'}
           loading={isSaving}
