@@ -120,10 +120,14 @@ export class MeetingDetectionEngine implements RecordingWatcher {
     return { ...this.#preferences };
   }
 
-  setPreferences({ processDetection, audioDetection }: Partial<MeetingDetectionPreferences>): void {
-    this.#log('Updating detection preferences', { processDetection, audioDetection });
-    if (typeof processDetection === 'boolean') this.#preferences.processDetection = processDetection;
-    if (typeof audioDetection === 'boolean') this.#preferences.audioDetection = audioDetection;
+  /** Each window tells all of them when it starts. */
+  setPreferences(told: Partial<MeetingDetectionPreferences>): void {
+    for (const key of ['processDetection', 'audioDetection'] as const) {
+      const wanted = told[key];
+      if (typeof wanted !== 'boolean' || wanted === this.#preferences[key]) continue;
+      this.#preferences[key] = wanted;
+      this.#log('Updating detection preferences', { [key]: wanted });
+    }
     this.#alignDetectors();
   }
 

@@ -1,4 +1,4 @@
-import { expect, test, vi } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { SECRET_SLOTS, type SecretSlot } from '../../../shared/config/secretSlots.ts';
 import { openSettings } from '../testing/testSettings.ts';
 import { startupExchange } from './startupExchange.ts';
@@ -218,7 +218,9 @@ test.each([
   [{}, { downloaded: false }, ''],
   [{ uploadLocalEngineId: '' }, { downloaded: true }, ''],
   [{ uploadTranscriptionMode: 'providers' }, { downloaded: true }, ''],
-])('uploads with %o and the engine %o start with "%s"', async (entries, engine, chosen) => {
+])('on a Mac uploads with %o and the engine %o start with "%s"', async (entries, engine, chosen) => {
+  const system = vi.spyOn(navigator, 'platform', 'get').mockReturnValue('MacIntel');
+  onTestFinished(() => system.mockRestore());
   const usual = { provider: 'qwen', model: 'qwen3-asr-1.7b', label: 'Qwen', wordTimings: true } as const;
   const { settings } = await start(entries, {
     listReprocessEngines: () => [{ id: 'qwen:qwen3-asr-1.7b', ...usual, ...engine }],

@@ -68,11 +68,12 @@ async function reconcileLocalModelSelections(settings: SettingsKeeper): Promise<
   clearMissingLocalModelSelections(settings, (model) => installed.has(model));
 }
 
+/** Runs on Macs alone. */
 const DEFAULT_UPLOAD_ENGINE = 'qwen:qwen3-asr-1.7b';
 
 async function chooseUploadEngine(settings: SettingsKeeper): Promise<void> {
   const chosen = () => settings.storage.getItem('uploadLocalEngineId') !== null;
-  if (chosen()) return;
+  if (settings.service.getPlatform() !== 'darwin' || chosen()) return;
   const engines = await settings.service.listReprocessEngines();
   const engine = engines.find(({ id }) => id === DEFAULT_UPLOAD_ENGINE);
   const usable = engine?.downloaded && !engine.unavailableReason;
