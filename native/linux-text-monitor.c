@@ -26,9 +26,13 @@ static bool find_field(Element *field) {
   return find_active_window(&window) && find_focused(&window, field);
 }
 
+/* Some programs take text in parts that they do not show as fields. A text that they show as selected tells more. */
 static int probe_editable(void) {
   Element field;
-  return say(find_field(&field) && is_open_field(&field) ? "EDITABLE" : "NOT_EDITABLE");
+  if (!find_field(&field)) return say("UNKNOWN");
+  if (is_open_field(&field)) return say("EDITABLE");
+  g_autofree char *selected = read_selected_text(&field);
+  return say(selected && *selected ? "NOT_EDITABLE" : "UNKNOWN");
 }
 
 /* Without its blanks, which fields treat each in its own way. */

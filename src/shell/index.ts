@@ -226,10 +226,12 @@ export interface Clipboard {
   untilNoticed(limitMs: number): Promise<void>;
   /** Settles when a program has fetched what was last written. False: nobody has within the time. */
   untilFetched(limitMs: number): Promise<boolean>;
-  /** Settles when no program is in the middle of reading it, or after the time. */
-  untilRead(limitMs: number): Promise<void>;
+  /** Settles when no program is in the middle of reading it. False: one still was after the time. */
+  untilRead(limitMs: number): Promise<boolean>;
   /** Whether it was the program of this X11 window that took the clipboard from us. True where nobody can tell. */
   wasTakenBy(nativeId: number): Promise<boolean>;
+  /** What the program of this X11 window has marked. Null where that is another one's, or nobody's. */
+  readMarkedIn(nativeId: number): Promise<string | null>;
 }
 
 export interface MenuItem {

@@ -84,6 +84,45 @@ it('replaces nothing once the user has selected something else', async () => {
 });
 
 it.each([
+  [
+    'a view without a caret',
+    'Zenity',
+    'echo "only read" | zenity --text-info',
+    ['ctrl+a'],
+    'Escape',
+    'only read\n',
+  ],
+  [
+    'a terminal, which copies nothing for that',
+    'XTerm',
+    `xterm -e sh -c 'yes "error 404" | head -n 40; exec cat'`,
+    [],
+    'ctrl+d',
+    'error 404',
+  ],
+])('finds what is marked in %s, to be asked about', async (_, windowClass, command, keys, endKey, marked) => {
+  await open(windowClass, command, join(desktop.home, 'any.txt'));
+  await press(...keys);
+  if (keys.length === 0) {
+    const window = (await desktop.run('xdotool', ['getactivewindow'])).trim();
+    await desktop.run('xdotool', [
+      'mousemove',
+      '--window',
+      window,
+      '20',
+      '100',
+      'click',
+      '--repeat',
+      '3',
+      '1',
+    ]);
+  }
+  await expect.poll(capture).toMatchObject({ status: 'readable', text: expect.stringContaining(marked) });
+  expect(await user.readText()).toBe('copied before');
+  await press(endKey);
+});
+
+it.each([
   ['a terminal', 'XTerm'],
   ['a window that nobody would take for one', 'Editor'],
 ])('never ends the program that runs in %s', async (_, windowClass) => {

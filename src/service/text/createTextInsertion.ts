@@ -64,7 +64,7 @@ export function createTextInsertion(needs: TextInsertionNeeds) {
   const clipboard = new ClipboardManager({ ...needs, clipboard: desktopClipboard, keys });
   const monitor = new TextEditMonitor(common);
   const findTarget = () => findPasteTarget(common);
-  const selectionNeeds = { platform, programs, clipboard: desktopClipboard, monitor, keyboard, findTarget };
+  const selectionNeeds = { ...common, clipboard: desktopClipboard, monitor, keyboard, findTarget };
   const selection = new SelectionManager({
     clipboard,
     monitor,

@@ -9,6 +9,8 @@ export interface PasteOptions {
 
 export type SelectionCapture =
   | { status: 'selected'; sessionId: string; text: string; characterCount: number }
+  /** A text that can't be written anew in its place, only asked about. */
+  | { status: 'readable'; text: string; characterCount: number }
   /** Nothing is selected, but the focus takes text. */
   | { status: 'editable'; sessionId: string }
   | {

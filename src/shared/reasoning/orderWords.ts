@@ -67,15 +67,19 @@ const beginsWith = (words: readonly string[], rest = '') =>
 const ORDER = beginsWith(ORDERS);
 const PLEA = beginsWith([PLEASE]);
 const ENGLISH_ORDER = beginsWith(ENGLISH_ORDERS);
+/** What they ask for is a text. */
+const TEXT_ORDERS = [
+  `write|rewrite|translate|summari[sz]e|shorten|simplify|compose|create|convert|improve|proofread|continue|replace|delete`,
+  `remove|add|make|schreibe?|übersetze?|formuliere?|fasse?|kürze?|mache?|erstelle?|korrigiere?|verbess(?:e?re)|lösche?`,
+  `ersetze?|écris|traduis|fais|haz|hazme|faz|scrivi|traduci|correggi|riassumi|fai|fammi`,
+  `напиши|переведи|сделай|сократи|исправь|составь|перепиши|schrijf|vertaal|napisz|przetłumacz|zrób|streść|popraw`,
+];
 /** Nobody else's doings are told with these: "Velmor schreibt", but "Velmor, schreibe". */
 const CLEAR_ORDERS = [
-  `write|rewrite|translate|summari[sz]e|shorten|simplify|explain|describe|compose|create|convert|improve|proofread|continue`,
-  `replace|delete|remove|add|tell|give|make|suggest|recommend|calculate`,
-  `schreibe?|übersetze?|formuliere?|fasse?|kürze?|mache?|erstelle?|erkläre?|korrigiere?|verbess(?:e?re)|antworte|suche?|finde`,
-  `zeige?|sage?|gib|nenne?|lösche?|ersetze?|hilf|lies|écris|traduis|réponds|fais|haz|hazme|dame|dime|faz`,
-  `scrivi|traduci|correggi|rispondi|riassumi|fai|fammi|dammi|dimmi`,
-  `напиши|переведи|сделай|сократи|объясни|исправь|ответь|найди|покажи|скажи|дай|составь|перепиши|помоги`,
-  `schrijf|vertaal|geef|zoek|napisz|przetłumacz|zrób|streść|popraw|odpowiedz|znajdź|pokaż|powiedz`,
+  ...TEXT_ORDERS,
+  `explain|describe|tell|give|suggest|recommend|calculate|erkläre?|antworte|suche?|finde|zeige?|sage?|gib|nenne?|hilf|lies`,
+  `réponds|dame|dime|rispondi|dammi|dimmi|объясни|ответь|найди|покажи|скажи|дай|помоги`,
+  `geef|zoek|odpowiedz|znajdź|pokaż|powiedz`,
 ];
 /** Of the others many tell what somebody does, and without its object "Velmor test" may be a thing. */
 const PLAIN_ORDER = new RegExp(
@@ -83,6 +87,7 @@ const PLAIN_ORDER = new RegExp(
   'iu',
 );
 const QUESTION = beginsWith(QUESTIONS, '[^.!]*[?؟]');
+const TEXT_ORDER = beginsWith([`(?:(?:can|could|would|will) you (?:please )?)?(?:${TEXT_ORDERS.join('|')})`]);
 /** Chinese has its verb before, Japanese behind what it is about. */
 const CHINESE =
   /^(?:请|請|帮|幫|给我|給我|写|寫|翻|总结|總結|改|解释|解釋|告诉|告訴|什么|什麼|怎么|怎麼|谁|誰)/u;
@@ -99,6 +104,9 @@ export const beginsWithPlease = (text: string): boolean => PLEA.test(plainOf(tex
 
 /** The same where no comma parts it from a name. */
 export const isPlainOrder = (text: string): boolean => PLAIN_ORDER.test(plainOf(text));
+
+/** "Make this shorter", but not "Explain this". */
+export const asksForText = (text: string): boolean => TEXT_ORDER.test(plainOf(text));
 
 /** Behind a name without a comma: "Velmor test team". */
 export const mayBeThing = (text: string): boolean => ENGLISH_ORDER.test(plainOf(text)) && !isPlainOrder(text);

@@ -1,4 +1,8 @@
 import type { SelectionCapture } from '../bridge/textInsertion.ts';
+import { asksForText } from './orderWords.ts';
+
+const ANSWER_MARK = '<answer>';
+const ANSWER_TAGS = /^\s*<answer>\s*|\s*<\/answer>\s*$/g;
 
 const SELECTION_EDITING_RULES = `
 
@@ -10,25 +14,43 @@ SELECTION EDITING MODE:
 - Output only the complete replacement text: no preamble, label, quotation marks, code fence, explanation or alternatives.
 - Never repeat the assistant's wake name or the spoken command in the output.`;
 
+const QUESTION_RULE = `
+- Only when the instruction asks something about the selected text ("What does this mean?") and not for another text in \
+its place: begin the output with ${ANSWER_MARK} and answer the question. The selected text then stays as it is.`;
+
 /** A reply that was cut off in any way lacks its marker, so half a rewrite never replaces the user's text. */
 export const completionMarkerFor = (requestId: string): string =>
   `__ORVANE_SELECTION_COMPLETE_${requestId}__`;
 
-export const buildSelectionEditSystemPrompt = (basePrompt: string, marker: string): string =>
-  `${basePrompt.trim()}${SELECTION_EDITING_RULES}
+/** A small model would take an order for a question now and then, so it hears of those only where there may be one. */
+export const buildSelectionEditSystemPrompt = (
+  basePrompt: string,
+  marker: string,
+  spokenInstruction: string,
+): string =>
+  `${basePrompt.trim()}${SELECTION_EDITING_RULES}${asksForText(spokenInstruction) ? '' : QUESTION_RULE}
 - Append this exact completion marker right after the last character of the replacement, with no space or line break \
 before it: ${marker} The application removes it before it replaces the selection.`;
 
 export const buildSelectionEditUserPrompt = (spokenInstruction: string, selectedText: string): string =>
   JSON.stringify({ spokenInstruction, selectedText });
 
-export function extractSelectionEditReplacement(reply: string, marker: string): string {
+/** What a model made of a selected text and an order. */
+export interface SelectionReply {
+  text: string;
+  /** It answers a question, and is no text for the document. */
+  isAnswer: boolean;
+}
+
+export function readSelectionReply(reply: string, marker: string, spokenInstruction: string): SelectionReply {
   if (!reply.endsWith(marker)) {
     throw new Error('Model output was incomplete before the selection edit completed');
   }
   const replacement = reply.slice(0, reply.length - marker.length);
-  if (!replacement.trim()) throw new Error('Model returned an empty selection edit');
-  return replacement;
+  const isAnswer = !asksForText(spokenInstruction) && replacement.trimStart().startsWith(ANSWER_MARK);
+  const text = isAnswer ? replacement.replace(ANSWER_TAGS, '') : replacement;
+  if (!text.trim()) throw new Error('Model returned an empty selection edit');
+  return { text, isAnswer };
 }
 
 /** No selection can be read there at all, so there is none to harm. */
@@ -43,7 +65,7 @@ const UNREADABLE_PLACES: ReadonlySet<unknown> = new Set([
 export type CaptureDisposition = 'caret' | 'standalone' | 'selection' | 'changed' | 'unavailable';
 
 export function getSelectionCaptureDisposition(capture: SelectionCapture | null): CaptureDisposition {
-  if (!capture || capture.status === 'none') return 'standalone';
+  if (!capture || capture.status === 'none' || capture.status === 'readable') return 'standalone';
   if (capture.status === 'editable') return 'caret';
   if (capture.status === 'selected') return 'selection';
   if (capture.status === 'target_changed') return 'changed';

@@ -96,12 +96,22 @@ export class X11Clipboard implements Clipboard {
     return this.#visitors.untilFetched(limitMs);
   }
 
-  untilRead(limitMs: number): Promise<void> {
+  untilRead(limitMs: number): Promise<boolean> {
     return this.#visitors.untilRead(limitMs);
   }
 
   wasTakenBy(nativeId: number): Promise<boolean> {
     return this.#visitors.wasTakenBy(nativeId);
+  }
+
+  async readMarkedIn(nativeId: number): Promise<string | null> {
+    const owner = await reply<number>((done) =>
+      this.#server.x.GetSelectionOwner(this.#selection('primary'), done),
+    );
+    const [marker, named] = await Promise.all(
+      [owner, nativeId].map((window) => this.#server.processOf(window)),
+    );
+    return marker !== undefined && marker === named ? readText(await this.#offer('primary')) : null;
   }
 
   async #formsOf(content: ClipboardContent): Promise<Content> {

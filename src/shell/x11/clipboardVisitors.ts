@@ -75,10 +75,11 @@ export class ClipboardVisitors {
     return answer;
   }
 
-  async untilRead(limitMs: number): Promise<void> {
+  async untilRead(limitMs: number): Promise<boolean> {
     const end = Date.now() + limitMs;
     const isReading = () => this.#comingBack.size > 0 || Date.now() - this.#askedAt < REST_MS;
     while (!this.#successor && isReading() && Date.now() < end) await delay(LOOK_MS);
+    return this.#successor !== undefined || this.#comingBack.size === 0;
   }
 
   /** Under Wayland a keeper also fetches for the native program that pastes, so only its first fetch doesn't count. */

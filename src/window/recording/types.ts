@@ -64,11 +64,17 @@ export interface AssistantConversationDirective {
   /** Nobody can tell whether the command was about a text that is selected somewhere. */
   isSelectionHidden?: true;
   deliverySessionId?: string;
+  /** It was answered already, and the answer has no place but the panel. */
+  answer?: string;
+  /** That was to stand in place of a text which the user has left or changed meanwhile. */
+  isTooLate?: true;
 }
 
 /** The text replaces the selection that was captured when the key was pressed. */
 export interface SelectionEditDirective {
   sessionId: string;
+  /** For the panel, if the place does not take the text. */
+  command: Pick<AssistantConversationDirective, 'transcript' | 'selectedContext'>;
 }
 
 export type CleanupFailure = FailureText;

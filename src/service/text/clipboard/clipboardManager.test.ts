@@ -128,6 +128,21 @@ it.each([true, false])(
   },
 );
 
+it.each([
+  [false, 'said'],
+  [true, 'mine'],
+])(
+  'after a paste that nobody took, has the clipboard hold (text shown elsewhere: %s) "%s"',
+  async (hasOtherPlace, held) => {
+    const { manager, shell } = aManager();
+    shell.held.clipboard = { text: 'mine' };
+    shell.untilRead = async () => false;
+    const pasting = manager.pasteText('said', { hasOtherPlace, wasTaken: async () => false });
+    await expect(pasting).rejects.toThrow('took no text');
+    expect(shell.held.clipboard.text).toBe(held);
+  },
+);
+
 it('gives back what the user copied in the moment in which the text was lent', async () => {
   const { manager, shell, pasted } = aManager();
   shell.held.clipboard = { text: 'old' };
@@ -182,7 +197,7 @@ it('presses no key while the user speaks on with his hotkey held, and then paste
 it('takes the text back only when a busy program has read it to its end', async () => {
   const { manager, shell } = aManager();
   shell.held.clipboard = { text: 'mine' };
-  shell.untilRead = () => delay(2000);
+  shell.untilRead = () => delay(2000).then(() => true);
   const { restoreComplete } = await manager.pasteText('spoken');
   await vi.advanceTimersByTimeAsync(2700);
   expect(shell.held.clipboard).toEqual({ text: 'spoken' });

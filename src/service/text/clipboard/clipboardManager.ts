@@ -9,6 +9,8 @@ import { takesText } from './takesText.ts';
 
 /** How long a busy program may take to come to its paste. One that takes no text there never fetches it. */
 const BUSY_PROGRAM_MS = 5000;
+/** For one that has copied a moment ago, and so is not busy. */
+const READY_PROGRAM_MS = 1000;
 /** Some programs fetch a text twice, in two forms. */
 const SECOND_FETCH_MS = 100;
 /** The next text waits for it. */
@@ -85,6 +87,10 @@ export class ClipboardManager {
       if (this.#needs.isScreenLocked()) throw new PasteSimulationError('nobodyInFront');
       await lendAgain();
     };
+    const putBack = async () => {
+      if (saved && (await this.#isStillLent(text, saved))) await clipboard.restore(saved, sendingWindow);
+    };
+    const leave = () => (options.hasOtherPlace ? putBack() : this.#leave(text, options));
     let originalPrimary: string | null = null;
     const lendPrimarySelection = async () => {
       const marked = restores ? await clipboard.readPrimarySelection() : null;
@@ -101,12 +107,11 @@ export class ClipboardManager {
       const pressed = await keys.press({ ...options, text, ...lending });
       const pressedAt = Date.now();
       if (pressed === null) {
-        await this.#leave(text, options);
+        await leave();
         return { pasted: false, method: null, restoreComplete: Promise.resolve() };
       }
       const { method, restoreAfterMs, isTyped = false } = pressed;
-      if (!isTyped && !(await clipboard.untilFetched(BUSY_PROGRAM_MS)))
-        throw new PasteSimulationError('nobodyTookIt');
+      if (!isTyped && !(await this.#isTaken(options))) throw new PasteSimulationError('nobodyTookIt');
       logger.info('Paste successful', { method }, 'clipboard');
       const giveBack = async () => {
         await delay(Math.max(restoreAfterMs - (Date.now() - pressedAt), SECOND_FETCH_MS));
@@ -114,14 +119,14 @@ export class ClipboardManager {
         // A page of ours answers when it has dealt with the paste
         await takesText(this.#needs.ownWindows(), BUSY_PAGE_MS);
         await markAsBefore();
-        if (saved && (await this.#isStillLent(text, saved))) await clipboard.restore(saved, sendingWindow);
+        await putBack();
       };
       const restoreComplete = restores
         ? giveBack().catch((error) => this.#warn('The old clipboard could not be put back', error))
         : Promise.resolve();
       return { pasted: true, method, restoreComplete };
     } catch (failure) {
-      await Promise.all([markAsBefore().catch(() => undefined), this.#leave(text, options)]);
+      await Promise.all([markAsBefore(), leave()].map((end) => end.catch(() => undefined)));
       throw failure;
     }
   }
@@ -140,6 +145,12 @@ export class ClipboardManager {
   /** Settles when every paste has given the clipboard back. */
   idle(): Promise<void> {
     return this.#turns.idle();
+  }
+
+  async #isTaken({ wasTaken }: PasteOptions): Promise<boolean> {
+    const { clipboard } = this.#needs;
+    if (!wasTaken) return clipboard.untilFetched(BUSY_PROGRAM_MS);
+    return (await clipboard.untilTaken(READY_PROGRAM_MS)) || wasTaken();
   }
 
   /** The window that asked has given the focus away, and may not know it yet. */

@@ -10,6 +10,8 @@ export interface DesktopClipboard {
   lendText(text: string, before: ClipboardContent, sendingWindow?: ShellWindow): Promise<void>;
   /** False: no program has fetched the text within the time. True at once where nobody can tell. */
   untilFetched(limitMs: number): Promise<boolean>;
+  /** Whether a program has taken the text, and not only looked at it. Null where nobody can tell. */
+  untilTaken(limitMs: number): Promise<boolean | null>;
   /** Whoever took the text back earlier would leave a busy program with nothing to paste. */
   untilRead(limitMs: number): Promise<void>;
   /** All that stands there, to be put back later. */
@@ -17,6 +19,8 @@ export interface DesktopClipboard {
   restore(content: ClipboardContent, sendingWindow?: ShellWindow): Promise<void>;
   /** False when another program than this one is known to have copied what stands there now. */
   wasCopiedBy(target: PasteTarget): Promise<boolean>;
+  /** X11 only: what is marked in this program, which need not copy it for that. */
+  readMarkedIn(target: PasteTarget): Promise<string | null>;
   /** Linux only: the text last marked with the mouse. Null where there is none. */
   readPrimarySelection(): Promise<string | null>;
   /** Linux only. What is marked somewhere may lose its mark. */

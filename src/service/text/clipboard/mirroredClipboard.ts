@@ -14,4 +14,9 @@ export class MirroredClipboard extends ShellClipboard {
     await super.lendText(text, before);
     await this.shell.untilNoticed(MIRRORED_WITHIN_MS);
   }
+
+  /** It is the desktop that fetches it for them. */
+  override async untilTaken(): Promise<null> {
+    return null;
+  }
 }

@@ -51,8 +51,12 @@ export class ShellClipboard implements DesktopClipboard {
     return this.shell.untilFetched(limitMs);
   }
 
-  untilRead(limitMs: number): Promise<void> {
-    return this.shell.untilRead(limitMs);
+  async untilTaken(limitMs: number): Promise<boolean | null> {
+    return (await this.untilFetched(limitMs)) && this.shell.untilRead(limitMs);
+  }
+
+  async untilRead(limitMs: number): Promise<void> {
+    await this.shell.untilRead(limitMs);
   }
 
   async save(): Promise<ClipboardContent> {
@@ -67,6 +71,12 @@ export class ShellClipboard implements DesktopClipboard {
 
   async wasCopiedBy(target: PasteTarget): Promise<boolean> {
     return target.kind !== 'x11-window' || this.shell.wasTakenBy(Number(target.id));
+  }
+
+  async readMarkedIn(target: PasteTarget): Promise<string | null> {
+    if (target.kind !== 'x11-window') return null;
+    const reading = this.shell.readMarkedIn(Number(target.id)).catch(() => null);
+    return answerWithin(reading, MARKED_ANSWER_MS, null);
   }
 
   readPrimarySelection(): Promise<string | null> {

@@ -11,6 +11,10 @@ export interface PasteOptions {
   sendingWindow?: ShellWindow;
   /** Windows only: the handle of the window to bring back before the keys are pressed. */
   targetWindow?: string | null;
+  /** What no program takes is shown elsewhere, and so is not left on the clipboard. */
+  hasOtherPlace?: boolean;
+  /** Asked while the text is still lent, where nobody saw a program take it. */
+  wasTaken?(): Promise<boolean>;
 }
 
 export interface PasteRequest extends PasteOptions {

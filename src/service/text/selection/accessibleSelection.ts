@@ -1,5 +1,4 @@
 import { isSameTarget, type PasteTarget } from '../target/pasteTarget.ts';
-import { isTerminalProcess } from './editableCaret.ts';
 import type { SelectionNeeds } from './selectionNeeds.ts';
 import { type SelectionRead, unavailable } from './selectionRead.ts';
 
@@ -18,6 +17,6 @@ export async function readAccessibleSelection(
   if (code !== 0 || id === undefined) return unavailable('accessibility_unavailable');
   const target: PasteTarget = { kind: 'atspi-pid', id };
   if (!isSameTarget(target, expected)) return { status: 'target_changed' };
-  if (encoded === undefined || (await isTerminalProcess(programs, id))) return { status: 'none', target };
+  if (encoded === undefined) return { status: 'none', target };
   return { status: 'selected', text: Buffer.from(encoded, 'base64').toString('utf8'), target };
 }

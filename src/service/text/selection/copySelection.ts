@@ -27,10 +27,10 @@ export async function copySelection(
   clipboard: SelectionClipboard,
   copy: CopyStep,
   expected: PasteTarget | null,
+  marker = `__ORVANE_SELECTION_${randomUUID()}__`,
 ): Promise<SelectionRead> {
   const saved = await clipboard.save().catch(() => null);
   if (!saved) return unavailable('copy_failed');
-  const marker = `__ORVANE_SELECTION_${randomUUID()}__`;
   const old = [marker, saved.text ?? ''];
   // Where another program keeps the clipboard for itself, what shows up there could be anybody's
   const isMarked = await clipboard.lendText(marker, saved).then(

@@ -4,9 +4,9 @@ import { canAccessUinput } from '../paste/ydotool.ts';
 import { isSameTarget, type PasteTarget } from '../target/pasteTarget.ts';
 import { readAccessibleSelection } from './accessibleSelection.ts';
 import { type CopyStep, copySelection } from './copySelection.ts';
-import { isTerminal } from './editableCaret.ts';
+import { isTerminal } from './editablePlace.ts';
 import type { SelectionNeeds } from './selectionNeeds.ts';
-import { type SelectionRead, unavailable } from './selectionRead.ts';
+import { type ReadOptions, type SelectionRead, unavailable } from './selectionRead.ts';
 
 /** Of a helper that presses the keys, on a busy machine too. */
 const HELPER_MS = 3000;
@@ -17,6 +17,7 @@ const COPY_BY_WTYPE = ['-M', 'ctrl', '-k', 'Insert', '-m', 'ctrl', ...ANOTHER_KE
 export async function readLinuxSelection(
   needs: SelectionNeeds,
   expected: PasteTarget | null,
+  { lentText }: ReadOptions,
 ): Promise<SelectionRead> {
   const target = await needs.findTarget();
   if (target === null) return unavailable('target_unavailable');
@@ -27,9 +28,12 @@ export async function readLinuxSelection(
   }
   // Not even a copy is sent there: with nothing selected it may end the running program
   const isKnown = 'windowClass' in target;
-  if (await isTerminal(needs.programs, target))
+  if (await isTerminal(needs.programs, target)) {
+    const text = await needs.clipboard.readMarkedIn(target);
+    if (text?.trim()) return { status: 'readable', text, target };
     return isKnown ? { status: 'none', target } : unavailable('accessibility_unavailable');
-  const read = await copySelection(needs.clipboard, copyStep(needs, target), target);
+  }
+  const read = await copySelection(needs.clipboard, copyStep(needs, target), target, lentText);
   // One that nobody names need not show anything: its silence is no fault that stops the command
   return isKnown || read.status !== 'unavailable' ? read : unavailable('accessibility_unavailable');
 }

@@ -1,7 +1,6 @@
-import { isTerminalSignature } from '../paste/terminalSignature.ts';
 import type { PasteTarget } from '../target/pasteTarget.ts';
 import { copySelection } from './copySelection.ts';
-import { isTerminalProcess, markEditableCaret } from './editableCaret.ts';
+import { isTerminalProcess, probePlace } from './editablePlace.ts';
 import type { SelectionNeeds } from './selectionNeeds.ts';
 import { type ReadOptions, type SelectionRead, unavailable } from './selectionRead.ts';
 
@@ -10,7 +9,7 @@ const COPY_MS = 1200;
 export async function readMacSelection(
   needs: SelectionNeeds,
   expected: PasteTarget | null,
-  { activate = false, probeEditable = false }: ReadOptions,
+  { activate = false, probeEditable = false, lentText }: ReadOptions,
 ): Promise<SelectionRead> {
   const { monitor, programs } = needs;
   const pid = expected?.kind === 'mac-pid' ? expected.pid : monitor.lastTargetPid;
@@ -21,19 +20,23 @@ export async function readMacSelection(
 
   const target: PasteTarget = { kind: 'mac-pid', pid };
   const found = await monitor.getSelectedText(pid);
-  if (found.state === 'selected') return { status: 'selected', text: found.text, target };
+  if (found.state === 'selected') {
+    const read: SelectionRead = { status: 'selected', text: found.text, target };
+    return probeEditable ? probePlace(needs, read) : read;
+  }
   if (found.state === 'none') {
     const isCaret = probeEditable && found.editable && !(await isTerminalProcess(programs, String(pid)));
     return { status: isCaret ? 'editable' : 'none', target };
   }
-  const read = await readByCopy(needs, expected ?? target);
-  return probeEditable ? markEditableCaret(needs, read) : read;
+  const read = await readByCopy(needs, expected ?? target, lentText);
+  return probeEditable ? probePlace(needs, read) : read;
 }
 
 /** For programs that show none of their parts. */
 async function readByCopy(
   { programs, clipboard }: SelectionNeeds,
   expected: PasteTarget,
+  lentText: string | undefined,
 ): Promise<SelectionRead> {
   const helper = programs.helper('macos-fast-paste');
   if (helper === null) return unavailable('accessibility_unavailable');
@@ -42,11 +45,7 @@ async function readByCopy(
     const [, pid, appName = ''] = /COPY_OK\s+(\d+)(.*)/.exec(stdout) ?? [];
     return code === 0 && pid ? { kind: 'mac-pid', pid: Number(pid), appName: appName.trim() || null } : null;
   };
-  const read = await copySelection(clipboard, copy, expected);
+  const read = await copySelection(clipboard, copy, expected, lentText);
   if (read.status === 'unavailable') return unavailable('accessibility_unavailable');
-  // What is pasted into a shell runs as a command at each line break
-  if (read.status === 'selected' && 'appName' in read.target && isTerminalSignature(read.target.appName)) {
-    return { status: 'none', target: read.target };
-  }
   return read;
 }

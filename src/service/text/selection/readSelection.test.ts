@@ -1,6 +1,8 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { silentLogger } from '../../../shared/logger.ts';
 import type { Platform } from '../../../shared/platform.ts';
+import type { ShellWindow } from '../../../shell/index.ts';
+import { FakeWindow } from '../../windows/testing/fakeShell.ts';
 import { ShellClipboard } from '../clipboard/shellClipboard.ts';
 import type { PasteTarget } from '../target/pasteTarget.ts';
 import { TextEditMonitor } from '../target/textEditMonitor.ts';
@@ -18,8 +20,10 @@ function aDesktop(
   answers: Answers,
   copied: string | null,
   inFront: PasteTarget | null = null,
+  { marked = null, ownPage = null }: { marked?: string | null; ownPage?: ShellWindow | null } = {},
 ) {
   const shell = new FakeClipboard();
+  if (marked) shell.held.primary = { text: marked };
   const programs = new FakePrograms(answers);
   const { run } = programs;
   programs.run = (program, args, options) => {
@@ -37,6 +41,7 @@ function aDesktop(
         monitor: new TextEditMonitor({ platform, programs, logger: silentLogger }),
         keyboard: Object.assign(new FakeKeyboard(), { state: 'unavailable', remembers: false }),
         findTarget: async () => inFront,
+        ownWindows: () => (ownPage === null ? [] : [ownPage]),
       },
       expected,
       { probeEditable: true },
@@ -61,6 +66,13 @@ it.each<[string, Answers, string | null, PasteTarget, object]>([
   ['a caret', { ...helper, ...editable }, null, x11('editor'), { status: 'editable' }],
   ['no caret', helper, null, x11('editor'), { status: 'none' }],
   ['nothing in a terminal', { ...helper, ...editable }, 'text', x11('xterm'), { status: 'none' }],
+  [
+    'a text that can only be read',
+    { ...helper, 'linux-text-monitor': { stdout: 'NOT_EDITABLE\n' } },
+    'text',
+    x11('viewer'),
+    { status: 'readable', text: 'text' },
+  ],
   ['no way to copy', {}, null, x11('editor'), { status: 'unavailable', code: 'copy_failed' }],
   [
     'no safe way where the window may be a terminal',
@@ -84,11 +96,11 @@ it.each<[string, Answers, string | null, PasteTarget, object]>([
     { status: 'editable' },
   ],
   [
-    'nothing in a terminal on that bus',
+    'what can only be read in a terminal on that bus',
     { 'linux-fast-paste': { stdout: `ATSPI_SELECTED 42 ${b64('rm')}\n` }, ...editable, ...aTerminal },
     null,
     onBus,
-    { status: 'none' },
+    { status: 'readable', text: 'rm' },
   ],
   [
     'another program on that bus',
@@ -130,6 +142,24 @@ it.each<[string, Answers, string | null, PasteTarget, object]>([
   expect(await read(inFront)).toMatchObject(expected);
 });
 
+it('finds what is marked in a terminal without a copy', async () => {
+  const { read, programs } = aDesktop('linux', helper, 'copied', x11('xterm'), { marked: 'E: not found' });
+  expect(await read(x11('xterm'))).toMatchObject({ status: 'readable', text: 'E: not found' });
+  expect(programs.runs).toEqual([]);
+});
+
+it.each([
+  [true, null, { status: 'editable' }],
+  [false, null, { status: 'none' }],
+  [false, 'text', { status: 'readable' }],
+])('asks our own page in front whether it has a field: %s', async (hasField, copied, expected) => {
+  const ownPage = Object.assign(new FakeWindow(5, { path: '/?panel=true' }), { focused: true });
+  ownPage.evaluate = async () => hasField as never;
+  const inFront = x11('orvane');
+  const { read } = aDesktop('linux', helper, copied, inFront, { ownPage });
+  expect(await read(inFront)).toMatchObject(expected);
+});
+
 it('never sends a copy to a terminal, nor to another window than that of the press', async () => {
   const { read, programs } = aDesktop('linux', helper, 'text', x11('xterm'));
   await read(x11('xterm'));
@@ -161,7 +191,7 @@ it.each<[string, Answers, object]>([
     aMac('UNKNOWN:', { stdout: 'COPY_OK 7 Notes\n' }),
     { status: 'selected', text: 'copied' },
   ],
-  ['a terminal by copying', aMac('UNKNOWN:', { stdout: 'COPY_OK 7 Alacritty\n' }), { status: 'none' }],
+  ['a terminal by copying', aMac('UNKNOWN:', { stdout: 'COPY_OK 7 Alacritty\n' }), { status: 'readable' }],
   ['no answer', aMac('', failed), { status: 'unavailable', code: 'accessibility_unavailable' }],
 ])('finds %s on a Mac', async (_, answers, expected) => {
   expect(await aDesktop('darwin', answers, 'copied').read(pid7)).toMatchObject(expected);
@@ -175,7 +205,8 @@ const terminal: PasteTarget = {
   isTerminal: true,
 };
 it.each<[string, string | null, PasteTarget, object]>([
-  ['a text', 'text', terminal, { status: 'selected', text: 'text', target: terminal }],
+  ['a text', 'text', { ...terminal, isTerminal: false }, { status: 'selected', text: 'text' }],
+  ['a text in a terminal', 'text', terminal, { status: 'readable', text: 'text', target: terminal }],
   ['a caret', null, { ...terminal, isTerminal: false }, { status: 'editable' }],
   ['no caret in a terminal', null, terminal, { status: 'none' }],
   ['another window', 'text', { ...terminal, id: '0x2' }, { status: 'target_changed' }],

@@ -1,5 +1,5 @@
 import type { PasteTarget } from '../target/pasteTarget.ts';
-import { markEditableCaret } from './editableCaret.ts';
+import { probePlace } from './editablePlace.ts';
 import { readLinuxSelection } from './linuxSelection.ts';
 import { readMacSelection } from './macSelection.ts';
 import type { SelectionNeeds } from './selectionNeeds.ts';
@@ -14,6 +14,6 @@ export async function readSelection(
 ): Promise<SelectionRead> {
   if (needs.platform === 'darwin') return readMacSelection(needs, expected, options);
   const readHere = needs.platform === 'linux' ? readLinuxSelection : readWindowsSelection;
-  const read = await readHere(needs, expected);
-  return options.probeEditable ? markEditableCaret(needs, read) : read;
+  const read = await readHere(needs, expected, options);
+  return options.probeEditable ? probePlace(needs, read) : read;
 }

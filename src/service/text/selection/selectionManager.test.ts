@@ -72,12 +72,16 @@ describe('the window that the user was in', () => {
 
 it.each([
   ['😀'.repeat(6000), { status: 'selected', characterCount: 6000 }],
-  ['x'.repeat(6001), { status: 'too_large', characterCount: 6001, maxCharacters: 6000 }],
-])('counts the signs that a reader sees', async (text, expected) => {
-  const { manager } = aManager([selected(text)]);
-  await manager.captureTarget();
-  expect(await manager.captureSelectedText()).toMatchObject(expected);
-});
+  ['x'.repeat(6001), { status: 'readable', characterCount: 6001 }],
+  ['x'.repeat(100_001), { status: 'too_large', characterCount: 100_001, maxCharacters: 100_000 }],
+])(
+  'counts the signs that a reader sees, and takes a longer text for questions alone',
+  async (text, expected) => {
+    const { manager } = aManager([selected(text)]);
+    await manager.captureTarget();
+    expect(await manager.captureSelectedText()).toMatchObject(expected);
+  },
+);
 
 it.each<[string, SelectionRead, string | undefined]>([
   ['is still selected', selected('old'), undefined],
@@ -94,11 +98,21 @@ it.each<[string, SelectionRead, string | undefined]>([
   });
   const answer = await manager.replaceSelectedText(session, 'new', { restoreClipboard: true });
   expect(answer).toEqual(code ? { success: false, code } : { success: true });
-  expect(pasteWithinTurn.mock.calls).toEqual(code ? [] : [['new', { restoreClipboard: true }]]);
+  expect(pasteWithinTurn.mock.calls).toMatchObject(code ? [] : [['new', { restoreClipboard: true }]]);
   expect(await manager.replaceSelectedText(session, 'new')).toEqual({
     success: false,
     code: 'session_expired',
   });
+});
+
+it.each([
+  ['stay selected, as on a page that is only read', 'old', 'new', false],
+  ['are selected no longer', 'new', 'new', true],
+  ['are those that they were to become', 'old', 'old', true],
+])('tells a paste that was not taken by the words, which %s', async (_, after, text, isTaken) => {
+  const { manager, press, pasteWithinTurn } = aManager([selected('old'), selected('old'), selected(after)]);
+  await manager.replaceSelectedText(await press(), text);
+  expect(await pasteWithinTurn.mock.calls[0]?.[1]?.wasTaken?.()).toBe(isTaken);
 });
 
 it('pastes at a caret only while it is one, into the window that it was in', async () => {
@@ -109,7 +123,7 @@ it('pastes at a caret only while it is one, into the window that it was in', asy
     selected('typed since'),
   ]);
   expect(await manager.pasteAtCapturedTarget(await press(), 'answer')).toEqual({ success: true });
-  expect(pasteWithinTurn).toHaveBeenCalledWith('answer ', { targetWindow: '0x1' });
+  expect(pasteWithinTurn.mock.calls).toMatchObject([['answer ', { targetWindow: '0x1' }]]);
   expect(await manager.pasteAtCapturedTarget(await press(), 'answer')).toEqual({
     success: false,
     code: 'target_changed',

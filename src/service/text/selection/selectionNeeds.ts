@@ -1,4 +1,5 @@
 import type { Platform } from '../../../shared/platform.ts';
+import type { ShellWindow } from '../../../shell/index.ts';
 import type { DesktopClipboard } from '../clipboard/desktopClipboard.ts';
 import type { OutsidePrograms } from '../outsidePrograms.ts';
 import type { LentKeyboard } from '../remoteKeyboard/remoteKeyboard.ts';
@@ -11,6 +12,8 @@ export interface SelectionNeeds {
   clipboard: DesktopClipboard;
   monitor: TextEditMonitor;
   keyboard: LentKeyboard;
+  /** Every window of the application. */
+  ownWindows(): readonly ShellWindow[];
   /** The window in front now. */
   findTarget(): Promise<PasteTarget | null>;
 }

@@ -3,6 +3,8 @@ import type { PasteTarget } from '../target/pasteTarget.ts';
 /** What is selected in the program in front. */
 export type SelectionRead =
   | { status: 'selected'; text: string; target: PasteTarget }
+  /** A text that can't be changed there, only asked about. */
+  | { status: 'readable'; text: string; target: PasteTarget }
   /** Nothing, or nothing that may be edited. */
   | { status: 'none'; target: PasteTarget }
   /** Nothing, and the field that has the focus takes text. */
@@ -21,8 +23,10 @@ export type SelectionProblem =
 export interface ReadOptions {
   /** macOS only: brings the program to the front first. */
   activate?: boolean;
-  /** Also finds out whether a text could be pasted where nothing is selected. */
+  /** Also finds out whether a text can be written there. */
   probeEditable?: boolean;
+  /** Where the program has to copy: a text that it may paste meanwhile. */
+  lentText?: string;
 }
 
 export const unavailable = (code: SelectionProblem): SelectionRead => ({ status: 'unavailable', code });

@@ -1,7 +1,7 @@
 import type { PasteTarget, WindowsTarget } from '../target/pasteTarget.ts';
 import { copySelection } from './copySelection.ts';
 import type { SelectionNeeds } from './selectionNeeds.ts';
-import { type SelectionRead, unavailable } from './selectionRead.ts';
+import { type ReadOptions, type SelectionRead, unavailable } from './selectionRead.ts';
 
 const COPY_MS = 1200;
 const unknownWindow = { windowClass: null, exeName: null, isTerminal: false } as const;
@@ -9,6 +9,7 @@ const unknownWindow = { windowClass: null, exeName: null, isTerminal: false } as
 export async function readWindowsSelection(
   { programs, clipboard }: SelectionNeeds,
   expected: PasteTarget | null,
+  { lentText }: ReadOptions,
 ): Promise<SelectionRead> {
   const helper = programs.helper('windows-fast-paste.exe');
   if (helper === null) return unavailable('copy_helper_unavailable');
@@ -19,5 +20,5 @@ export async function readWindowsSelection(
     if (code !== 0 || id === undefined) return null;
     return { ...unknownWindow, ...(expected?.kind === 'win-hwnd' && expected), kind: 'win-hwnd', id };
   };
-  return copySelection(clipboard, copy, expected);
+  return copySelection(clipboard, copy, expected, lentText);
 }

@@ -151,7 +151,7 @@ export class TextEditMonitor extends EventEmitter<{ 'text-edited': [TextEditedEv
     const { platform, programs } = this.#needs;
     const helper = findTextMonitor(platform, programs);
     const pid = target?.kind === 'mac-pid' ? target.pid : this.#lastTargetPid;
-    if (helper === null || (this.#isMac && pid === null)) return 'not_editable';
+    if (helper === null || (this.#isMac && pid === null)) return 'unknown';
     const question = this.#isMac ? ['--editable-target', String(pid)] : ['--probe-editable'];
     return askWhetherEditable(programs, helper, question, timeoutMs);
   }

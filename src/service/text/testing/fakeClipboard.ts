@@ -20,8 +20,9 @@ export class FakeClipboard implements Clipboard {
   };
   untilNoticed = async () => undefined;
   untilFetched = async () => true;
-  untilRead = async (): Promise<void> => undefined;
+  untilRead = async () => true;
   wasTakenBy = async () => true;
+  readMarkedIn = async () => this.held.primary.text ?? null;
 }
 
 /** For tests of what presses the keys: the text is on the clipboard already. */

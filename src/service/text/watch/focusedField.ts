@@ -2,10 +2,13 @@ import { answerWithin } from '../../../shared/async/answerWithin.ts';
 import type { OutsidePrograms } from '../outsidePrograms.ts';
 import type { HelperCommand } from './textMonitorHelper.ts';
 
-/** `unknown` where a program shows none of its parts. */
+/** `unknown` where a program does not show what it takes. */
 export type EditableVerdict = 'editable' | 'not_editable' | 'unknown';
 
-const VERDICTS: Readonly<Record<string, EditableVerdict>> = { EDITABLE: 'editable', UNKNOWN: 'unknown' };
+const VERDICTS: Readonly<Record<string, EditableVerdict>> = {
+  EDITABLE: 'editable',
+  NOT_EDITABLE: 'not_editable',
+};
 
 /** A helper that does not know the question goes on to watch the field, so its first line is its answer. */
 export async function askWhetherEditable(
@@ -22,5 +25,5 @@ export async function askWhetherEditable(
   });
   const line = await answerWithin(answer, timeoutMs, '');
   stop();
-  return VERDICTS[line.trim()] ?? 'not_editable';
+  return VERDICTS[line.trim()] ?? 'unknown';
 }

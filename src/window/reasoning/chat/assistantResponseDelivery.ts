@@ -20,7 +20,9 @@ export function createAssistantResponseDelivery({
   ...options
 }: DeliveryChoice): AssistantResponseDelivery | null {
   if (!autoPasteEnabled) return null;
-  return sessionId ? { mode: 'paste', sessionId, ...options } : { mode: 'clipboard' };
+  if (sessionId) return { mode: 'paste', sessionId, ...options };
+  // The panel shows it, and what the user has copied is his
+  return options.restoreClipboard ? null : { mode: 'clipboard' };
 }
 
 interface DeliveryMeans {
@@ -34,7 +36,7 @@ const succeeds = (attempt: Promise<{ success: boolean }>) =>
     () => false,
   );
 
-/** At the caret that the command was spoken at, else on the clipboard. It never fails; the outcome tells. */
+/** At the caret that the command was spoken at, or on the clipboard of who wants it there. It never fails; the outcome tells. */
 export async function deliverAssistantResponse(
   delivery: AssistantResponseDelivery,
   content: string,
@@ -47,6 +49,7 @@ export async function deliverAssistantResponse(
       allowClipboardFallback,
     });
     if (await succeeds(pasting)) return { pasted: true, copied: false };
+    if (restoreClipboard) return { pasted: false, copied: false };
   }
   if (await succeeds(bridge.writeClipboard(content))) return { pasted: false, copied: true };
   const copied = await pageClipboard?.writeText(content).then(

@@ -4,8 +4,9 @@ import {
   buildSelectionEditSystemPrompt,
   buildSelectionEditUserPrompt,
   completionMarkerFor,
-  extractSelectionEditReplacement,
   getSelectionCaptureDisposition,
+  readSelectionReply,
+  type SelectionReply,
 } from '../../../shared/reasoning/selectionEditing.ts';
 import { withoutRemark } from '../../../shared/reasoning/withoutRemark.ts';
 import { appendScreenContextSuffix } from '../../reasoning/prompts.ts';
@@ -15,7 +16,6 @@ import type { AssistantConversationDirective } from '../types.ts';
 import type { AgentRoute, ModelCall } from './reasoningRoute.ts';
 
 const EDIT_LIMITS = { maxTokens: 8192, contextSize: 16_384, temperature: 0.2, requireCompleteOutput: true };
-const MAX_SELECTED_CHARACTERS = 6000;
 
 const EDIT_FAILURES = {
   unavailable: ['SELECTION_EDIT_CAPTURE_FAILED', 'hooks.audioRecording.selectionEditing.unavailable'],
@@ -41,7 +41,12 @@ interface AgentCommandNeeds {
   onScreenshotSkipped(): void;
 }
 
-async function rewrite(instruction: string, selected: string, route: AgentRoute, needs: AgentCommandNeeds) {
+async function rewrite(
+  instruction: string,
+  selected: string,
+  route: AgentRoute,
+  needs: AgentCommandNeeds,
+): Promise<SelectionReply> {
   const marker = completionMarkerFor(crypto.randomUUID());
   const ask = (prompt: string, screenContext?: AgentRoute['config']['screenContext']) =>
     needs.ask(buildSelectionEditUserPrompt(instruction, selected), {
@@ -49,7 +54,7 @@ async function rewrite(instruction: string, selected: string, route: AgentRoute,
       config: {
         ...route.config,
         ...EDIT_LIMITS,
-        systemPrompt: buildSelectionEditSystemPrompt(prompt, marker),
+        systemPrompt: buildSelectionEditSystemPrompt(prompt, marker, instruction),
         ...(screenContext && { screenContext }),
       },
     });
@@ -69,21 +74,23 @@ async function rewrite(instruction: string, selected: string, route: AgentRoute,
           route.rawScreenContext,
         ).catch(askWithoutPicture)
       : ask(systemPrompt);
-  return withoutRemark(extractSelectionEditReplacement(await reply, marker), { from: selected });
+  const { text, isAnswer } = readSelectionReply(await reply, marker, instruction);
+  return { text: isAnswer ? text : withoutRemark(text, { from: selected }), isAnswer };
 }
 
 function refusalOf(capture: SelectionCapture): Error {
-  if (capture.status === 'too_large') {
-    const limit = capture.maxCharacters ?? MAX_SELECTED_CHARACTERS;
-    return selectionEditError('tooLarge', `Selected text exceeds the ${limit} character limit`);
-  }
+  if (capture.status === 'too_large')
+    return selectionEditError(
+      'tooLarge',
+      `Selected text exceeds the ${capture.maxCharacters} character limit`,
+    );
   const kind = capture.status === 'target_changed' ? 'changed' : 'unavailable';
   return selectionEditError(kind, 'Selection edit could not safely verify the selected text');
 }
 
 /**
  * Rewrites the text that is selected in another program and answers the rewrite. Every other command is left for the
- * assistant's panel, and the answer is what was spoken.
+ * assistant's panel, also a question about that text, and the answer is what was spoken.
  */
 export async function processAgentCommand(text: string, route: AgentRoute, needs: AgentCommandNeeds) {
   const { dictation } = needs;
@@ -109,20 +116,25 @@ export async function processAgentCommand(text: string, route: AgentRoute, needs
       needs.getSettings().autoPasteEnabled ? { deliverySessionId: capture.sessionId } : {},
     );
   }
-  if (capture.status !== 'selected') {
+  if (capture.status !== 'selected' && capture.status !== 'readable') {
     if (route.selectionEditReachable && getSelectionCaptureDisposition(capture) !== 'standalone')
       throw refusalOf(capture);
     // Where no program was in front there is nothing to hide
     const isHidden = capture.status === 'unavailable' && capture.code !== 'target_unavailable';
     return bankPanelAgentCommand(isHidden ? { isSelectionHidden: true } : {});
   }
-  if (!route.selectionEditReachable)
-    return bankPanelAgentCommand({ transcript: `${route.command}\n\n"${capture.text}"` });
+  const command = {
+    transcript: route.command,
+    selectedContext: { text: capture.text, sourceMessageId: null },
+  };
+  const canWrite = route.selectionEditReachable && needs.getSettings().autoPasteEnabled;
+  if (capture.status === 'readable' || !canWrite) return bankPanelAgentCommand(command);
 
-  const replacement = await rewrite(text, capture.text, route, needs).catch((cause) => {
+  const reply = await rewrite(text, capture.text, route, needs).catch((cause) => {
     throw selectionEditError('reasoningFailed', 'Selection edit failed', cause);
   });
   if (dictation.isCancelled) return text;
-  dictation.bank({ selectionEdit: { sessionId: capture.sessionId } });
-  return replacement;
+  if (reply.isAnswer) return bankPanelAgentCommand({ ...command, answer: reply.text });
+  dictation.bank({ selectionEdit: { sessionId: capture.sessionId, command } });
+  return reply.text;
 }

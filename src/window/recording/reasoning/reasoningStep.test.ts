@@ -33,6 +33,7 @@ function replyTo({ system, user }: ModelQuestion) {
   const marker = /__ORVANE_SELECTION_COMPLETE_\S+__/.exec(system)?.[0];
   const [, spoken = ''] = /<transcript>\n(.*)\n/.exec(user) ?? [];
   const cleaned = `${spoken.charAt(0).toUpperCase()}${spoken.slice(1)}.`;
+  if (marker && /what/i.test(user)) return { text: `<answer>It says much.</answer>${marker}` };
   if (marker) return { text: `Here is a shorter version:\nBrief${marker}` };
   return { text: system.includes('German') ? 'Here is the German translation: “Übersetzt”' : cleaned };
 }
@@ -62,6 +63,7 @@ function dictation(key: 'dictation' | 'assistant' | 'translation', stored: Store
   return { ...bed, spoken, say, cancel };
 }
 
+const ABOUT_IT = { selectedContext: { text: 'Wordy', sourceMessageId: null } };
 const forPanel = (transcript: string, more?: object) => ({
   assistantConversation: { transcript, screenContext: null, ...more },
 });
@@ -180,7 +182,9 @@ describe('a command', () => {
     ],
     [ASSISTANT, { status: 'editable', sessionId: 's' }, forPanel('spoken', { deliverySessionId: 's' })],
     [{ autoPasteEnabled: false }, { status: 'editable', sessionId: 's' }, forPanel('spoken')],
-    [{}, SELECTED, forPanel('spoken\n\n"Wordy"')],
+    [{}, SELECTED, forPanel('spoken', ABOUT_IT)],
+    [{ ...ASSISTANT, autoPasteEnabled: false }, SELECTED, forPanel('spoken', ABOUT_IT)],
+    [ASSISTANT, { status: 'readable', text: 'Wordy', characterCount: 5 }, forPanel('spoken', ABOUT_IT)],
     [{}, { status: 'too_large' }, forPanel('spoken')],
   ])('goes to the panel (%#)', async (stored, capture, outcome) => {
     const { say, requests } = command(stored, capture);
@@ -211,13 +215,22 @@ describe('a command', () => {
     });
   });
 
+  it.each([
+    ['What does this mean?', forPanel('What does this mean?', { ...ABOUT_IT, answer: 'It says much.' })],
+    ['Make this say what I mean', { selectionEdit: { sessionId: 's' } }],
+  ])('takes the answer to a question for no text, in one request: %s', async (spoken, outcome) => {
+    const { say, requests } = command(ASSISTANT, SELECTED);
+    expect(await say(spoken)).toMatchObject(outcome);
+    expect(requests).toHaveLength(1);
+  });
+
   it('rewrites the selection without the picture that the model refuses', async () => {
     const { say, spoken, scripts, questions, requests } = command(ASSISTANT, SELECTED);
     spoken.beginScreenContextCapture();
     scripts.push(() => refusal(400, 'Image too large'));
     expect(await say()).toEqual({
       text: 'Brief',
-      selectionEdit: { sessionId: 's' },
+      selectionEdit: { sessionId: 's', command: { transcript: 'spoken', ...ABOUT_IT } },
       notices: ['SCREEN_CONTEXT_SKIPPED'],
     });
     expect(String(requests[0]?.body)).toContain(PICTURE.data);

@@ -39,7 +39,7 @@ function openDelivery(changes: object = {}) {
     }),
     replaceSelectedText: vi.fn(async (_session: string, text: string) => {
       events.push(`replace ${text}`);
-      return { success: true } as { success: boolean; code?: 'session_expired' | 'selection_unavailable' };
+      return { success: true } as { success: boolean; code?: 'selection_changed' | 'paste_failed' };
     }),
   };
   const getOptions = () => ({
@@ -140,9 +140,13 @@ it('says that nothing was heard, and keeps nothing', async () => {
   expect(toasts).toMatchObject([{ title: 'We didn’t catch that', presentation: 'dictation-error' }]);
 });
 
+const selectionEdit = {
+  sessionId: 's1',
+  command: { transcript: 'Call it', selectedContext: { text: 'old', sourceMessageId: null } },
+};
 it('replaces a selection by exactly what the model wrote', async () => {
   const { deliver, events, bridge } = openDelivery();
-  await deliver({ selectionEdit: { sessionId: 's1' } });
+  await deliver({ selectionEdit });
   expect(events).toEqual([
     'replace call my office',
     'preview call my office',
@@ -153,19 +157,24 @@ it('replaces a selection by exactly what the model wrote', async () => {
 });
 
 it.each([
-  ['session_expired', /took too long and expired/],
-  ['selection_unavailable', /could not safely read/],
-] as const)('explains a selection that was not replaced: %s', async (code, description) => {
-  const { deliver, toasts, bridge } = openDelivery();
+  ['selection_changed', { isTooLate: true }],
+  ['paste_failed', {}],
+] as const)('shows an edit that found no place, with what it was to replace: %s', async (code, more) => {
+  localStorage.setItem('onboardingCompleted', 'true');
+  const { deliver, toasts, commands, events, bridge } = openDelivery();
   bridge.replaceSelectedText.mockResolvedValue({ success: false, code });
-  await deliver({ selectionEdit: { sessionId: 's1' }, rawText: 'as it was said' });
-  expect(toasts).toMatchObject([
+  await deliver({ selectionEdit, rawText: 'as it was said' });
+  expect(commands).toEqual([
     {
-      title: 'Selection edit not applied',
-      description: expect.stringMatching(description),
-      actions: [{ label: 'Retry' }, { label: 'View Transcript' }],
+      text: 'Call it',
+      attachment: null,
+      selectedContext: selectionEdit.command.selectedContext,
+      delivery: null,
+      answer: 'call my office',
+      ...more,
     },
   ]);
+  expect([toasts, events.filter((event) => event.startsWith('copy'))]).toEqual([[], []]);
 });
 
 it('tells that a part is missing, and that the cloud helped out', async () => {
@@ -185,7 +194,7 @@ it.each([
     'caret',
     { mode: 'paste', sessionId: 'caret', restoreClipboard: true, allowClipboardFallback: false },
   ],
-  [true, undefined, { mode: 'clipboard' }],
+  [true, undefined, null],
   [false, 'caret', null],
 ])(
   'hands a command to the assistant (pasting %s, caret %s)',
@@ -205,9 +214,9 @@ it.each([
   },
 );
 
-it('leaves the clipboard alone with an answer that was perhaps meant for a text that nobody could read', async () => {
+it('copies an answer without a place only for who wants all his texts there', async () => {
   localStorage.setItem('onboardingCompleted', 'true');
-  const { deliver, commands } = openDelivery();
-  await deliver({ assistantConversation: { ...directive, isSelectionHidden: true } });
-  expect(commands).toMatchObject([{ isSelectionHidden: true, delivery: null }]);
+  const { deliver, commands } = openDelivery({ keepTranscriptionInClipboard: true });
+  await deliver({ assistantConversation: { ...directive, deliverySessionId: undefined } });
+  expect(commands).toMatchObject([{ delivery: { mode: 'clipboard' } }]);
 });

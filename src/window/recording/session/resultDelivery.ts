@@ -20,12 +20,12 @@ const AFTER_UNLOCK_MS = 30_000;
 /** A paste can wait for the user, who has to allow it on some desktops; the history does not wait as long. */
 const SAVE_AT_LATEST_AFTER_MS = 1000;
 
-const SELECTION_EDIT_DETAIL_KEY_BY_CODE: { readonly [Code in SelectionReplacementFailure]?: string } = {
-  target_changed: 'changed',
-  selection_changed: 'changed',
-  session_expired: 'expired',
-  paste_failed: 'pasteFailed',
-};
+/** What says that the user has gone on, and not that his program takes no text there. */
+const TOO_LATE: ReadonlySet<SelectionReplacementFailure | undefined> = new Set([
+  'target_changed',
+  'selection_changed',
+  'session_expired',
+]);
 
 export interface ResultDeliveryNeeds {
   engine: Pick<
@@ -93,6 +93,7 @@ export class ResultDelivery {
     const { text } = result;
     const { autoPasteEnabled, keepTranscriptionInClipboard } = getSettings();
     const pastes = autoPasteEnabled && !dictation.wasForceStopped;
+    if (result.selectionEdit && !pastes) return this.#showEdit(result, dictation);
     const pasted = pastes ? whenKeysAreUp(() => this.#paste(result, dictation)) : null;
     notices.tellDemo({ status: 'success', text });
     preview.complete(dictation, text);
@@ -105,11 +106,9 @@ export class ResultDelivery {
     else if (keepTranscriptionInClipboard) await this.#keepInClipboard(text, 'clipboard-only');
   }
 
-  async #paste(
-    { text, rawText, source, selectionEdit }: DictationTranscriptionResult,
-    dictation: Dictation,
-  ): Promise<boolean> {
-    const { engine, bridge, getSettings, notices, preview, screenLock, logger } = this.#needs;
+  async #paste(result: DictationTranscriptionResult, dictation: Dictation): Promise<boolean> {
+    const { text, source, selectionEdit } = result;
+    const { engine, bridge, getSettings, screenLock, logger } = this.#needs;
     // The field in front is the one for the password
     if (screenLock.isOn) {
       this.#showAfterUnlock(text, dictation);
@@ -138,16 +137,23 @@ export class ResultDelivery {
       .catch(() => ({ success: false, code: undefined }));
     logTiming(answer.success);
     if (answer.success) return true;
-    preview.hide(dictation);
     if (keepTranscriptionInClipboard) await this.#keepInClipboard(text, 'selection-edit-fallback');
-    const detail = (answer.code && SELECTION_EDIT_DETAIL_KEY_BY_CODE[answer.code]) ?? 'unavailable';
-    const card = {
-      title: notices.text('selectionEditing.notAppliedTitle'),
-      description: notices.text(`selectionEditing.${detail}`),
-      transcript: rawText ?? text,
-    };
-    notices.showDictationError(card, dictation);
+    await this.#showEdit(result, dictation, answer.code);
     return false;
+  }
+
+  /** It was made for a place that does not take it, or no longer. */
+  async #showEdit(
+    { text, selectionEdit }: DictationTranscriptionResult,
+    dictation: Dictation,
+    code?: SelectionReplacementFailure,
+  ): Promise<void> {
+    if (!selectionEdit) return;
+    const isTooLate = TOO_LATE.has(code) && { isTooLate: true as const };
+    await this.#command(
+      { ...selectionEdit.command, screenContext: null, answer: text, ...isTooLate },
+      dictation,
+    );
   }
 
   /** There is one card for all of them, since each new one takes the place of the last. */
@@ -204,7 +210,8 @@ export class ResultDelivery {
     const { getSettings, getOptions, notices, preview } = this.#needs;
     const { onAssistantCommand, onOnboardingAssistantCommand } = getOptions();
     const { snippets, autoPasteEnabled, keepTranscriptionInClipboard } = getSettings();
-    const { screenContext, selectedContext, deliverySessionId, isSelectionHidden } = directive;
+    const { screenContext, selectedContext, deliverySessionId, answer } = directive;
+    const { isSelectionHidden, isTooLate } = directive;
     preview.hide(dictation);
     const command: AssistantCommand = {
       text: expandSnippets(directive.transcript, snippets),
@@ -216,8 +223,7 @@ export class ResultDelivery {
       return;
     }
     const delivery = createAssistantResponseDelivery({
-      // An answer that was perhaps meant to replace a text is not worth what the user has copied
-      autoPasteEnabled: autoPasteEnabled && !isSelectionHidden,
+      autoPasteEnabled: autoPasteEnabled && answer === undefined,
       deliverySessionId,
       restoreClipboard: !keepTranscriptionInClipboard,
       allowClipboardFallback: isAccessibilitySkipped(),
@@ -227,6 +233,8 @@ export class ResultDelivery {
       selectedContext: selectedContext ?? null,
       delivery,
       ...(isSelectionHidden && { isSelectionHidden }),
+      ...(answer !== undefined && { answer }),
+      ...(isTooLate && { isTooLate }),
     });
   }
 }

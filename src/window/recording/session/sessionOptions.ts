@@ -9,6 +9,10 @@ export interface AssistantCommand {
   attachment: { image: string; mediaType: ScreenContextImage['mediaType'] } | null;
   selectedContext?: AgentSelectionContext | null;
   isSelectionHidden?: true;
+  /** It was answered already. */
+  answer?: string;
+  /** That was to stand in place of a text which the user has left or changed meanwhile. */
+  isTooLate?: true;
   delivery?: AssistantResponseDelivery | null;
 }
 

@@ -88,14 +88,14 @@ it('never shows the panel for an answer that was pasted', async () => {
   await waitFor(() => expect(sent('setAssistantPanelBusy')).toEqual([false, true, false]));
 });
 
-it('shows and copies an answer that could not be pasted, and pastes no follow-up', async () => {
+it('shows an answer that could not be pasted, copies nothing, and pastes no follow-up', async () => {
   const { say, becomes, sent, stored } = mountAssistant({ pastes: false });
   say('Write', PASTE);
-  await screen.findByText('Copied', {}, SLOWLY);
+  await becomes({ open: true, footerPhase: 'actions' });
   say('Shorter', PASTE);
   await becomes({ open: true, pendingCommand: null });
   expect(stored.map(({ content }) => content)).toEqual(['Write', 'Answer', 'Shorter', 'Answer']);
-  expect([sent('pasteAtCapturedTarget'), sent('writeClipboard')]).toEqual([['s'], ['Answer']]);
+  expect([sent('pasteAtCapturedTarget'), sent('writeClipboard')]).toEqual([['s'], []]);
 });
 
 it('frees the window at the press of Escape, and opens again on the same answer', async () => {

@@ -1,30 +1,47 @@
 import { basename } from 'node:path';
+import type { Platform } from '../../../shared/platform.ts';
+import type { ShellWindow } from '../../../shell/index.ts';
+import { takesText } from '../clipboard/takesText.ts';
 import type { OutsidePrograms } from '../outsidePrograms.ts';
 import { isTerminalSignature } from '../paste/terminalSignature.ts';
 import { type PasteTarget, signatureOf } from '../target/pasteTarget.ts';
 import type { TextEditMonitor } from '../target/textEditMonitor.ts';
+import type { EditableVerdict } from '../watch/focusedField.ts';
 import type { SelectionRead } from './selectionRead.ts';
 
-export interface CaretNeeds {
+export interface PlaceNeeds {
+  platform: Platform;
   programs: Pick<OutsidePrograms, 'run'>;
   monitor: Pick<TextEditMonitor, 'isFocusedEditable'>;
+  ownWindows(): readonly ShellWindow[];
 }
 
 const ANSWER_MS = 500;
 
 /**
- * Whether a text may be pasted where nothing is selected. An empty copy cannot tell a caret from a page without a
- * field, so the system is asked. Never into a terminal, where each line would run as a command.
+ * Whether a text may be pasted there. A copy cannot tell a field from a page that is only read, so the system is asked.
+ * Never into a terminal, where each line would run as a command.
  */
-export async function markEditableCaret(needs: CaretNeeds, read: SelectionRead): Promise<SelectionRead> {
-  if (read.status !== 'none') return read;
+export async function probePlace(needs: PlaceNeeds, read: SelectionRead): Promise<SelectionRead> {
+  if (read.status !== 'none' && read.status !== 'selected') return read;
   const { target } = read;
-  if (await isTerminal(needs.programs, target)) return read;
-  const verdict = await needs.monitor.isFocusedEditable(target);
-  return verdict === 'editable' ? { status: 'editable', target } : read;
+  const isShell = await isTerminal(needs.programs, target);
+  const verdict = isShell ? 'not_editable' : await verdictOf(needs, target);
+  if (read.status === 'selected') return verdict === 'not_editable' ? { ...read, status: 'readable' } : read;
+  return verdict === 'editable' ? { status: verdict, target } : read;
 }
 
-export async function isTerminal(programs: CaretNeeds['programs'], target: PasteTarget): Promise<boolean> {
+async function verdictOf(needs: PlaceNeeds, target: PasteTarget): Promise<EditableVerdict> {
+  const windows = needs.ownWindows();
+  // Our pages are on no accessibility bus
+  if (windows.some(({ destroyed, focused }) => !destroyed && focused))
+    return (await takesText(windows)) ? 'editable' : 'not_editable';
+  const verdict = await needs.monitor.isFocusedEditable(target);
+  // Other systems say that of each program that shows none of its parts
+  return verdict === 'not_editable' && needs.platform !== 'linux' ? 'unknown' : verdict;
+}
+
+export async function isTerminal(programs: PlaceNeeds['programs'], target: PasteTarget): Promise<boolean> {
   const signature = signatureOf(target);
   if (target.kind === 'win-hwnd' && target.isTerminal) return true;
   if (target.kind === 'atspi-pid') return isTerminalProcess(programs, target.id);
@@ -38,13 +55,13 @@ const HIDDEN_TERMINALS =
   /^(alacritty|contour|foot|footclient|kitty|konsole|qterminal|rio|wezterm-gui|yakuake)$/m;
 
 /** One of them may be the program in front that nobody names. */
-async function runsHiddenTerminal(programs: CaretNeeds['programs']): Promise<boolean> {
+async function runsHiddenTerminal(programs: PlaceNeeds['programs']): Promise<boolean> {
   const { code, stdout } = await programs.run('ps', ['x', '-o', 'comm='], { timeoutMs: ANSWER_MS });
   return code !== 0 || HIDDEN_TERMINALS.test(stdout);
 }
 
 /** Goes by the names of the program and its bundle: other folders of the path hold parts of terminals' names. */
-export async function isTerminalProcess(programs: CaretNeeds['programs'], pid: string): Promise<boolean> {
+export async function isTerminalProcess(programs: PlaceNeeds['programs'], pid: string): Promise<boolean> {
   const { code, stdout } = await programs.run('ps', ['-p', pid, '-o', 'comm='], { timeoutMs: ANSWER_MS });
   if (code !== 0) return false;
   const path = stdout.trim();
