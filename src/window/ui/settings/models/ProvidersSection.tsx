@@ -9,13 +9,14 @@ import { useKeysAreKept } from '../../../settings/useKeysAreKept.ts';
 import { Button } from '../../kit/controls/index.ts';
 import { SuccessNote, TextLink } from '../../kit/texts/index.ts';
 import { ApiKeyHelpLink } from '../pickers/ApiKeyInput.tsx';
-import { CredentialFields } from '../pickers/CredentialFields.tsx';
+import { CredentialFields, KeyRefusal } from '../pickers/CredentialFields.tsx';
 import {
   credentialFieldsOf,
   type KeyedProvider,
   PROVIDER_KEY_CATALOGUE,
   setCredential,
 } from '../pickers/providerCatalogue.ts';
+import { useRefusedKeys } from '../pickers/refusedKeys.ts';
 import { useSettingsNavigation } from '../settingsNavigation.ts';
 import { SettingsButton, SettingsPageSection, SettingsSheet, SheetActions } from '../shared/index.ts';
 import { ModelListRow, ShortenedCard } from './ModelListRow.tsx';
@@ -77,6 +78,7 @@ function ProviderKeySheet({ provider, onClose }: { provider: KeyedProvider | nul
 export function ProvidersSection() {
   const { t } = useTranslation();
   const state = useSettingsStore();
+  const refused = useRefusedKeys();
   const [edited, setEdited] = useState<KeyedProvider | null>(null);
   const connected = PROVIDER_KEY_CATALOGUE.filter(({ id }) => providerHasKey(state, id));
   const areKept = useKeysAreKept(connected.length > 0);
@@ -87,7 +89,10 @@ export function ProvidersSection() {
     const keyAction = isConnected ? 'settingsView.models.editKey' : 'settingsView.models.addKey';
     const controls = (
       <>
-        {isConnected && <SuccessNote>{t('settingsView.models.connected')}</SuccessNote>}
+        {isConnected && !refused[provider.id] && (
+          <SuccessNote>{t('settingsView.models.connected')}</SuccessNote>
+        )}
+        <KeyRefusal provider={provider.id} />
         <SettingsButton
           variant={isConnected ? 'ghost' : 'outline'}
           aria-label={`${t(keyAction)}: ${provider.name}`}

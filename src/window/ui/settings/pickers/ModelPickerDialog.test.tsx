@@ -158,6 +158,21 @@ it('hands a key to the service, never shows it again, and says when it will not 
   expect(callsOf('saveOpenAIKey')).toEqual([['sk-a-very-secret-key'], ['sk-left-by-tab'], ['']]);
 });
 
+it('has the provider look at a key as soon as it is entered', async () => {
+  const { press, user } = showSettings('models', {
+    answers: {
+      saveGroqKey: () => ({ success: true }),
+      testProviderConnection: ({ provider }) =>
+        provider === 'groq' ? { success: false, errorCode: 'credentialsRejected' } : { success: true },
+    },
+  });
+  await press('Add key: Groq');
+  await press(/Add API key/);
+  await user.keyboard('wrong{Enter}');
+  await screen.findAllByText('The provider rejected these credentials.');
+  expect(screen.queryByText('Connected')).toBeNull();
+});
+
 it('names the jobs that a key keeps going before it removes it', async () => {
   const { press, callsOf } = showSettings('models', {
     settings: {

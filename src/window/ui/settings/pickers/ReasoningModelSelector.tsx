@@ -7,9 +7,11 @@ import { useTinfoilModels } from '../../../speech/useTinfoilModels.ts';
 import { Field } from '../../kit/controls/index.ts';
 import { ErrorText } from '../../kit/texts/index.ts';
 import { ApiKeyHelpLink, ApiKeyInput } from './ApiKeyInput.tsx';
+import { KeyRefusal } from './CredentialFields.tsx';
 import { CustomEndpointSettings } from './CustomEndpointSettings.tsx';
 import { ModelCardList, type ModelListProps, ProviderTabs, toModelOption } from './modelCards.tsx';
 import { type KeyedProvider, keyedProvider, setCredential } from './providerCatalogue.ts';
+import { checkKey } from './refusedKeys.ts';
 
 const REASONING_CLOUD_PROVIDER_IDS = [
   'openai',
@@ -47,11 +49,18 @@ function ListedProvider({
   const tinfoil = useTinfoilModels(id === 'tinfoil');
   const models =
     id === 'tinfoil' ? tinfoil.models : (cloudProviders.find((listed) => listed.id === id)?.models ?? []);
+
+  function enterKey(key: string): void {
+    setCredential(keyField, key);
+    void checkKey(id, 'assistant');
+  }
+
   return (
     <>
       {id === 'corti' && <p className="kit-note">{t('reasoning.corti.euOnly')}</p>}
       <Field label={t('common.apiKey')} aside={<ApiKeyHelpLink url={consoleUrl} />}>
-        <ApiKeyInput apiKey={apiKey} setApiKey={(key) => setCredential(keyField, key)} />
+        <ApiKeyInput apiKey={apiKey} setApiKey={enterKey} />
+        <KeyRefusal provider={id} />
       </Field>
       <Field
         label={t('common.model')}
