@@ -26,8 +26,7 @@ export interface MeetingPromptsNeeds {
 const idOf = ({ source, key }: Detection): string => `${source}:${key}`;
 
 function variantOf({ source }: Detection, event: CalendarEvent | null): MeetingPromptVariant {
-  if (source === 'next-call') return 'another';
-  if (!event) return 'detected';
+  if (!event) return source === 'next-call' ? 'another' : 'detected';
   return Date.parse(event.start_time) <= Date.now() ? 'underway' : 'starting';
 }
 

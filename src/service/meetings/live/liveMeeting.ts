@@ -56,6 +56,7 @@ export class LiveMeeting {
   readonly #systemAudio: MeetingSystemAudio;
   readonly #speakers: LiveSpeakers;
   readonly #nextWaits = deferred<void>();
+  #isNextWaiting = false;
   #asleep: number;
   /** Set when the page that records was lost: settles when the next one listens. */
   #pageBack: Promise<unknown> | null = null;
@@ -179,6 +180,7 @@ export class LiveMeeting {
 
   /** Before its stop or during it. */
   makeWay(): void {
+    this.#isNextWaiting = true;
     this.#nextWaits.resolve();
   }
 
@@ -195,10 +197,13 @@ export class LiveMeeting {
   /** Whatever fails, nothing runs on afterwards and the sound goes to the archive. */
   async stop(callEnd: CallEnd | null = null): Promise<MeetingStopResult> {
     try {
+      // What is said until the next recording begins would be in neither
+      const lastWords = this.#isNextWaiting ? this.#hearLastWords() : null;
+      await lastWords;
       await this.#systemAudio.stop();
       await this.#echo.stop();
       const liveSpeakerState = await this.#speakers.stopLiveSpeakerIdentification();
-      const heardText = await this.#hearLastWords();
+      const heardText = await (lastWords ?? this.#hearLastWords());
       return await this.#handOver({ heardText, liveSpeakerState, callEnd });
     } catch (failure) {
       const error = messageOf(failure);

@@ -62,6 +62,7 @@ export class NoteRecording {
   #stopSaving: (() => void) | undefined;
   #serviceMayRecord = false;
   #isCommitted = false;
+  #isNextWaiting = false;
   readonly #linesSoFar: readonly TranscriptSegment[];
   #linesOfNext: TranscriptSegment[] = [];
 
@@ -116,13 +117,15 @@ export class NoteRecording {
 
   /** Another recording waits for the end of this one. Its last words can be written later. */
   makeWay(): void {
+    this.#isNextWaiting = true;
     bridge.meetingTranscriptionMakeWay(this.sessionId);
   }
 
   /** Answers the id under which the speakers will come. Never fails. */
   stop(): Promise<string | null> {
     this.#stopSaving?.();
-    const soundEnded = this.capture.close();
+    const closesLate = this.#isNextWaiting;
+    const soundEnded = closesLate ? null : this.capture.close();
     return transcriptTurns.run(async () => {
       setMeetingRecordingState(NOT_RECORDING);
       // The view reads the note from now on, and the service may take seconds over the last words.
@@ -130,6 +133,7 @@ export class NoteRecording {
       const saving = this.#save();
       await soundEnded;
       const [, wasSaved] = await Promise.all([this.#stopService(), saving]);
+      if (closesLate) await this.capture.close();
       this.#release();
       const { segments, transcript, diarizationSessionId } = getMeetingRecordingState();
       const isUpToDate = wasSaved && segments.length > 0 && segments === saved;
@@ -163,7 +167,7 @@ export class NoteRecording {
       recordingNoteId: noteId,
       recordingNoteTitle: noteTitle,
       recordingFolderId: folderId,
-      recordingStartedAt: Date.now(),
+      recordingStartedAt: this.#linesSoFar[0]?.timestamp ?? Date.now(),
       sessionDiarizationEnabled: speakers.diarizationEnabled ?? getSettings().speakerDiarizationEnabled,
       sessionExpectedCount: clampSpeakerCount(speakers.expectedCount ?? DEFAULT_EXPECTED_SPEAKER_COUNT),
       userTouchedStepper: resolveInitialSpeakerCountOverride(

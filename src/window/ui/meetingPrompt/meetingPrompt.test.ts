@@ -7,7 +7,7 @@ it.each([
   ['detected', 'Planning', null, null, 'start'],
   ['starting', 'Planning', 'https://meet.test', 'Planning', 'join'],
   ['underway', '', null, null, 'start'],
-  ['another', 'Planning', null, 'Planning', 'start'],
+  ['another', 'New meeting', null, null, 'start'],
 ] as const)('a prompt that is %s, for the event "%s"', (variant, summary, joinUrl, title, action) => {
   const content = resolveMeetingNotificationContent({ variant, event: { summary }, joinUrl });
   expect(content).toMatchObject({ title, bodyKey: `meetingNotification.body.${variant}`, action });

@@ -1,15 +1,16 @@
-import type { MeetingNotificationData } from '../../../shared/bridge/meetingRecords.ts';
+import type { MeetingNotificationData, MeetingPromptVariant } from '../../../shared/bridge/meetingRecords.ts';
 
-const BODY_KEYS = {
-  detected: 'meetingNotification.body.detected',
-  starting: 'meetingNotification.body.starting',
-  underway: 'meetingNotification.body.underway',
-  another: 'meetingNotification.body.another',
-} as const;
-
-const JOIN = { action: 'join', actionKey: 'meetingNotification.join' } as const;
-const BEGIN_NOTE = { action: 'start', actionKey: 'notes.list.newNote' } as const;
-const START = { action: 'start', actionKey: 'meetingNotification.start' } as const;
+const ASKED = { titleKey: 'meetingNotification.title', actionKey: 'meetingNotification.start' } as const;
+const TEXTS = {
+  detected: { ...ASKED, bodyKey: 'meetingNotification.body.detected' },
+  starting: { ...ASKED, bodyKey: 'meetingNotification.body.starting' },
+  underway: { ...ASKED, bodyKey: 'meetingNotification.body.underway' },
+  another: {
+    titleKey: 'meetingNotification.anotherCall',
+    bodyKey: 'meetingNotification.body.another',
+    actionKey: 'notes.list.newNote',
+  },
+} as const satisfies Record<MeetingPromptVariant, object>;
 
 /** What the card says and offers. `title` is the event's own; without one the text of `titleKey` stands. */
 export const resolveMeetingNotificationContent = ({
@@ -17,11 +18,8 @@ export const resolveMeetingNotificationContent = ({
   event,
   joinUrl,
 }: Pick<MeetingNotificationData, 'variant' | 'event' | 'joinUrl'>) => ({
-  title: (variant !== 'detected' && event?.summary) || null,
-  titleKey:
-    variant === 'another'
-      ? ('meetingNotification.anotherCall' as const)
-      : ('meetingNotification.title' as const),
-  bodyKey: BODY_KEYS[variant],
-  ...(joinUrl ? JOIN : variant === 'another' ? BEGIN_NOTE : START),
+  ...TEXTS[variant],
+  title: ((variant === 'starting' || variant === 'underway') && event?.summary) || null,
+  action: joinUrl ? ('join' as const) : ('start' as const),
+  ...(joinUrl && { actionKey: 'meetingNotification.join' as const }),
 });
