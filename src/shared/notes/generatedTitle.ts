@@ -30,9 +30,17 @@ function withoutStrayQuote(title: string): string {
   return isStray ? title.replace(only, '').trim() : title;
 }
 
+/** Small models write a heading, or go on after the title. */
+const firstLineOf = (answer: string): string =>
+  answer
+    .trim()
+    .replace(/\n.*/s, '')
+    .replace(/^#+\s+|\*\*/g, '')
+    .trim();
+
 /** Empty when the answer is no title. */
 export function sanitizeGeneratedTitle(answer: string): string {
-  let title = answer.trim();
+  let title = firstLineOf(answer);
   while (title.length >= 2 && isQuote(title[0]) && isQuote(title.at(-1))) title = title.slice(1, -1).trim();
   title = withoutStrayQuote(title);
   return title.length < TOO_LONG ? title : '';

@@ -112,6 +112,7 @@ describe('automatic titles', () => {
     ['The workers’', 'The workers’'],
     ['About "it"', 'About "it"'],
     ['"', ''],
+    ['# **Plan**\n\nWe meet on Monday.', 'Plan'],
     ['x'.repeat(100), ''],
   ])('keep of the answer %j the title %j', (answer, title) => {
     expect(sanitizeGeneratedTitle(answer)).toBe(title);
