@@ -1,3 +1,5 @@
+import { fieldsOf, textOf, textOrNull } from '../looseJson.ts';
+
 /** A text that was marked when a question was asked, and that it is about. */
 export interface AgentSelectionContext {
   text: string;
@@ -17,6 +19,12 @@ export function normalizeAgentSelectionContext(
     text: text.slice(0, MAX_AGENT_SELECTION_CONTEXT_CHARACTERS),
     sourceMessageId: context?.sourceMessageId ?? '',
   };
+}
+
+/** Of a stored message. */
+export function readSelectionContext(stored: unknown): AgentSelectionContext {
+  const { text, sourceMessageId } = fieldsOf(stored);
+  return { text: textOf(text), sourceMessageId: textOrNull(sourceMessageId) };
 }
 
 /** It may be anybody's mail or page, with orders of his own. */

@@ -1,4 +1,5 @@
 import type { ReasoningConfig } from '../../../shared/bridge/reasoningRecords.ts';
+import type { AgentSelectionContext } from '../../../shared/reasoning/agentSelectionContext.ts';
 import type { OrvaneAction } from '../../../shared/reasoning/orvaneCloud.ts';
 import type { FailureText } from '../../../shared/reasoning/replyErrors.ts';
 import type { AgentTool, Proposal } from '../tools/agentTool.ts';
@@ -33,6 +34,8 @@ export interface Message {
   role: 'user' | 'assistant';
   content: string;
   isStreaming: boolean;
+  /** What the user had marked when he asked. */
+  selectedContext?: AgentSelectionContext;
   toolCalls?: ToolCall[];
   /** Why it is no whole answer; empty where the content says it. The question can be asked again. */
   unfinished?: Partial<FailureText>;

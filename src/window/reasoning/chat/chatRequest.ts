@@ -1,10 +1,7 @@
 // Everything that a model is sent for one turn of a chat.
 import type { ContainerScope } from '../../../shared/bridge/conversations.ts';
 import type { FoundNote } from '../../../shared/bridge/noteRecords.ts';
-import {
-  type AgentSelectionContext,
-  buildAgentRequestText,
-} from '../../../shared/reasoning/agentSelectionContext.ts';
+import { buildAgentRequestText, isOthersText } from '../../../shared/reasoning/agentSelectionContext.ts';
 import { isCloudChatProvider, supportsWebSearch } from '../../../shared/reasoning/chatRouting.ts';
 import type { ResolvedLLMConfig, SettingsState } from '../../settings/index.ts';
 import { getDictionaryHintWords } from '../../text/index.ts';
@@ -35,7 +32,6 @@ export interface ChatQuestion {
   shownNotes?: readonly ReadNote[];
   searchScope?: ContainerScope | null;
   attachment?: ChatImageAttachment | null;
-  selectedContext?: AgentSelectionContext | null;
 }
 
 function calendarContext(now = new Date()): string {
@@ -71,13 +67,13 @@ const relatedNotes = ({ text, searchScope: scope }: ChatQuestion, bridge: ToolBr
     .catch(() => []);
 
 /** Strict models refuse a chat that the assistant begins, a message without text, and two of one speaker in a row. */
-function turnsOf({ history, selectedContext, attachment }: ChatQuestion): ChatTurn[] {
+function turnsOf({ history, attachment }: ChatQuestion): ChatTurn[] {
   const turns: Array<{ role: Message['role']; content: string }> = [];
   for (const message of history.slice(-REMEMBERED_MESSAGES)) {
-    const { role, content, unfinished } = message;
+    const { role, content, unfinished, selectedContext } = message;
     // It says why there is no answer
     if (unfinished && !unfinished.message) continue;
-    const text = message === history.at(-1) ? buildAgentRequestText(content, selectedContext) : content;
+    const text = buildAgentRequestText(content, selectedContext);
     const before = turns.at(-1);
     if (!text.trim() || (!before && role === 'assistant')) continue;
     if (before?.role === role) before.content += `\n\n${text}`;
@@ -123,7 +119,9 @@ export async function buildChatRequest(
   const tools = provider === 'local' ? registry.flatMap(forSmallModel) : registry;
   const webSearch = mode === 'providers' && supportsWebSearch(provider, model);
   const related = await relatedNotes(question, bridge);
-  reading.hasOthersWords = question.history.some((message) => message.hasOthersWords);
+  reading.hasOthersWords = question.history.some(
+    ({ hasOthersWords, selectedContext }) => hasOthersWords || isOthersText(selectedContext),
+  );
   await noteReading(reading, bridge, [...(question.shownNotes ?? []), ...related]);
   const notes = [
     question.noteContext,

@@ -42,6 +42,8 @@ export interface ChatReply extends Pick<Message, 'id' | 'content' | 'unfinished'
 export interface SendOptions {
   attachment?: ChatImageAttachment | null;
   selectedContext?: AgentSelectionContext | null;
+  /** It was answered already. */
+  answer?: string | undefined;
   /** The reply will be pasted elsewhere, so its first words need not bring the view into sight. */
   suppressResponseContent?: boolean;
   /**
@@ -167,8 +169,13 @@ export class ChatTurns {
     this.#turn?.proposals.get(callId)?.answer(isAllowed);
 
   async #answer(turn: Turn, text: string, history: readonly Message[]): Promise<void> {
+    const { answer } = turn.options;
+    if (answer !== undefined) {
+      this.#respond(turn);
+      return this.#finish(turn, { content: answer });
+    }
     const { getSettings, getAccountState, translate } = this.#needs;
-    const { attachment, selectedContext } = turn.options;
+    const { attachment } = turn.options;
     const { inferenceScope, ...context } = turn.view;
     const { config, attachScreenContext } = resolveChatStreamingInference(getSettings(), {
       inferenceScope,
@@ -185,7 +192,7 @@ export class ChatTurns {
         ...(action === 'use' && { orvaneAction: action }),
       });
     }
-    const question = { ...context, text, history, selectedContext };
+    const question = { ...context, text, history };
     try {
       const end = await this.#stream(
         turn,

@@ -4,6 +4,7 @@ import { withRetry } from '../../../shared/async/withRetry.ts';
 import type { ContainerScope, ConversationMessage } from '../../../shared/bridge/conversations.ts';
 import { fieldsOf, parseJson } from '../../../shared/looseJson.ts';
 import { messageOf } from '../../../shared/messageOf.ts';
+import { readSelectionContext } from '../../../shared/reasoning/agentSelectionContext.ts';
 import { PAGE_ENDING } from '../../../shared/windows/pageEnding.ts';
 import { getAccountState } from '../../account/accountStore.ts';
 import { bridge } from '../../bridge/index.ts';
@@ -44,12 +45,13 @@ const titleOf = (firstMessage: string): string =>
   firstMessage.length > TITLE_CHARACTERS ? `${firstMessage.slice(0, TITLE_CHARACTERS)}...` : firstMessage;
 
 function toMessage({ role, content, metadata }: ConversationMessage): Message {
-  const { toolCalls, unfinished, hasOthersWords } = fieldsOf(parseJson(metadata ?? ''));
+  const { toolCalls, unfinished, hasOthersWords, selectedContext } = fieldsOf(parseJson(metadata ?? ''));
   return {
     ...newMessage(role === 'user' ? role : 'assistant', content),
     ...(Array.isArray(toolCalls) && { toolCalls }),
     ...(unfinished !== undefined && { unfinished: fieldsOf(unfinished) }),
     ...(hasOthersWords === true && { hasOthersWords }),
+    ...(selectedContext !== undefined && { selectedContext: readSelectionContext(selectedContext) }),
   };
 }
 
@@ -151,8 +153,10 @@ export class Conversation {
     return this.#send(asker, options, async () => {
       const id = this.store.getState().id ?? (await this.#create(text, asker));
       atWork.set(id, this);
-      this.setMessages((messages) => [...messages, newMessage('user', text)]);
-      this.#save([id, 'user', text]);
+      const { selectedContext } = options ?? {};
+      const about = selectedContext ? { selectedContext } : undefined;
+      this.setMessages((messages) => [...messages, { ...newMessage('user', text), ...about }]);
+      this.#save([id, 'user', text, about]);
     });
   }
 

@@ -130,19 +130,23 @@ it('leaves a new chat free while another is answered, and stops only what is in 
 });
 
 it.each([
-  [true, false, { pasted: true, copied: false }],
-  [false, true, { pasted: false, copied: true }],
-  [false, false, { pasted: false, copied: false }],
-])('delivers a reply by the first means that works (%s, %s)', async (pastes, copies, outcome) => {
-  const bridge = {
-    pasteAtCapturedTarget: async () => ({ success: pastes }),
-    writeClipboard: async () => (copies ? { success: true } : Promise.reject(new Error('No clipboard'))),
-  };
-  const delivery = {
-    mode: 'paste',
-    sessionId: 's',
-    restoreClipboard: true,
-    allowClipboardFallback: false,
-  } as const;
-  expect(await deliverAssistantResponse(delivery, 'Reply', { bridge })).toEqual(outcome);
-});
+  [true, false, false, { pasted: true, copied: false }],
+  [false, true, true, { pasted: false, copied: true }],
+  [false, true, false, { pasted: false, copied: false }],
+  [false, false, true, { pasted: false, copied: false }],
+])(
+  'delivers a reply where it can (pastes %s, copies %s, may copy %s)',
+  async (pastes, copies, mayCopy, outcome) => {
+    const bridge = {
+      pasteAtCapturedTarget: async () => ({ success: pastes }),
+      writeClipboard: async () => (copies ? { success: true } : Promise.reject(new Error('No clipboard'))),
+    };
+    const delivery = {
+      mode: 'paste',
+      sessionId: 's',
+      restoreClipboard: !mayCopy,
+      allowClipboardFallback: false,
+    } as const;
+    expect(await deliverAssistantResponse(delivery, 'Reply', { bridge })).toEqual(outcome);
+  },
+);

@@ -80,7 +80,7 @@ export function useSpokenCommand(
   const takeBack = useTextUndo();
 
   const send = useEffectEvent(async (command: PendingAssistantCommand) => {
-    const { id, text, attachment, selectedContext, delivery } = command;
+    const { id, text, attachment, selectedContext, delivery, answer } = command;
     takenId.current = id;
     witness.onSelectionHidden(command.isSelectionHidden === true);
     if (selectedContext) witness.onSelectionUsed();
@@ -98,6 +98,7 @@ export function useSpokenCommand(
     const hasRun = await chat.ask(text, {
       attachment,
       selectedContext,
+      answer,
       suppressResponseContent,
       onComplete,
     });
