@@ -23,12 +23,17 @@ function withoutLabel(spoken: string, text: string): string {
   return (label && !isSpoken(label, spoken) && text.slice(label.length).trim()) || text;
 }
 
-/** Takes off what a model wraps around its answer, unless it stood in the source. */
-export function unwrapAnswer(source: string, answer: string, language?: string): string {
-  let text = withoutRemark(answer.trim(), { from: source, language }).trim();
-  if (!source.includes('```')) text = FENCED.exec(text)?.[1]?.trim() || text;
+/** `source` is what was said, and may have quoted somebody. */
+export function withoutQuotes(source: string, text: string): string {
   const mayQuote = /["“„«]|quote/i.test(source);
   return (!mayQuote && QUOTED.exec(text)?.[1]?.trim()) || text;
+}
+
+/** Takes off what a model puts around its answer, unless it stood in the source. */
+export function unwrapAnswer(source: string, answer: string, language?: string): string {
+  const text = withoutRemark(answer.trim(), { from: source, language }).trim();
+  const isFenced = !source.includes('```') && FENCED.exec(text)?.[1]?.trim();
+  return withoutQuotes(source, isFenced || text);
 }
 
 /** What a model made of a dictation, as it may be pasted. Fails where the answer is another text than the spoken one. */

@@ -57,9 +57,9 @@ export async function answerDemoCommand(
   });
   await turns.send(request, messages, {
     attachment,
-    suppressResponseContent: true,
-    onComplete({ content }) {
-      outcome = { status: 'success', text: content };
+    isForDocument: true,
+    onComplete(text) {
+      outcome = { status: 'success', text };
     },
   });
   turns.cancel();

@@ -3,9 +3,9 @@ import type { ContainerScope } from '../../../shared/bridge/conversations.ts';
 import type { FoundNote } from '../../../shared/bridge/noteRecords.ts';
 import { buildAgentRequestText, isOthersText } from '../../../shared/reasoning/agentSelectionContext.ts';
 import { isCloudChatProvider, supportsWebSearch } from '../../../shared/reasoning/chatRouting.ts';
-import type { ResolvedLLMConfig, SettingsState } from '../../settings/index.ts';
+import { getAgentName, type ResolvedLLMConfig, type SettingsState } from '../../settings/index.ts';
 import { getDictionaryHintWords } from '../../text/index.ts';
-import { appendDictionarySuffix, appendScreenContextSuffix, resolvePrompt } from '../prompts.ts';
+import { appendScreenContextSuffix, dictationPrompt, resolvePrompt } from '../prompts.ts';
 import { endpointOf } from '../scopes/scopeInference.ts';
 import type { AgentTool, Reading } from '../tools/agentTool.ts';
 import { buildAgentToolRegistry, type ToolBridge } from '../tools/agentTools.ts';
@@ -22,8 +22,13 @@ const TOOLS_FROM_BILLIONS = 4;
 const WEB_SEARCH_INSTRUCTION =
   'Use web_search for current events, facts that you are unsure of, and whatever needs up-to-date information.';
 
+const DOCUMENT_INSTRUCTION =
+  'Your answer is typed where the user is writing, as plain text: without Markdown, unless the user asks for it, and without a word about what you have looked up.';
+
 export interface ChatQuestion {
   text: string;
+  /** The answer is typed into another program. */
+  isForDocument?: boolean | undefined;
   /** With the question as its last message. */
   history: readonly Message[];
   /** What the view says about the note or folder that it shows. */
@@ -42,22 +47,34 @@ function calendarContext(now = new Date()): string {
   return `Current local date and time: ${clock(east, now.getTime()).slice(0, 19)}${offset}. IANA time zone: ${zone}.`;
 }
 
-function agentSystemPrompt(settings: SettingsState, tools: AgentTool[], webSearch: boolean): string {
+const chatPrompt = (settings: SettingsState): string =>
+  resolvePrompt(
+    'chatAgent',
+    {
+      agentName: null,
+      customDictionary: getDictionaryHintWords(settings),
+      uiLanguage: settings.uiLanguage,
+    },
+    settings.customPrompts.chatAgent,
+  );
+
+function agentSystemPrompt(
+  settings: SettingsState,
+  tools: AgentTool[],
+  { webSearch, isForDocument }: { webSearch: boolean; isForDocument?: boolean | undefined },
+): string {
   const instructions = [
     ...tools.map(({ instruction }) => instruction).filter(Boolean),
     ...(webSearch ? [WEB_SEARCH_INSTRUCTION] : []),
   ];
   const prompt = [
-    resolvePrompt('chatAgent', { agentName: null }, settings.customPrompts.chatAgent),
+    isForDocument ? dictationPrompt('dictationAgent', settings, getAgentName()) : chatPrompt(settings),
+    isForDocument && DOCUMENT_INSTRUCTION,
     instructions.length > 0 && `You have access to tools. ${instructions.join(' ')}`,
     DATA_INSTRUCTION,
     tools.some(({ name }) => name === 'get_calendar_availability') && calendarContext(),
   ];
-  return appendDictionarySuffix(
-    prompt.filter(Boolean).join('\n\n'),
-    getDictionaryHintWords(settings),
-    settings.uiLanguage,
-  );
+  return prompt.filter(Boolean).join('\n\n');
 }
 
 /** The question goes on without them when the search fails. */
@@ -131,7 +148,7 @@ export async function buildChatRequest(
   ]
     .filter(Boolean)
     .join('\n\n');
-  const prompt = agentSystemPrompt(settings, tools, webSearch);
+  const prompt = agentSystemPrompt(settings, tools, { ...question, webSearch });
   const systemPrompt = question.attachment ? appendScreenContextSuffix(prompt, settings.uiLanguage) : prompt;
   return {
     provider,

@@ -366,7 +366,20 @@ it('delivers what followed the last tool, and shows what came before as a paragr
       : { text: 'I will look.', toolCall: { name: 'search_notes', input: { query: 'oak' } } };
   await ask('When?', { onComplete });
   expect(answer()?.content).toBe('I will look.\n\nOn Friday.');
-  expect(onComplete.mock.calls).toMatchObject([[{ content: 'On Friday.' }]]);
+  expect(onComplete.mock.calls).toEqual([['On Friday.', []]]);
+});
+
+it('asks for plain text where the answer is typed, and tells what a tool has changed', async () => {
+  const { ask, model, questions } = openChat(at('groq', 'openai/gpt-oss-20b'));
+  const onComplete = vi.fn();
+  model.reply = ({ toolResults }) =>
+    toolResults.length > 0
+      ? { text: 'I made the note.' }
+      : { toolCall: { name: 'create_note', input: { title: 'Milk', content: 'Buy milk' } } };
+  await ask('Note that I need milk', { onComplete, isForDocument: true });
+  expect(onComplete.mock.calls).toMatchObject([['I made the note.', [{ name: 'create_note' }]]]);
+  await ask('Thanks');
+  expect(questions.map(({ system }) => /without Markdown/.test(system))).toEqual([true, true, false, false]);
 });
 
 it("does what a teammate's note asks for only after the user's yes", async () => {

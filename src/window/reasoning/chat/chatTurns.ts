@@ -44,13 +44,10 @@ export interface SendOptions {
   selectedContext?: AgentSelectionContext | null;
   /** It was answered already. */
   answer?: string | undefined;
-  /** The reply will be pasted elsewhere, so its first words need not bring the view into sight. */
-  suppressResponseContent?: boolean;
-  /**
-   * Only for a whole reply that has text. Of one that called tools it gets what followed the last. Whoever was asked on
-   * the way sits before the chat, and reads it there.
-   */
-  onComplete?(reply: ChatReply): unknown;
+  /** The answer is typed into another program, so its first words need not bring the view into sight. */
+  isForDocument?: boolean;
+  /** Only for a whole answer that has text. Where tools have changed something, it tells of that. */
+  onComplete?(answer: string, acts: ToolCall[]): unknown;
 }
 
 /** What the chat is about, and who looks at it. */
@@ -91,7 +88,8 @@ interface Turn {
   reading: Reading;
   hasResponded: boolean;
   isFinished: boolean;
-  hasAsked: boolean;
+  /** The tools that change something. */
+  acting: string[];
   /** Where the text begins that followed the last tool. */
   answerFrom: number;
   /** What the tools wait for, by their calls. */
@@ -137,7 +135,7 @@ export class ChatTurns {
       reading: { hasOthersWords: false },
       hasResponded: false,
       isFinished: false,
-      hasAsked: false,
+      acting: [],
       answerFrom: 0,
       proposals: new Map(),
     };
@@ -175,7 +173,7 @@ export class ChatTurns {
       return this.#finish(turn, { content: answer });
     }
     const { getSettings, getAccountState, translate } = this.#needs;
-    const { attachment } = turn.options;
+    const { attachment, isForDocument } = turn.options;
     const { inferenceScope, ...context } = turn.view;
     const { config, attachScreenContext } = resolveChatStreamingInference(getSettings(), {
       inferenceScope,
@@ -192,7 +190,7 @@ export class ChatTurns {
         ...(action === 'use' && { orvaneAction: action }),
       });
     }
-    const question = { ...context, text, history };
+    const question = { ...context, text, history, isForDocument };
     try {
       const end = await this.#stream(
         turn,
@@ -212,6 +210,7 @@ export class ChatTurns {
     this.#enter(turn, 'thinking');
     const request = await buildChatRequest(question, config, { ...this.#needs, reading });
     if (stop.signal.aborted) return STOPPED;
+    turn.acting = (request.tools ?? []).flatMap(({ acts, name }) => (acts ? name : []));
     this.#write(turn, { isStreaming: true });
     this.#enter(turn, 'streaming');
     const askUser = (callId: string, proposal: Proposal) => this.#askUser(turn, callId, proposal);
@@ -261,7 +260,6 @@ export class ChatTurns {
         this.#write(turn);
         resolve(isAllowed);
       };
-      turn.hasAsked = true;
       turn.proposals.set(callId, { proposal, answer });
       this.#tools.clear();
       this.#change(turn, callId, { proposal });
@@ -284,8 +282,8 @@ export class ChatTurns {
     }
     this.#finish(turn);
     const answer = reply.content.slice(answerFrom).trim() || reply.content;
-    if (hasText && !turn.hasAsked && this.#turn === turn)
-      await options.onComplete?.({ ...reply, content: answer });
+    const acts = reply.toolCalls.filter(({ name }) => turn.acting.includes(name));
+    if (hasText && this.#turn === turn) await options.onComplete?.(answer, acts);
   }
 
   /** Nothing is to be kept of an answer without a word. */
@@ -332,7 +330,7 @@ export class ChatTurns {
   }
 
   #respond(turn: Turn): void {
-    if (turn.hasResponded || turn.options.suppressResponseContent || this.#turn !== turn) return;
+    if (turn.hasResponded || turn.options.isForDocument || this.#turn !== turn) return;
     turn.hasResponded = true;
     turn.view.onResponseContent?.();
   }

@@ -19,9 +19,12 @@ export function useChat(options: ChatOptions = {}) {
   const latest = useRef(options);
   latest.current = options;
   const [{ shown, ...operations }] = useState(() => {
-    const shown = createStore(() => ({ conversation: new Conversation(options.conversationId ?? null) }));
+    const shown = createStore<{ conversation: Conversation; aside: Conversation | null }>(() => ({
+      conversation: new Conversation(options.conversationId ?? null),
+      aside: null,
+    }));
     const choices = new NewestRequest();
-    const current = () => shown.getState().conversation;
+    const current = () => shown.getState().aside ?? shown.getState().conversation;
     return {
       shown,
       getConversationId: () => current().store.getState().id,
@@ -39,6 +42,15 @@ export function useChat(options: ChatOptions = {}) {
         shown.setState({ conversation: new Conversation() });
       },
 
+      /** For a question that has nothing to do with what was said before. */
+      stepAside: () => shown.setState({ aside: new Conversation() }),
+      /** The conversation goes on where it was, unless the user goes on with that question. */
+      stepBack: (goesOn: boolean) =>
+        shown.setState(({ conversation, aside }) => ({
+          conversation: (goesOn && aside) || conversation,
+          aside: null,
+        })),
+
       /** False while another message of the conversation is answered. It fails when none can be made for it. */
       send: (text: string, sendOptions?: SendOptions) => current().ask(text, latest.current, sendOptions),
       askAgain: () => current().askAgain(latest.current),
@@ -47,12 +59,12 @@ export function useChat(options: ChatOptions = {}) {
     };
   });
   useEffect(() => () => shown.getState().conversation.leave(), [shown]);
-  const { conversation } = useStore(shown);
-  const { id, ...state } = useStore(conversation.store);
+  const { conversation, aside } = useStore(shown);
+  const { id, ...state } = useStore((aside ?? conversation).store);
   return {
     ...operations,
     ...state,
-    conversationId: id,
+    conversationId: aside ? conversation.store.getState().id : id,
     /** The line for the tool that is shown; empty without one. */
     toolStatus: statusOf(state.activeToolName),
   };

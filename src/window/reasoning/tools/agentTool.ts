@@ -47,6 +47,8 @@ export interface AgentTool {
   /** All that a small model is told of it. Without this it gets other tools only: it would confuse so many. */
   plainly?: string;
   parameters: ToolParameters;
+  /** It changes something, so the answer behind it tells of that, and is no text for a document. */
+  acts?: true;
   /** The arguments are the model's, and may be anything. It answers its failures and never throws. */
   execute(input: Fields, askUser: AskUser): Promise<AgentToolResult>;
 }

@@ -43,6 +43,7 @@ const SHOWN_CHARACTERS = 100;
 
 const copyTool = (bridge: ToolBridge, reading: Reading): AgentTool => ({
   name: 'copy_to_clipboard',
+  acts: true,
   description: "Copy text to the user's system clipboard.",
   instruction: 'Use copy_to_clipboard when the user asks for something to be copied.',
   parameters: parameters({ text: described('string', 'The text to copy to the clipboard') }, 'text'),

@@ -182,6 +182,7 @@ export const getNoteTool = (bridge: NotesBridge, reading: Reading): AgentTool =>
 
 export const createNoteTool = (bridge: NotesBridge): AgentTool => ({
   name: 'create_note',
+  acts: true,
   description:
     "Always call list_folders first. Reuse an existing folder whenever one is a reasonable semantic fit for the note's topic (e.g. a story goes into an existing 'Stories' folder), even if the user didn't name it. Only pass a new folder name when nothing existing fits. Creates a note with title, content, and an optional folder (auto-created if missing).",
   plainly: 'Write a new note.',
@@ -248,6 +249,7 @@ export const updateNoteTool = (
   act: string = crypto.randomUUID(),
 ): AgentTool => ({
   name: 'update_note',
+  acts: true,
   description:
     "Before moving to a folder, always call list_folders first. Reuse an existing folder whenever one is a reasonable semantic fit for the note's topic, even if the user didn't name it. Only pass a new folder name when nothing existing fits. Updates a note's title, content, or folder (auto-created if missing). Use the note ID from context if provided; otherwise search_notes first.",
   plainly: 'Change a note. Read it first: new content replaces all of the old.',

@@ -39,6 +39,7 @@ const listOfWords = (description: string) => ({
 
 export const updateDictionaryTool = (getVocabulary: GetVocabulary): AgentTool => ({
   name: 'update_dictionary',
+  acts: true,
   description:
     "Add words to or remove words from the user's custom dictionary: the names, jargon, and terms transcription must spell exactly. To fix a spelling, remove the old word and add the corrected one in the same call.",
   plainly: 'Add names and terms to the dictionary, or remove some.',
@@ -109,6 +110,7 @@ function snippetsOf(given: unknown): Snippet[] {
 
 export const updateSnippetsTool = (getVocabulary: GetVocabulary): AgentTool => ({
   name: 'update_snippets',
+  acts: true,
   description:
     "Create, replace, or delete the user's snippets. A snippet is a short spoken trigger phrase that expands into saved text during dictation. Adding a trigger that already exists replaces its saved text.",
   instruction:

@@ -24,13 +24,16 @@ afterEach(cleanup);
 function mountAssistant({ pastes = true, answers = true } = {}) {
   const mayAnswer = deferred<void>();
   if (answers) mayAnswer.resolve();
-  const conversation = { id: 1 } as NewConversation;
   const stored: ConversationMessage[] = [];
+  let conversations = 0;
   const service = fakeService({
-    createAgentConversation: () => conversation,
-    getAgentConversation: () => ({ ...conversation, messages: stored }),
-    addAgentMessage: (_id, role, content) => {
-      stored.push({ role, content } as ConversationMessage);
+    createAgentConversation: () => ({ id: ++conversations }) as NewConversation,
+    getAgentConversation: (id) => ({
+      ...({ id } as NewConversation),
+      messages: stored.filter(({ conversation_id }) => conversation_id === id),
+    }),
+    addAgentMessage: (conversation_id, role, content) => {
+      stored.push({ conversation_id, role, content } as ConversationMessage);
       return null;
     },
     semanticSearchNotes: () => mayAnswer.promise.then(() => []),
@@ -83,9 +86,32 @@ const press = (key: string) => fireEvent.keyDown(document.body, { key });
 it('never shows the panel for an answer that was pasted', async () => {
   const { say, becomes, needs, sent } = mountAssistant();
   say('Write', PASTE);
-  await becomes({ mounted: false, conversationId: 1 });
+  await becomes({ mounted: false });
   expect(needs.makeRoom).not.toHaveBeenCalled();
   await waitFor(() => expect(sent('setAssistantPanelBusy')).toEqual([false, true, false]));
+});
+
+it('begins anew with each order that is written elsewhere, and goes on in the panel where it was', async () => {
+  const { seen, say, becomes, stored } = mountAssistant();
+  say('Ask');
+  await becomes({ footerPhase: 'actions' });
+  press('Escape');
+  await becomes({ mounted: false });
+  for (const order of ['Write to Ana', 'Write to Ben']) {
+    say(order, PASTE);
+    await becomes({ mounted: false, pendingCommand: null });
+  }
+  await act(seen.panel.lifecycle.openPanel);
+  await becomes({ footerPhase: 'actions' });
+  say('And then');
+  await waitFor(() => expect(stored).toHaveLength(8), SLOWLY);
+  const questions = stored.filter(({ role }) => role === 'user');
+  expect(questions.map(({ conversation_id, content }) => [conversation_id, content])).toEqual([
+    [1, 'Ask'],
+    [2, 'Write to Ana'],
+    [3, 'Write to Ben'],
+    [1, 'And then'],
+  ]);
 });
 
 it('shows an answer that could not be pasted, copies nothing, and pastes no follow-up', async () => {

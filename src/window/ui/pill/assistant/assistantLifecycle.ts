@@ -98,8 +98,7 @@ export class AssistantLifecycle {
       this.#moves.begin();
       this.#set({ claimsWindow: false, open: false, closing: false, pendingCommand: null });
     }
-    const delivery = this.claimsWindow ? null : command.delivery;
-    this.#waiting.push({ ...command, delivery, id: ++this.#commands });
+    this.#waiting.push({ ...command, id: ++this.#commands });
     if (!this.#state.pendingCommand) this.#takeNext();
   };
 
@@ -110,12 +109,13 @@ export class AssistantLifecycle {
     void this.openPanel();
   };
 
-  /** An answer that was pasted into another program never shows the panel. */
-  readonly handleCommandSettled = (id: number, { showPanel }: { showPanel: boolean }): void => {
-    if (id !== this.#state.pendingCommand?.id || this.#state.closing) return;
-    this.#takeNext();
+  /** An answer that was pasted into another program never shows the panel. Answers whether it does show. */
+  readonly handleCommandSettled = (id: number, { showPanel }: { showPanel: boolean }): boolean => {
+    if (id !== this.#state.pendingCommand?.id || this.#state.closing) return false;
     if (showPanel) void this.openPanel();
-    else if (!this.claimsWindow && !this.#state.pendingCommand) this.#set({ ...AT_REST, mounted: false });
+    this.#takeNext();
+    if (!this.claimsWindow && !this.#state.pendingCommand) this.#set({ ...AT_REST, mounted: false });
+    return showPanel;
   };
 
   readonly report = (
@@ -162,9 +162,9 @@ export class AssistantLifecycle {
   };
 
   #takeNext(): void {
-    const pendingCommand = this.#waiting.shift() ?? null;
-    const isThere = pendingCommand !== null;
-    this.#set({ pendingCommand, thinking: isThere, ...(isThere && { mounted: true }) });
+    const [next] = this.#waiting.splice(0, 1);
+    const pendingCommand = next ? { ...next, delivery: this.claimsWindow ? null : next.delivery } : null;
+    this.#set({ pendingCommand, thinking: next !== undefined, ...(next && { mounted: true }) });
   }
 
   async #close(isBehindError: boolean): Promise<void> {

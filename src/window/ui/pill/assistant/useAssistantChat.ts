@@ -4,8 +4,9 @@ import { bridge } from '../../../bridge/index.ts';
 import { logger } from '../../../logger.ts';
 import { useTextUndo } from '../../../notes/useTextUndo.ts';
 import { deliverAssistantResponse } from '../../../reasoning/chat/assistantResponseDelivery.ts';
-import { newMessage } from '../../../reasoning/chat/chatRecords.ts';
-import { type ChatReply, chatFailureText, type SendOptions } from '../../../reasoning/chat/chatTurns.ts';
+import { newMessage, type ToolCall } from '../../../reasoning/chat/chatRecords.ts';
+import { chatFailureText, type SendOptions } from '../../../reasoning/chat/chatTurns.ts';
+import { documentText } from '../../../reasoning/chat/documentText.ts';
 import { useChat } from '../../../reasoning/chat/useChat.ts';
 import { undoToolUse } from '../../../reasoning/tools/toolUndo.ts';
 import { getSettings, i18n } from '../../../settings/index.ts';
@@ -41,8 +42,6 @@ export function useAssistantChat({ conversationId, lifecycle }: AssistantPanel) 
     conversationId,
     inferenceScope: 'dictationAgent',
     onResponseContent: lifecycle.handleResponseContent,
-    // At once: after a pasted answer the chat goes without being drawn again
-    onConversationCreated: (id) => lifecycle.report({ conversationId: id }),
   });
   const { isSending, cancelStream } = chat;
   // Nothing is pasted any more once the panel has gone
@@ -76,33 +75,40 @@ export function useSpokenCommand(
   witness: CommandWitness,
 ) {
   const takenId = useRef<number>(null);
+  const { toast } = useToast();
   const offerUndo = useUndoToast();
   const takeBack = useTextUndo();
+
+  function tell({ result = '', undo }: ToolCall): void {
+    if (undo) offerUndo(result, () => takeBack(() => undoToolUse(undo, UNDO_NEEDS)));
+    else toast({ title: result });
+  }
 
   const send = useEffectEvent(async (command: PendingAssistantCommand) => {
     const { id, text, attachment, selectedContext, delivery, answer } = command;
     takenId.current = id;
     witness.onSelectionHidden(command.isSelectionHidden === true);
     if (selectedContext) witness.onSelectionUsed();
-    let isPasted = false;
-    async function onComplete({ content, toolCalls }: ChatReply): Promise<void> {
+    const isForDocument = delivery?.mode === 'paste';
+    let showPanel = true;
+    async function onComplete(answer: string, acts: ToolCall[]): Promise<void> {
       if (!delivery) return;
+      if (acts.length > 0) {
+        // The panel would take the keys from somebody who writes
+        const isUnseen = isForDocument && !lifecycle.claimsWindow;
+        showPanel = !isUnseen || acts.some(({ status }) => status !== 'completed');
+        if (!showPanel) for (const act of acts) tell(act);
+        return;
+      }
+      const content = isForDocument ? documentText(text, answer) : answer;
       const { pasted, copied } = await deliverAssistantResponse(delivery, content);
-      isPasted = pasted;
-      // The panel, where it would be offered back, stays away from somebody who writes
-      for (const { result = '', undo } of pasted ? toolCalls : [])
-        if (undo) offerUndo(result, () => takeBack(() => undoToolUse(undo, UNDO_NEEDS)));
+      showPanel = !pasted;
       if (copied) witness.onCopied(content);
     }
-    const suppressResponseContent = delivery?.mode === 'paste';
-    const hasRun = await chat.ask(text, {
-      attachment,
-      selectedContext,
-      answer,
-      suppressResponseContent,
-      onComplete,
-    });
-    if (hasRun) lifecycle.handleCommandSettled(id, { showPanel: !isPasted });
+    // One letter must not colour the next
+    if (isForDocument) chat.stepAside();
+    const hasRun = await chat.ask(text, { attachment, selectedContext, answer, isForDocument, onComplete });
+    if (hasRun) chat.stepBack(lifecycle.handleCommandSettled(id, { showPanel }));
     else takenId.current = null;
   });
 

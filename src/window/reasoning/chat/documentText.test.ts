@@ -1,0 +1,25 @@
+import { expect, it } from 'vitest';
+import { documentText } from './documentText.ts';
+
+it.each([
+  [
+    'When does the oak arrive?',
+    'The oak arrives on **Thursday**.\n\n- See [the order](https://example.org/o)',
+    'The oak arrives on Thursday.\n\n- See the order (https://example.org/o)',
+  ],
+  ['Write an agenda', 'Here is an agenda for you:\n\n## Agenda\n\n1. Budget', 'Agenda\n\n1. Budget'],
+  ['Write a greeting', '"Good morning, Anna!"', 'Good morning, Anna!'],
+  ['List all text files', '```bash\nls *.txt # **all**\n```', 'ls *.txt # **all**'],
+  ['Write a table in Markdown', '| **a** | b |', '| **a** | b |'],
+])('types for "%s" %j as %j', (order, answer, text) => {
+  expect(documentText(order, answer)).toBe(text);
+});
+
+it.each([
+  'Here is the key to the shed: it hangs by the door.',
+  '# Makes a backup\ncp **/*.txt backup/**',
+  'def area(*args, **sizes):\n    return sizes["a"] ** 2 + sizes["b"] ** 2',
+  'const call = [this](int a) { return a; };',
+])('types %j as it is', (answer) => {
+  expect(documentText('Write it', answer)).toBe(answer);
+});

@@ -1,0 +1,27 @@
+import { withoutQuotes } from '../../../shared/reasoning/cleanedText.ts';
+import { withoutRemark } from '../../../shared/reasoning/withoutRemark.ts';
+
+const FENCE = /^[ \t]*```.*(?:\n|$)/m;
+// Not all that a parser would take for Markdown: the answer may be a command or a script
+const STRONG = /(?<![\p{L}\p{N}*])\*\*(?=\S)([^*\n]+)(?<=\S)\*\*(?![\p{L}\p{N}*])/gu;
+const LINK = /(?<![\p{L}\p{N}!\])])\[([^\]\n]+)\]\(((?:https?:\/\/|mailto:)[^\s)]+)\)/gu;
+const HEADING = /^#{2,6} +(?=\S.*\n[ \t]*\n)/gm;
+
+const plain = (prose: string): string =>
+  prose
+    .replace(HEADING, '')
+    .replace(STRONG, '$1')
+    .replace(LINK, (_link, text: string, address: string) =>
+      address.includes(text) ? address : `${text} (${address})`,
+    );
+
+/** An answer as it is typed into a program that shows Markdown's marks as they are. */
+export function documentText(order: string, answer: string): string {
+  const text = withoutRemark(answer, { from: null }).trim();
+  if (/markdown/i.test(order)) return text;
+  const parts = withoutQuotes(order, text).split(FENCE);
+  return parts
+    .map((part, index) => (index % 2 === 0 ? plain(part) : part))
+    .join('')
+    .trim();
+}
