@@ -61,13 +61,11 @@ export interface AssistantConversationDirective {
   transcript: string;
   screenContext: ScreenContextImage | null;
   selectedContext?: AgentSelectionContext;
-  /** Nobody can tell whether the command was about a text that is selected somewhere. */
-  isSelectionHidden?: true;
   deliverySessionId?: string;
   /** It was answered already, and the answer has no place but the panel. */
   answer?: string;
-  /** That was to stand in place of a text which the user has left or changed meanwhile. */
-  isTooLate?: true;
+  /** The key of what there is to know beside the answer. */
+  remark?: string;
 }
 
 /** The text replaces the selection that was captured when the key was pressed. */

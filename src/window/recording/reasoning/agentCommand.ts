@@ -121,7 +121,7 @@ export async function processAgentCommand(text: string, route: AgentRoute, needs
       throw refusalOf(capture);
     // Where no program was in front there is nothing to hide
     const isHidden = capture.status === 'unavailable' && capture.code !== 'target_unavailable';
-    return bankPanelAgentCommand(isHidden ? { isSelectionHidden: true } : {});
+    return bankPanelAgentCommand(isHidden ? { remark: 'assistant.panel.selectionHidden' } : {});
   }
   const command = {
     transcript: route.command,

@@ -178,7 +178,7 @@ describe('a command', () => {
     [
       ASSISTANT,
       { status: 'unavailable', code: 'accessibility_unavailable' },
-      forPanel('spoken', { isSelectionHidden: true }),
+      forPanel('spoken', { remark: 'assistant.panel.selectionHidden' }),
     ],
     [ASSISTANT, { status: 'editable', sessionId: 's' }, forPanel('spoken', { deliverySessionId: 's' })],
     [{ autoPasteEnabled: false }, { status: 'editable', sessionId: 's' }, forPanel('spoken')],

@@ -149,9 +149,9 @@ export class ResultDelivery {
     code?: SelectionReplacementFailure,
   ): Promise<void> {
     if (!selectionEdit) return;
-    const isTooLate = TOO_LATE.has(code) && { isTooLate: true as const };
+    const remark = TOO_LATE.has(code) && 'hooks.audioRecording.selectionEditing.notAppliedTitle';
     await this.#command(
-      { ...selectionEdit.command, screenContext: null, answer: text, ...isTooLate },
+      { ...selectionEdit.command, screenContext: null, answer: text, ...(remark && { remark }) },
       dictation,
     );
   }
@@ -210,8 +210,7 @@ export class ResultDelivery {
     const { getSettings, getOptions, notices, preview } = this.#needs;
     const { onAssistantCommand, onOnboardingAssistantCommand } = getOptions();
     const { snippets, autoPasteEnabled, keepTranscriptionInClipboard } = getSettings();
-    const { screenContext, selectedContext, deliverySessionId, answer } = directive;
-    const { isSelectionHidden, isTooLate } = directive;
+    const { screenContext, selectedContext, deliverySessionId, answer, remark } = directive;
     preview.hide(dictation);
     const command: AssistantCommand = {
       text: expandSnippets(directive.transcript, snippets),
@@ -232,9 +231,8 @@ export class ResultDelivery {
       ...command,
       selectedContext: selectedContext ?? null,
       delivery,
-      ...(isSelectionHidden && { isSelectionHidden }),
       ...(answer !== undefined && { answer }),
-      ...(isTooLate && { isTooLate }),
+      ...(remark && { remark }),
     });
   }
 }

@@ -8,11 +8,10 @@ export interface AssistantCommand {
   text: string;
   attachment: { image: string; mediaType: ScreenContextImage['mediaType'] } | null;
   selectedContext?: AgentSelectionContext | null;
-  isSelectionHidden?: true;
   /** It was answered already. */
   answer?: string;
-  /** That was to stand in place of a text which the user has left or changed meanwhile. */
-  isTooLate?: true;
+  /** The key of what there is to know beside the answer. */
+  remark?: string;
   delivery?: AssistantResponseDelivery | null;
 }
 

@@ -78,9 +78,9 @@ export function AssistantChatPanel({ panel, voiceState, direction }: AssistantCh
   const answer = useRef<HTMLDivElement>(null);
   const selection = useSelectedContext(answer, responseReady ? shown?.id : undefined, panel);
   const { copied, copy, confirmCopied } = useCopyFeedback(shown?.content ?? '');
-  const [isSelectionHidden, setIsSelectionHidden] = useState(false);
+  const [remark, setRemark] = useState<string>();
   useSpokenCommand(panel, chat, {
-    onSelectionHidden: setIsSelectionHidden,
+    onRemark: setRemark,
     onSelectionUsed: selection.clear,
     onCopied: (content) => confirmCopied(content, COPIED_BY_COMMAND_MS),
   });
@@ -116,7 +116,7 @@ export function AssistantChatPanel({ panel, voiceState, direction }: AssistantCh
       <AssistantHeader
         onNewConversation={chat.messages.length > 0 ? startNewConversation : undefined}
         hasSelection={selection.context !== null}
-        isSelectionHidden={isSelectionHidden}
+        remark={remark}
         onRemoveSelection={selection.clear}
       />
       <div className="assistant-content" data-updating={isWaiting || activeToolName !== '' || undefined}>

@@ -64,7 +64,8 @@ type AssistantChat = ReturnType<typeof useAssistantChat>;
 
 interface CommandWitness {
   onSelectionUsed(): void;
-  onSelectionHidden(isHidden: boolean): void;
+  /** The key of a text, which stands until the next command. */
+  onRemark(remark: string | undefined): void;
   onCopied(answer: string): void;
 }
 
@@ -87,7 +88,7 @@ export function useSpokenCommand(
   const send = useEffectEvent(async (command: PendingAssistantCommand) => {
     const { id, text, attachment, selectedContext, delivery, answer } = command;
     takenId.current = id;
-    witness.onSelectionHidden(command.isSelectionHidden === true);
+    witness.onRemark(command.remark);
     if (selectedContext) witness.onSelectionUsed();
     const isForDocument = delivery?.mode === 'paste';
     let showPanel = true;
