@@ -16,6 +16,7 @@ import { createSpeakers, type Speakers } from '../speakers/createSpeakers.ts';
 import { createDictation } from '../speech/createDictation.ts';
 import { createSpeech } from '../speech/createSpeech.ts';
 import { createStorage } from '../storage/createStorage.ts';
+import { watchDatabaseFile } from '../storage/replacedDatabase.ts';
 import { createSync, type Sync } from '../sync/createSync.ts';
 import { createText, type Text } from '../text/createText.ts';
 import { NoteCache } from '../transcripts/noteCache.ts';
@@ -73,15 +74,17 @@ export function buildApplication(given: Ground, scope: Scope) {
   const isBusy = (): boolean => input.isDictationActive() || meetings.isBusy();
   /** Nobody asks for another package's turn, so it takes no answer away. */
   const isAwaited = () => ground.hub.isAsked || providers.isAsked() || input.now.assistantPanelOpen;
+  const startAgain = () => relaunchAsItStands(ground.shell, ground.quit);
   const updates = own(
     createUpdates({
       ...ground,
       isBusy,
       isAwaited,
       relaunch: () => relaunch(ground.quit),
-      relaunchAsItStands: () => relaunchAsItStands(ground.shell, ground.quit),
+      relaunchAsItStands: startAgain,
     }),
   );
+  own(watchDatabaseFile({ ...ground, isBusy: () => isBusy() || isAwaited(), startAgain }));
 
   const restartLanguageModelServer = (): Promise<void> => llm.inference.restartServer();
   const speech = createSpeech({ ...ground, restartLanguageModelServer });

@@ -1,6 +1,6 @@
-import { rmSync } from 'node:fs';
 import type { Database, Statement } from 'better-sqlite3';
 import type { Logger } from '../../shared/logger.ts';
+import { DatabaseFile } from './databaseFile.ts';
 import { type DatabaseNeeds, databasePath, openDatabase } from './openDatabase.ts';
 
 /** The one connection to the database, which every group of tables works on. */
@@ -8,13 +8,13 @@ export class Store {
   /** For areas with statements of their own. Null once the database was erased. */
   db: Database | null;
   readonly logger: Logger;
-  readonly #path: string;
+  readonly #file: DatabaseFile;
   readonly #statements = new Map<string, Statement>();
 
   constructor(needs: DatabaseNeeds) {
     this.logger = needs.logger;
-    this.#path = databasePath(needs.userData);
     this.db = openDatabase(needs);
+    this.#file = new DatabaseFile(databasePath(needs.userData));
   }
 
   /** A statement is prepared when it is first needed, and then kept. `Row` is the row type of its table. */
@@ -56,12 +56,17 @@ export class Store {
     const { db } = this;
     this.db = null;
     this.#statements.clear();
-    db?.close();
+    if (db) this.#file.close(db);
+  }
+
+  /** Whether the user has put another database in the place of this one. */
+  isReplaced(): boolean {
+    return this.db !== null && this.#file.isReplaced();
   }
 
   /** For a closed database. */
   deleteFiles(): void {
-    for (const ending of ['', '-wal', '-shm']) rmSync(this.#path + ending, { force: true });
+    this.#file.delete();
   }
 
   /** Erases the database, as far as that is possible. */

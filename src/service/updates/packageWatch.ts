@@ -3,11 +3,9 @@ import { join } from 'node:path';
 import { attempt } from '../../shared/attempt.ts';
 import type { Logger } from '../../shared/logger.ts';
 import { messageOf } from '../../shared/messageOf.ts';
+import { onceCalm } from '../core/onceCalm.ts';
 import type { ApplicationFolders } from '../core/processes/applicationFolders.ts';
 import { installationsFolder, NEWEST_INSTALLATION } from '../core/processes/packageFolder.ts';
-
-/** Between its steps a dictation looks as if there were none, and what it has to tell stands for some seconds. */
-const CALM_SECONDS = 10;
 
 interface PackageWatchNeeds {
   folders: Pick<ApplicationFolders, 'source'>;
@@ -21,7 +19,7 @@ interface PackageWatchNeeds {
 export class PackageWatch {
   readonly #needs: PackageWatchNeeds;
   #watcher: FSWatcher | undefined;
-  #patience: NodeJS.Timeout | undefined;
+  #giveUp: (() => void) | undefined;
 
   constructor(needs: PackageWatchNeeds) {
     this.#needs = needs;
@@ -46,20 +44,17 @@ export class PackageWatch {
 
   stop(): void {
     this.#watcher?.close();
-    clearInterval(this.#patience);
+    this.#giveUp?.();
   }
 
   #giveWay(): void {
-    if (this.#patience) return;
+    if (this.#giveUp) return;
     const { isBusy, startAgain, logger } = this.#needs;
     logger.info('Another version is installed, and waits until nothing is busy', {}, 'updater');
-    let calmSeconds = 0;
-    this.#patience = setInterval(() => {
-      calmSeconds = isBusy() ? 0 : calmSeconds + 1;
-      if (calmSeconds < CALM_SECONDS) return;
+    this.#giveUp = onceCalm(isBusy, () => {
       this.stop();
       logger.info('The other version takes over', {}, 'updater');
       startAgain();
-    }, 1000).unref();
+    });
   }
 }
