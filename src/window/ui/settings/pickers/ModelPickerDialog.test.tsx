@@ -1,6 +1,7 @@
 import { screen, waitFor } from '@testing-library/react';
 import { expect, it, vi } from 'vitest';
-import { flushPendingSecretWrites, getSettings } from '../../../settings/index.ts';
+import { flushPendingSecretWrites, getSettings, jobRoute } from '../../../settings/index.ts';
+import { setJobSpeechMode } from '../../../settings/jobs/speechRoutes.ts';
 import type { Answers } from '../testing/showSettings.tsx';
 import { showSettings } from '../testing/showSettings.tsx';
 import { buildModelRows, nextOptionRow } from './modelRows.ts';
@@ -84,6 +85,32 @@ it('stores a cloud speech model when it is picked, and the mode only with the bu
     cloudTranscriptionProvider: 'mistral',
     cloudTranscriptionModel: expect.stringContaining('voxtral'),
   });
+});
+
+it('moves a job to a server under the address that answers, and to a silent one only when told twice', async () => {
+  const { press, user } = showSettings('dictation', {
+    answers: {
+      testProviderConnection: ({ baseUrl }) =>
+        baseUrl === 'http://nas:81'
+          ? { success: true, baseUrl: 'http://nas:81/v1' }
+          : { success: false, errorCode: 'network' },
+    },
+  });
+  const choose = async (address: string) => {
+    await press('Change Transcribe');
+    await press('Your server', 'radio');
+    await user.clear(screen.getByLabelText('Server URL'));
+    await user.type(screen.getByLabelText('Server URL'), address);
+    await press('Use your server');
+  };
+  await choose('http://nas:81');
+  await waitFor(() => expect(jobRoute(getSettings(), 'dictation').address).toBe('http://nas:81/v1'));
+  setJobSpeechMode('dictation', 'local');
+  await choose('http://off');
+  await screen.findByText('The provider could not be reached.');
+  expect(getSettings().transcriptionMode).toBe('local');
+  await press('Use your server');
+  expect(getSettings().transcriptionMode).toBe('self-hosted');
 });
 
 it('repairs a provider that takes no files as soon as uploads show it', async () => {

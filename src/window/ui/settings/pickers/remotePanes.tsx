@@ -9,6 +9,7 @@ import {
   type SpeechModelJob,
   selectResolvedLLMConfig,
   setResolvedLLMConfig,
+  setStringSetting,
   speechChoicesOf,
   useSettingsStore,
 } from '../../../settings/index.ts';
@@ -21,11 +22,13 @@ import {
 } from '../../../speech/modelRegistry.ts';
 import { getTranscriptionProvider } from '../../../speech/transcriptionProviders.ts';
 import { Card, CardBlock, CardRow } from '../../kit/cards/index.ts';
+import { ErrorText } from '../../kit/texts/index.ts';
 import { SettingsButton, SettingsToggleRow, SettingsWarningStrip } from '../shared/index.ts';
 import { CustomEndpointSettings } from './CustomEndpointSettings.tsx';
 import { doneAction, keyFirstAction, PickerFooter, pickModelAction } from './PickerFooter.tsx';
 import { ReasoningModelSelector, type ScopeDraft, type ScopeDraftProps } from './ReasoningModelSelector.tsx';
 import { SelfHostedServerFields, SpeechModelPicker } from './SpeechModelPicker.tsx';
+import { useServerTest } from './useServerTest.ts';
 
 interface PaneProps {
   /** The job already runs in the mode of this pane. */
@@ -36,39 +39,61 @@ interface PaneProps {
 export function CloudSpeechPane({ job, isCurrent, onClose }: PaneProps & { job: SpeechModelJob }) {
   const { t } = useTranslation();
   const [lookedAt, look] = useState<string | null>(null);
-  const stored = useSettingsStore((state) => speechChoicesOf(state, job).cloudTranscriptionProvider);
+  const state = useSettingsStore();
+  const {
+    cloudTranscriptionProvider: stored,
+    cloudTranscriptionModel: model,
+    cloudTranscriptionBaseUrl: baseUrl,
+  } = speechChoicesOf(state, job);
   const provider = lookedAt ?? stored;
-  const hasKey = useSettingsStore((state) => provider === 'custom' || providerHasKey(state, provider));
+  const isServer = provider === 'custom';
   const name =
     getTranscriptionProvider(provider)?.name ??
     (getProviderDisplayName(provider) || t('settingsView.picker.modes.providers'));
+  const label = t('settingsView.picker.use', { model: name });
+  const { context, cloudBaseUrl: addressField } = SPEECH_JOB_FIELDS[job];
   function use(): void {
-    if (provider !== stored)
-      getSettings().switchCloudTranscriptionProvider(SPEECH_JOB_FIELDS[job].context, provider);
+    if (provider !== stored) state.switchCloudTranscriptionProvider(context, provider);
     setJobSpeechMode(job, 'providers');
   }
-  const change = hasKey
-    ? { label: t('settingsView.picker.use', { model: name }), apply: provider !== '' && use }
+  const server = useServerTest(
+    { baseUrl, model, apiKey: state.customTranscriptionApiKey },
+    label,
+    (address) => {
+      use();
+      setStringSetting(addressField, address);
+      onClose();
+    },
+  );
+  const change = providerHasKey(state, provider)
+    ? { label, apply: provider !== '' && use }
     : keyFirstAction(t);
+  const isDone = isCurrent && provider === stored && !(isServer && server.isEdited);
   return (
     <>
       <SpeechModelPicker job={job} lookedAt={lookedAt} onLook={look} />
-      <PickerFooter primary={isCurrent && provider === stored ? doneAction(t) : change} onClose={onClose} />
+      {isServer && server.error && <ErrorText>{server.error}</ErrorText>}
+      <PickerFooter primary={isDone ? doneAction(t) : isServer ? server.action : change} onClose={onClose} />
     </>
   );
 }
 
 export function SpeechServerPane({ job, isCurrent, onClose }: PaneProps & { job: SpeechModelJob }) {
   const { t } = useTranslation();
-  const hasAddress = useSettingsStore((state) => state.remoteTranscriptionUrl.trim() !== '');
-  const use = {
-    label: t('settingsView.picker.useServer'),
-    apply: hasAddress && (() => setJobSpeechMode(job, 'self-hosted')),
-  };
+  const { remoteTranscriptionUrl: baseUrl, remoteTranscriptionModel: model } = useSettingsStore();
+  const server = useServerTest({ baseUrl, model }, t('settingsView.picker.useServer'), (address) => {
+    getSettings().setRemoteTranscriptionUrl(address);
+    setJobSpeechMode(job, 'self-hosted');
+    onClose();
+  });
   return (
     <>
       <SelfHostedServerFields />
-      <PickerFooter primary={isCurrent ? doneAction(t) : use} onClose={onClose} />
+      {server.error && <ErrorText>{server.error}</ErrorText>}
+      <PickerFooter
+        primary={isCurrent && !server.isEdited ? doneAction(t) : server.action}
+        onClose={onClose}
+      />
     </>
   );
 }

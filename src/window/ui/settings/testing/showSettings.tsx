@@ -27,6 +27,7 @@ const USUAL_ANSWERS: Answers = {
   getLabelSettings: () => ({ autoApply: false }),
   listReprocessEngines: () => [],
   modelGetAll: () => [],
+  testProviderConnection: () => ({ success: true }),
   noteFilesGetDefaultPath: () => '/home/ada/.config/Orvane/notes',
 };
 
