@@ -49,6 +49,7 @@ const questions: ModelQuestion[] = [];
 function reply(question: ModelQuestion): ModelReply {
   questions.push(question);
   const [found] = question.toolResults;
+  if (question.user.includes('greeting')) return { text: 'Here is a greeting for you:\n\n**Good morning!**' };
   if (!question.user.includes('oak')) return { text: `You asked: ${question.user.split('\n')[0]}` };
   if (!found) return { toolCall: { name: 'search_notes', input: { query: 'oak' } } };
   return { text: found.includes('Thursday') ? ANSWER : 'I found nothing.' };
@@ -139,7 +140,7 @@ it('shows the words of a streamed dictation above the pill, and gives the room b
 it('writes an answer where the caret stands, and shows no panel for it', async () => {
   const closeField = await openTextField(desktop);
   await orvane.waitFor('Paste successful', await ask('Write a greeting'));
-  expect(await closeField()).toBe('You asked: Write a greeting');
+  expect(await closeField()).toBe('Good morning!');
   await pill.getByRole('button', { name: 'F8' }).waitFor();
   expect(await pill.evaluate('innerWidth')).toBe(208);
 });
@@ -179,8 +180,8 @@ it('answers a spoken question from the notes, and goes on by voice and by keys',
   await panel.getByText('You asked: Thanks').waitFor();
   const stored = () =>
     orvane.rows('SELECT COUNT(*) AS messages FROM agent_messages GROUP BY conversation_id');
-  // With the command that was never answered
-  await expect.poll(stored).toEqual([{ messages: 9 }]);
+  // Behind the one that was written elsewhere, and the one that was never answered
+  await expect.poll(stored).toEqual([{ messages: 2 }, { messages: 1 }, { messages: 6 }]);
 });
 
 it('moves the panel by its head, and copies the answer', async () => {
@@ -286,7 +287,7 @@ it('keeps a chat of the control panel over a restart', async () => {
   await page.getByRole('menuitem', { name: 'Delete' }).click();
   await page.getByRole('button', { name: 'Confirm' }).click();
   await page.getByRole('button', { name: 'What about the oak?' }).waitFor();
-  expect(await page.locator('.chat-row').count()).toBe(1);
+  expect(await page.locator('.chat-row').count()).toBe(3);
 
   await messages.getByRole('button', { name: 'Timber order' }).click();
   await page.getByText('Northlight delivers the oak on Thursday.').first().waitFor();
