@@ -65,7 +65,7 @@ it('opens a meeting at the words that were said in it', async () => {
   await hands.keys('Escape');
 });
 
-it('opens a long note at the words, marked, and Ctrl+F finds others there', async () => {
+it('opens a long note at the words, marked, and Ctrl+F finds others to write on at', async () => {
   await find('kowalczyk', /Long diary.*The key lies with/);
   await expect.poll(marked).toEqual(['Kowalczyk']);
   await hands.keys('ctrl+f');
@@ -73,6 +73,8 @@ it('opens a long note at the words, marked, and Ctrl+F finds others there', asyn
   await expect.poll(marked).toEqual(['second floor']);
   await hands.keys('Escape');
   await expect.poll(marked).toEqual([]);
+  await hands.type(' left');
+  await panel.getByText('second floor left').waitFor();
 });
 
 it('finds a word by its part, and a dictation behind many others', async () => {

@@ -48,6 +48,12 @@ function bringIntoSight(range: Range, scroller: Element): void {
   scroller.scrollTop += range.getBoundingClientRect().top - top - scroller.clientHeight * RESTING_PLACE;
 }
 
+/** The match that the user is looking at. */
+export function shownMatch(): Range | null {
+  const [range] = CSS.highlights.get('found-current') ?? [];
+  return range instanceof Range ? range : null;
+}
+
 interface MarkedText {
   /** Empty marks nothing. */
   query: string;

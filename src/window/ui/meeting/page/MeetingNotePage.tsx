@@ -13,7 +13,7 @@ import { useRefusalToast } from '../../../meetings/note/useRefusalToast.ts';
 import { isTurnSelected } from '../../../meetings/note/useTurnSelection.ts';
 import { writeTyped } from '../../../notes/markdown/writeTyped.ts';
 import { offerText } from '../../../notes/typedAhead.ts';
-import { useMarkedText } from '../../../notes/useMarkedText.ts';
+import { shownMatch, useMarkedText } from '../../../notes/useMarkedText.ts';
 import { NoteChat } from '../../chat/NoteChat.tsx';
 import { Button } from '../../kit/controls/index.ts';
 import { SparklesIcon } from '../../kit/icons/index.ts';
@@ -163,8 +163,13 @@ function PageColumn({ page }: { page: MeetingNote }) {
     findField.current?.focus();
   });
   function closeFind(): void {
+    const match = document.activeElement === findField.current ? shownMatch() : null;
     find.close();
-    editor.current?.view.focus();
+    if (!editor.current) return;
+    const { view, commands } = editor.current;
+    // He searched for the place to write on
+    if (match) commands.setTextSelection(view.posAtDOM(match.endContainer, match.endOffset));
+    view.focus();
   }
   const panel = available && {
     role: 'tabpanel',
