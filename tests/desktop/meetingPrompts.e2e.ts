@@ -17,6 +17,8 @@ import { startVirtualDesktop, type VirtualDesktop } from './virtualDesktop.ts';
 
 /** A shorter use of the microphone is not taken for a call. */
 const SHORTEST_CALL_MS = 30_000;
+/** A shorter rest is that of a muted microphone. */
+const BETWEEN_CALLS_MS = 7000;
 const NEXT_REMINDER = { timeout: 180_000 };
 const CALL_OVER = { timeout: 90_000 };
 const ADA = 'ada@example.org';
@@ -31,6 +33,9 @@ let nextAddress: () => Promise<string>;
 
 const button = (name: string | RegExp) => panel.getByRole('button', { name, exact: true }).first();
 const goTo = (name: string) => panel.getByRole('navigation').getByRole('button', { name }).click();
+
+const say = (text: string) =>
+  desktop.run('sh', ['-c', 'flite -t "$0" -o /dev/stdout | paplay -d vspeaker', text]);
 
 async function launch(env: NodeJS.ProcessEnv = {}): Promise<void> {
   const local = await onSmallRecogniser(desktop, { ...providers.env, SMALL_RECOGNISER_ANSWER: SAID, ...env });
@@ -79,6 +84,29 @@ it('asks when another program opens the microphone, and is swiped away with a re
   call.kill();
 });
 
+it('asks about the next call, and gives it a note of its own from its first word', async () => {
+  const callIn = async (heading: string, answer: string) => {
+    const from = orvane.log.length;
+    const call = desktop.start('parec', ['-d', 'vmic']);
+    await expect.poll(() => orvane.log.slice(from), { timeout: 20_000 }).toContain('Meeting prompt visible');
+    const prompt = await orvane.window('meeting-notification');
+    await prompt.getByRole('heading', { name: heading }).waitFor();
+    await say(SAID);
+    await prompt.getByRole('button', { name: answer }).click();
+    await orvane.waitFor('Meeting transcription started successfully', from);
+    return call;
+  };
+  const first = await callIn('Meeting detected', 'Record meeting');
+  await delay(SHORTEST_CALL_MS + 500);
+  first.kill();
+  await delay(BETWEEN_CALLS_MS);
+  const second = await callIn('Another call?', 'New note');
+  await panel.locator('.turn', { hasText: SAID }).first().waitFor();
+  expect(orvane.rows('SELECT title FROM notes')).toHaveLength(2);
+  await button(/^Stop/).click();
+  second.kill();
+});
+
 it('says what to set when a calendar has no client id', async () => {
   await button('Connect Calendar').click();
   for (const maker of ['Google', 'Microsoft']) {
@@ -118,9 +146,9 @@ it('connects two calendars, shows their events at home, and reminds of the call 
   await prompt.getByRole('button', { name: 'Join & transcribe' }).click();
   expect(await nextAddress()).toBe(LINK);
   await orvane.waitFor('Meeting transcription started successfully');
-  expect(orvane.rows('SELECT title, calendar_event_id FROM notes')).toEqual([
-    { title: 'Plans for spring', calendar_event_id: 'Plans for spring' },
-  ]);
+  expect(
+    orvane.rows('SELECT title, calendar_event_id FROM notes WHERE calendar_event_id IS NOT NULL'),
+  ).toEqual([{ title: 'Plans for spring', calendar_event_id: 'Plans for spring' }]);
 });
 
 it('reminds of the next meeting while this one is recorded', async () => {
@@ -139,7 +167,7 @@ it('offers the invited as names, and ends the recording with its call', async ()
   const call = desktop.start('parec', ['-d', 'vmic']);
   await orvane.waitFor("microphone: 'held'", from);
   const lasted = delay(SHORTEST_CALL_MS + 500);
-  await desktop.run('sh', ['-c', 'flite -t "$0" -o /dev/stdout | paplay -d vspeaker', SAID]);
+  await say(SAID);
   await button(/^Rename/).click();
   await panel.getByRole('button', { name: 'Cleo Marsh' }).waitFor();
   await panel.getByRole('button', { name: 'Bob Stone bob@example.org' }).click();

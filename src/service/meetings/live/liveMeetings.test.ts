@@ -87,6 +87,26 @@ describe('a meeting on a local server', () => {
     },
   );
 
+  it('leaves the next call to that one’s note, as far as it has recorded it', async () => {
+    const beganAt = STARTED_AT + 5000;
+    const endRecordingSession = () => ({ at: STARTED_AT + 4000, next: { noteId: 8, beganAt } });
+    const watcher = { ...NO_RECORDING_WATCHER, endRecordingSession };
+    const bed = liveMeetingTestBed(undefined, { watcher });
+    bed.transcribe.mockResolvedValueOnce(heard('Goodbye.')).mockResolvedValueOnce(heard('Hello.'));
+    await bed.start();
+    await bed.play(4000, { system: others });
+    await bed.play(2000, { system: silence });
+    await bed.play(2000, { system: others });
+    expect(await bed.stop()).toMatchObject({ transcript: 'Goodbye.', nextBeganAt: beganAt });
+    expect(bed.lines()).toEqual(['final system: Goodbye.', 'final system: Hello.']);
+    const [{ segments = [], archiveTracks } = {}] = bed.stopped;
+    // A track begins with the arrival of its first chunk
+    expect(statSync(archiveTracks?.system?.pcmPath ?? '').size).toBe(49 * 4800);
+    expect(segments.map(({ text }) => text)).toEqual(['Goodbye.']);
+    const next = { system: expect.objectContaining({ startedAt: beganAt }), mic: null };
+    expect(bed.finishMeetingAudio).toHaveBeenCalledWith(8, next);
+  });
+
   it('ends in two minutes when its server is stuck', async () => {
     const bed = liveMeetingTestBed();
     bed.transcribe.mockReturnValue(new Promise(() => undefined));
