@@ -17,6 +17,8 @@ export interface InputFacts {
   readonly onboardingActive: boolean;
   readonly onboardingDemoKind: OnboardingDemoKind | null;
   readonly assistantPanelOpen: boolean;
+  /** Otherwise it leaves them to whoever types elsewhere. */
+  readonly assistantTakesKeys: boolean;
   /** The assistant thinks toward a panel that is not open yet. */
   readonly assistantPanelBusy: boolean;
   /** The user is choosing a hotkey; presses belong to the settings. */
@@ -33,6 +35,7 @@ export class InputState extends EventEmitter<{ changed: [now: InputFacts, before
     onboardingActive: false,
     onboardingDemoKind: null,
     assistantPanelOpen: false,
+    assistantTakesKeys: true,
     assistantPanelBusy: false,
     capturingHotkey: false,
     screenLocked: false,

@@ -54,7 +54,8 @@ export const mainWindowMembers = {
   resizeMainWindow: request<(sizeKey: MainWindowSizeKey) => ResizeResult>(),
   resizeAssistantWindowToContent: request<(surfaceHeight: number) => ResizeResult>(),
   resizeDictationErrorWindowToContent: request<(surfaceHeight: number) => ResizeResult>(),
-  setAssistantPanelOpen: request<(open: boolean) => IpcResult>(),
+  /** Without the keys where the user types elsewhere. */
+  setAssistantPanelOpen: request<(open: boolean, takesKeys?: boolean) => IpcResult>(),
   setAssistantPanelBusy: request<(busy: boolean) => IpcResult>(),
   /** For the meeting notification that asks. */
   setNotificationInteractivity: request<(interactive: boolean) => { success: true }>(),

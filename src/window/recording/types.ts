@@ -66,6 +66,8 @@ export interface AssistantConversationDirective {
   answer?: string;
   /** The key of what there is to know beside the answer. */
   remark?: string;
+  /** The user has gone on with something else. */
+  isLate?: true;
 }
 
 /** The text replaces the selection that was captured when the key was pressed. */

@@ -22,10 +22,12 @@ export function registerAssistantChannels(hub: Hub, { windows, presses }: Assist
     return { success: true };
   }
   hub.handle(only(mainWindowMembers, 'setAssistantPanelOpen', 'setAssistantPanelBusy'), {
-    setAssistantPanelOpen: (from, open) =>
+    setAssistantPanelOpen: (from, open, takesKeys = true) =>
       report(
         from,
-        open ? { assistantPanelOpen: true } : { assistantPanelOpen: false, assistantPanelBusy: false },
+        open
+          ? { assistantPanelOpen: true, assistantTakesKeys: Boolean(takesKeys) }
+          : { assistantPanelOpen: false, assistantPanelBusy: false },
       ),
     setAssistantPanelBusy: (from, busy) => report(from, { assistantPanelBusy: Boolean(busy) }),
   });

@@ -59,6 +59,13 @@ it('gives the panel the keys and a companion in the other corner, and takes both
   expect([shell.windows.length, companion.visible, companion.getBounds()]).toEqual([2, true, atRest]);
 });
 
+it('leaves the keys to a user who types elsewhere', async () => {
+  const { pill, callFrom } = await openPanel();
+  callFrom(pill, 'setAssistantPanelOpen', false);
+  callFrom(pill, 'setAssistantPanelOpen', true, false);
+  expect([pill.visible, pill.focused]).toEqual([true, false]);
+});
+
 it('never takes the focus on macOS, where its companion lets clicks through', async () => {
   const { pill, companion } = await openPanel('darwin');
   expect([pill.focused, companion.inputRegion]).toEqual([false, []]);

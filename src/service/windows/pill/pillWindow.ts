@@ -124,7 +124,7 @@ export class PillWindow extends EventEmitter<PillWindowEvents> {
     if (isOpen) {
       this.showDictationPanel();
       window.setFocusable(true);
-      if (movesFocus) window.focus();
+      if (movesFocus && this.#needs.input.now.assistantTakesKeys) window.focus();
     } else {
       if (movesFocus && window.focused) window.blur();
       window.setFocusable(false);

@@ -157,7 +157,7 @@ it('replaces a selection by exactly what the model wrote', async () => {
 });
 
 it.each([
-  ['selection_changed', { remark: 'hooks.audioRecording.selectionEditing.notAppliedTitle' }],
+  ['selection_changed', { remark: 'hooks.audioRecording.selectionEditing.notAppliedTitle', isLate: true }],
   ['paste_failed', {}],
 ] as const)('shows an edit that found no place, with what it was to replace: %s', async (code, more) => {
   localStorage.setItem('onboardingCompleted', 'true');

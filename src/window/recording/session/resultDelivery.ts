@@ -27,6 +27,8 @@ const TOO_LATE: ReadonlySet<SelectionReplacementFailure | undefined> = new Set([
   'session_expired',
 ]);
 
+const NOT_APPLIED = 'hooks.audioRecording.selectionEditing.notAppliedTitle';
+
 export interface ResultDeliveryNeeds {
   engine: Pick<
     AudioManager,
@@ -149,11 +151,8 @@ export class ResultDelivery {
     code?: SelectionReplacementFailure,
   ): Promise<void> {
     if (!selectionEdit) return;
-    const remark = TOO_LATE.has(code) && 'hooks.audioRecording.selectionEditing.notAppliedTitle';
-    await this.#command(
-      { ...selectionEdit.command, screenContext: null, answer: text, ...(remark && { remark }) },
-      dictation,
-    );
+    const late = TOO_LATE.has(code) && ({ isLate: true, remark: NOT_APPLIED } as const);
+    await this.#command({ ...selectionEdit.command, screenContext: null, answer: text, ...late }, dictation);
   }
 
   /** There is one card for all of them, since each new one takes the place of the last. */
@@ -210,7 +209,7 @@ export class ResultDelivery {
     const { getSettings, getOptions, notices, preview } = this.#needs;
     const { onAssistantCommand, onOnboardingAssistantCommand } = getOptions();
     const { snippets, autoPasteEnabled, keepTranscriptionInClipboard } = getSettings();
-    const { screenContext, selectedContext, deliverySessionId, answer, remark } = directive;
+    const { screenContext, selectedContext, deliverySessionId, answer, remark, isLate } = directive;
     preview.hide(dictation);
     const command: AssistantCommand = {
       text: expandSnippets(directive.transcript, snippets),
@@ -233,6 +232,7 @@ export class ResultDelivery {
       delivery,
       ...(answer !== undefined && { answer }),
       ...(remark && { remark }),
+      ...(isLate && { isLate }),
     });
   }
 }

@@ -12,6 +12,8 @@ export interface AssistantCommand {
   answer?: string;
   /** The key of what there is to know beside the answer. */
   remark?: string;
+  /** The user has gone on with something else. */
+  isLate?: true;
   delivery?: AssistantResponseDelivery | null;
 }
 

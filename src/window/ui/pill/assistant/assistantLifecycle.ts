@@ -16,6 +16,8 @@ export interface AssistantState {
   /** From the moment that it asks for its window until its content has faded. */
   claimsWindow: boolean;
   open: boolean;
+  /** It was opened beside a user who types elsewhere. */
+  leavesKeys: boolean;
   /** Its chat exists, maybe unseen. */
   mounted: boolean;
   closing: boolean;
@@ -45,6 +47,7 @@ export const CLOSED_ASSISTANT: AssistantState = {
   ...AT_REST,
   claimsWindow: false,
   open: false,
+  leavesKeys: false,
   mounted: false,
   closing: false,
   conversationId: null,
@@ -79,7 +82,8 @@ export class AssistantLifecycle {
   readonly openPanel = async (): Promise<void> => {
     if (this.claimsWindow) return;
     const goesOn = this.#moves.begin();
-    this.#set({ claimsWindow: true, thinking: false, closing: false, isBehindError: false });
+    const leavesKeys = this.#state.pendingCommand?.isLate === true;
+    this.#set({ claimsWindow: true, leavesKeys, thinking: false, closing: false, isBehindError: false });
     try {
       await this.#needs.makeRoom();
     } catch {

@@ -40,7 +40,8 @@ export function useAssistantPanel(needs: Omit<AssistantLifecycleNeeds, 'show'>, 
   // The service hears of a close at once: until then it refuses to hide the pill
   const ownsWindow = (state.open && !state.closing) || state.isBehindError;
   const isBusy = !state.closing && (state.thinking || state.busy || state.pendingCommand !== null);
-  useEffect(() => void bridge.setAssistantPanelOpen(ownsWindow), [ownsWindow]);
+  const takesKeys = !state.leavesKeys;
+  useEffect(() => void bridge.setAssistantPanelOpen(ownsWindow, takesKeys), [ownsWindow, takesKeys]);
   useEffect(() => void bridge.setAssistantPanelBusy(isBusy), [isBusy]);
 
   return {
