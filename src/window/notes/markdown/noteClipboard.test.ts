@@ -154,6 +154,22 @@ test.each([
   expect(copied(editor).trim()).toBe(shown);
 });
 
+test.each([
+  ['- one\n- two\n\nPlan:', 'two', '- one\n- two\n\ntwoPlan:'],
+  ['- one\n- two\n\nPlan:', 'one', '- one\n- two\n\nonePlan:'],
+])('an item out of %j goes into a line as its words: %s', (markdown, words, after) => {
+  const editor = open(markdown);
+  const { doc } = editor.state;
+  let from = 0;
+  doc.descendants((node, place) => {
+    if (node.text === words) from = place;
+  });
+  const html = editor.view.serializeForClipboard(doc.slice(from, from + words.length, true)).dom.innerHTML;
+  editor.commands.setTextSelection(doc.content.size - 'Plan:'.length - 1);
+  editor.view.pasteHTML(html);
+  expect(saved(editor)).toBe(after);
+});
+
 test('a list of boxes comes in with its ticks', () => {
   const editor = open();
   editor.view.pasteHTML(`<ul class="contains-task-list"><li><input type="checkbox" checked disabled> done

@@ -49,6 +49,20 @@ function besideLine(slice: Slice, { $from, $to }: Selection): Slice {
   return new Slice(content.replaceChild(0, list).append(tail), 3, end);
 }
 
+/** Words that go into a line leave the list behind that they stood in. */
+function transformPasted(slice: Slice, view: EditorView): Slice {
+  if (!view.dragging && view.state.selection.$from.parent.content.size === 0) return slice;
+  let { content, openStart, openEnd } = slice;
+  while (openStart > 1 && openEnd > 1 && content.childCount === 1) {
+    content = content.child(0).content;
+    openStart--;
+    openEnd--;
+  }
+  return content.childCount === 1 && content.child(0).isTextblock
+    ? new Slice(content, openStart, openEnd)
+    : slice;
+}
+
 function insert(view: EditorView, slice: Slice): void {
   const change = view.state.tr.replaceSelection(besideLine(slice, view.state.selection));
   view.dispatch(change.scrollIntoView().setMeta('paste', true).setMeta('uiEvent', 'paste'));
@@ -97,6 +111,7 @@ export const NoteClipboard = Extension.create({
           handlePaste,
           handleDrop,
           transformPastedHTML,
+          transformPasted,
           clipboardTextParser: (text, _place, _plain, view) => readPasted(text, view.state.schema),
           clipboardTextSerializer: writeCopiedText,
         },
