@@ -8,6 +8,7 @@ import { storedFailure } from '../../../home/storedFailure.ts';
 import { openSettings } from '../../../panel/panelNavigation.ts';
 import { sayFailure } from '../../../sayFailure.ts';
 import { useUiLocale } from '../../../settings/index.ts';
+import { titleOf } from '../../../speech/speechFailures.ts';
 import { classNames } from '../../kit/classNames.ts';
 import { Button, IconButton } from '../../kit/controls/index.ts';
 import { CopyIcon, ErrorIcon, LanguagesIcon, MicrophoneIcon, MoreIcon } from '../../kit/icons/index.ts';
@@ -143,10 +144,9 @@ function Failure({ item, id }: { item: TranscriptionItem; id: string }) {
     <div className="wrap-anywhere space-y-1 kit-note">
       <p id={id} className="flex items-center gap-1.5 font-medium text-[13px] text-destructive">
         <ErrorIcon size={14} />
-        {t('controlPanel.history.transcriptionFailed')}
+        {t(titleOf({ code: error_code ?? undefined }) ?? 'controlPanel.history.transcriptionFailed')}
       </p>
       {failure && <p dir="auto">{sayFailure(failure, t)}</p>}
-      {error_code === 'OFFLINE' && <p>{t('controlPanel.history.failedOffline')}</p>}
       {SETTINGS_ERRORS.includes(error_code ?? '') && <SettingsHint canRetry={has_audio === 1} />}
     </div>
   );
