@@ -62,13 +62,13 @@ export class SpeakerNaming {
     // Whether this is a correction depends on who picked the name that stands now.
     const prior = database.speakers.getSpeakerMapping(noteId, speakerId);
     const wasAutomatic = prior && isAutomaticSource(mappingSource(prior, readTranscript(note.transcript)));
-    const people = database.speakers.getSpeakerProfiles(true);
-    const { profileId, name, person, formerNames } = database.operation('Error naming a speaker', () =>
-      this.#save(naming, prior),
+    const { profileId, name, person, personBefore, formerNames } = database.operation(
+      'Error naming a speaker',
+      () => this.#save(naming, prior),
     );
     this.#former.remember(noteId, speakerId, {
       mapping: mappingState(prior),
-      personBefore: people.find(({ id }) => id === profileId) ?? null,
+      personBefore,
       personAfter: database.speakers.getProfile(profileId),
     });
     this.#learnCalendarGroupMembers(noteId);
@@ -168,6 +168,7 @@ export class SpeakerNaming {
     const addressee = speakers.findProfileByEmail(email);
     const known = target ?? addressee;
     const name = keepPersonName(displayName, known?.display_name);
+    const people = [speakers.findSpeakerProfile(name, email, target?.id), addressee];
     if (voice) {
       // Makes one person of the two, where the address belongs to another profile.
       target = speakers.upsertSpeakerProfile(name, email, toBlob(voice), target?.id);
@@ -181,6 +182,7 @@ export class SpeakerNaming {
       profileId: target?.id ?? null,
       name,
       person,
+      personBefore: people.find((one) => one?.id === target?.id) ?? null,
       formerNames: formerNames.filter((former) => former !== name),
     };
   }

@@ -91,7 +91,18 @@ export class Speakers {
     );
   }
 
-  /** Gives a voice sample to a person: the one of this id, address or name, or a new one. */
+  /** Who a sample of this voice belongs to: the one of this id, address or name. */
+  findSpeakerProfile(
+    name: string,
+    email: string | null,
+    profileId: number | null = null,
+  ): SpeakerProfileRow | null {
+    const address = normalizeEmail(email);
+    const known = profileId ? this.getProfile(profileId) : this.findProfileByEmail(address);
+    return known ?? this.findProfileByName(name, address);
+  }
+
+  /** Gives a voice sample to that person, or to a new one. */
   upsertSpeakerProfile(
     name: string,
     email: string | null,
@@ -100,9 +111,7 @@ export class Speakers {
   ): SpeakerProfileRow {
     return this.#store.operation('Error upserting speaker profile', () => {
       const address = normalizeEmail(email);
-      const target =
-        (profileId ? this.getProfile(profileId) : this.findProfileByEmail(address)) ??
-        this.findProfileByName(name, address);
+      const target = this.findSpeakerProfile(name, email, profileId);
       if (!target)
         return this.insertProfile({ display_name: name, email: address, embedding, sample_count: 1 });
       const updated = this.updateProfile(target, {
