@@ -11,7 +11,6 @@ test.each([
   ['service/text/a.ts', 'shell/x11/b.ts', 'the shell has one interface'],
   ['service/text/a.ts', 'service/text/testing/b.ts', 'only tests may use that'],
   ['shared/a.ts', 'window/b.ts', 'shared does not load window'],
-  ['engines/a.ts', 'service/core/processes/ownServer.ts', null],
   ['engines/a.ts', 'service/core/processes/ports.ts', 'engines does not load service'],
   ['window/notes/a.ts', 'window/ui/kit/toasts/index.ts', null],
   ['window/notes/a.ts', 'window/ui/notes/B.tsx', 'logic imports no view'],

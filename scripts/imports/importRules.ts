@@ -37,9 +37,6 @@ const SIDES: Record<string, readonly string[]> = {
   window: ['shared', 'locales'],
 };
 
-/** How a program of ours tells a server that it has started from a stranger on the same port. */
-const OWN_SERVER = 'service/core/processes/ownServer.ts';
-
 /** The page's own roof: it picks a view and shows it. */
 const PAGE_ROOF = ['window/main.tsx', 'window/view.ts'];
 
@@ -58,7 +55,6 @@ function whyRefusedInWindow(from: string, to: string): string | null {
 export function whyRefused(from: string, to: string): string | null {
   const [side = '', otherSide = ''] = [from, to].map((file) => file.split('/')[0]);
   if (to.includes('/testing/') || otherSide === '..') return 'only tests may use that';
-  if (side === 'engines' && to === OWN_SERVER) return null;
   if (side !== otherSide) {
     if (!SIDES[side]?.includes(otherSide)) return `${side} does not load ${otherSide}`;
     const passesTheInterface = otherSide === 'shell' && to !== 'shell/index.ts';

@@ -2,7 +2,6 @@ const MACHINE = `${process.platform}-${process.arch}`;
 
 /** Each program's name in `resources/bin`, and the file in this folder that it starts with. */
 export const ENGINE_PROGRAMS: Readonly<Record<string, string>> = {
-  'meeting-pass-helper': 'meetingPass/meetingPassHelper.ts',
   [`qdrant-${MACHINE}`]: 'vectors/vectorServer.ts',
   onnxWorker: 'onnx/onnxWorker.ts',
   groupVoices: 'voices/groupVoices.ts',

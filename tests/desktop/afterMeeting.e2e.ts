@@ -204,7 +204,7 @@ const workers = () =>
   readdirSync('/proc').filter((pid) => {
     const read = (file: string) => attempt(() => readFileSync(`/proc/${pid}/${file}`, 'utf8'), '');
     return (
-      /ffmpeg|meeting-pass-helper|whisper-server/.test(read('cmdline')) &&
+      /ffmpeg|sherpa-onnx-diarize|whisper-server/.test(read('cmdline')) &&
       read('environ').includes(desktop.home)
     );
   });

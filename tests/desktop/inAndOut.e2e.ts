@@ -73,12 +73,14 @@ const temporaryFiles = () =>
   readdirSync(at('tmp')).filter((name) => /^orvane-(url|process-upload|upload|meeting)/.test(name));
 const noteCount = () => orvane.rows('SELECT id FROM notes').length;
 
-/** The command lines of this desktop's programs that work on a file. Dictation's own server times no words, and stays. */
+/** The command lines of this desktop's programs that work on a file. The speech server stays. */
 const workers = () =>
   readdirSync('/proc').flatMap((pid) => {
     const read = (file: string) => attempt(() => readFileSync(`/proc/${pid}/${file}`, 'utf8'), '');
     const command = read('cmdline');
-    return /ffmpeg|--dtw|yt-dlp/.test(command) && read('environ').includes(desktop.home) ? command : [];
+    return /ffmpeg|sherpa-onnx-diarize|yt-dlp/.test(command) && read('environ').includes(desktop.home)
+      ? command
+      : [];
   });
 
 const button = (name: string | RegExp) => panel.getByRole('button', { name, exact: true });
@@ -238,7 +240,8 @@ it('leaves no file and no process of what is cancelled, or cut off by a quit', a
   await desktop.run('ffmpeg', ['-stream_loop', '100', '-i', HUMAN_SPEECH.file, long]);
   host.paths.set('/stall.mp3', stallHalfWay);
   const [stalling, endless] = [`${host.url}/stall.mp3`, `https://youtu.be/${VIDEOS.endless}`];
-  const isHearing = () => workers().some((command) => command.includes('whisper-server'));
+  const isHearing = () =>
+    temporaryFiles().some((name) => name.startsWith('orvane-meeting')) && workers().length === 0;
   const nothingRemains = () =>
     expect
       .poll(() => [temporaryFiles(), workers(), ytDlp.isChildRunning(), noteCount()], PATIENCE)

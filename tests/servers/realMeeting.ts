@@ -6,6 +6,7 @@ import { createDiarizationEngines } from '../../src/service/meetings/engines/mee
 import { createTranscriptionEngines } from '../../src/service/meetings/engines/meetingTranscriptionEngines.ts';
 import type { PassOptions } from '../../src/service/meetings/pass/passOptions.ts';
 import type { PassResult } from '../../src/service/meetings/pass/reprocessMeeting.ts';
+import { DiarizationManager } from '../../src/service/speakers/diarization/diarizationManager.ts';
 import { DiarizationModels } from '../../src/service/speakers/diarization/diarizationModels.ts';
 import { groupBy } from '../../src/shared/groupBy.ts';
 import { silentLogger as logger } from '../../src/shared/logger.ts';
@@ -24,20 +25,22 @@ const WHISPER_SERVER = join(process.cwd(), 'resources/bin/whisper-server');
 
 /** The pass after a meeting with the real speech and speaker models, which lie in `models`. `home` is an empty folder. */
 export async function realPass(models: string, home: string): Promise<PassOptions> {
-  const bin = await installEngines(home, 'meeting-pass-helper');
+  const bin = await installEngines(home, 'sherpa-onnx-diarize');
   symlinkSync(WHISPER_SERVER, join(bin, 'whisper-server'));
   process.env.ORVANE_RESOURCES = home;
   const modelsDir = join(home, 'speaker-models');
   cpSync(join(models, 'diarization-models'), modelsDir, { recursive: true });
+  const pidFiles = new SidecarPidFiles(home);
+  const diarizationModels = new DiarizationModels({ logger, modelsDir });
   const deps = gatherEngineDeps({
     logger,
     whisper: {
       isModelDownloaded: (model) => model === 'base',
       getModelPath: (model) => join(models, 'whisper-models', `ggml-${model}.bin`),
     },
-    pidFiles: new SidecarPidFiles(home),
+    pidFiles,
     parakeet: { isModelDownloaded: () => false, getModelPath: () => '' },
-    diarization: { models: new DiarizationModels({ logger, modelsDir }), getFluidBinaryPath: () => null },
+    diarization: new DiarizationManager({ models: diarizationModels, pidFiles, logger }),
     environment: { DICTATION_LANGUAGE: 'en' },
   });
   return {

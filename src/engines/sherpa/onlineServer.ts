@@ -1,4 +1,5 @@
-// Transcribes audio as it comes. Frames hold nothing but samples; "Done" ends them, and "Done!" the results.
+// Transcribes audio as it comes. Frames hold nothing but samples; "Done" ends them, and "Done!" the results. Who connects
+// with the header "Segments: one" gets all of it as one, else a new one begins after a pause or a long time.
 import { setImmediate as letOthersRun } from 'node:timers/promises';
 import type { WebSocket } from 'ws';
 import { SerialQueue } from '../../shared/async/serialQueue.ts';
@@ -13,7 +14,11 @@ const ENDPOINT_RULES = {
   rule3MinUtteranceLength: 20,
 };
 
-function hearStream(client: WebSocket, recogniser: OnlineRecognizer, endTailPadding: number): void {
+function hearStream(
+  client: WebSocket,
+  recogniser: OnlineRecognizer,
+  { endTailPadding, isOneSegment }: { endTailPadding: number; isOneSegment: boolean },
+): void {
   const stream = recogniser.createStream();
   const queue = new SerialQueue();
   let isOver = false;
@@ -25,7 +30,7 @@ function hearStream(client: WebSocket, recogniser: OnlineRecognizer, endTailPadd
     if (isLast) stream.inputFinished();
     while (client.readyState === client.OPEN && recogniser.isReady(stream)) {
       recogniser.decode(stream);
-      const isEndpoint = recogniser.isEndpoint(stream);
+      const isEndpoint = !isOneSegment && recogniser.isEndpoint(stream);
       tell(isEndpoint);
       if (isEndpoint) recogniser.reset(stream);
       await letOthersRun();
@@ -45,5 +50,6 @@ function hearStream(client: WebSocket, recogniser: OnlineRecognizer, endTailPadd
 
 serveSpeech(({ config, endTailPadding }) => {
   const recogniser = new (loadSherpa().OnlineRecognizer)({ ...config, ...ENDPOINT_RULES });
-  return (client) => hearStream(client, recogniser, endTailPadding);
+  return (client, { headers }) =>
+    hearStream(client, recogniser, { endTailPadding, isOneSegment: headers.segments === 'one' });
 });

@@ -19,7 +19,9 @@ function exitWith(failure: unknown): never {
 }
 
 /** Loads the model that the command line names, then listens on the loopback address and says so. */
-export function serveSpeech(load: (options: ServerOptions) => (client: WebSocket) => void): void {
+export function serveSpeech(
+  load: (options: ServerOptions) => (client: WebSocket, request: IncomingMessage) => void,
+): void {
   try {
     const options = parseServerOptions(process.argv.slice(2));
     const hear = load(options);
@@ -27,7 +29,10 @@ export function serveSpeech(load: (options: ServerOptions) => (client: WebSocket
     const verifyClient = ({ req }: { req: IncomingMessage }) => req.headers.origin === undefined;
     const path = process.env.SHERPA_REQUEST_PATH;
     new WebSocketServer({ host: '127.0.0.1', port: options.port, path, verifyClient })
-      .on('connection', (client) => hear(client.on('error', (failure) => failClient(client, failure))))
+      .on('connection', (client, request) => {
+        client.on('error', (failure) => failClient(client, failure));
+        hear(client, request);
+      })
       .on('listening', () => console.error(`Listening on: ${options.port}`))
       .on('error', exitWith);
   } catch (failure) {

@@ -23,6 +23,9 @@ export class SharedServer<Server extends ServerProcess> {
   readonly #name: string;
   readonly #notBefore: Promise<unknown>;
   readonly #turns = new SharedTurns();
+  readonly #uses = new Set<Promise<unknown>>();
+  /** Fires when the next one comes. */
+  #free = new AbortController();
   #isOver = false;
 
   /** No server starts before `notBefore` has settled. */
@@ -42,7 +45,7 @@ export class SharedServer<Server extends ServerProcess> {
     signal?: AbortSignal,
   ): Promise<Result> {
     const assertWanted = this.#interruption();
-    return this.#turns.run(
+    const use = this.#turns.run(
       JSON.stringify(wish),
       async () => {
         assertWanted();
@@ -51,6 +54,33 @@ export class SharedServer<Server extends ServerProcess> {
       },
       signal,
     );
+    this.#uses.add(use);
+    this.#free.abort();
+    return use.finally(() => this.#uses.delete(use));
+  }
+
+  /**
+   * For who can wait: runs `work` on the present server while nobody else uses it. Whoever comes fires its signal, and it
+   * begins anew after them. Null once there is no server that fits.
+   */
+  async useBetween<Result>(
+    fits: (server: Server) => boolean,
+    work: (server: Server, free: AbortSignal) => Promise<Result>,
+    signal: AbortSignal,
+  ): Promise<Result | null> {
+    for (;;) {
+      while (this.#uses.size > 0) await Promise.allSettled(this.#uses);
+      signal.throwIfAborted();
+      const { current } = this;
+      if (!current?.ready || !fits(current)) return null;
+      if (this.#free.signal.aborted) this.#free = new AbortController();
+      const free = this.#free.signal;
+      try {
+        return await work(current, AbortSignal.any([free, signal]));
+      } catch (failure) {
+        if (signal.aborted || !free.aborted) throw failure;
+      }
+    }
   }
 
   /** Whoever comes while a start is under way wants the same server: other wishes wait for their turn. */

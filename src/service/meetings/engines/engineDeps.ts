@@ -1,8 +1,11 @@
+import type { DiarizationSegment } from '../../../shared/bridge/speakerRecords.ts';
 import { clamp } from '../../../shared/clamp.ts';
 import type { HeardPiece } from '../../../shared/meetings/words/hearTrack.ts';
 import type { TimedWord } from '../../../shared/meetings/words/timedWords.ts';
 import { getAvailableParallelism } from '../../core/processes/availableParallelism.ts';
 import type { ServerProcessNeeds } from '../../core/processes/serverProcess.ts';
+import type { ParakeetWsServer } from '../../speech/sherpa/parakeetWsServer.ts';
+import type { WhisperServerManager } from '../../speech/whisper/whisperServerManager.ts';
 
 export interface ModelStore {
   isModelDownloaded(model: string): boolean;
@@ -10,19 +13,22 @@ export interface ModelStore {
   getModelPath(model: string): string;
 }
 
-/** The program behind the built-in engine and the built-in diarizer. */
+/** The built-in engine and the built-in diarizer: on macOS one program of its own, elsewhere what is on the machine. */
 export interface BuiltInHelper {
-  path: string;
+  /** The program, where it hears by itself. */
+  path?: string;
   engineLabel: string;
   diarizerLabel: string;
-  /** The id of the speech model that it runs for a language. */
+  /** The id of the engine that hears a language. */
   modelFor(language: string | null): string;
-  /** What follows each of its two command lines. */
-  wordOptions(language: string | null): string[];
+  /** What is spoken where nobody has said it. */
+  usualLanguage: string | null;
   /** Null while the speaker models are missing. */
-  speakerOptions: (() => string[]) | null;
-  /** It takes up what an earlier try of it had heard. */
-  takesUpPieces?: true;
+  diarizer: {
+    program: string;
+    argsFor(wav: string, numSpeakers: number | null): string[];
+    parse(output: string): DiarizationSegment[];
+  } | null;
 }
 
 /** What is on the machine at this moment. Gathered anew for each use: models come and go. */
@@ -35,6 +41,11 @@ export interface TranscriptionEngineDeps extends ServerProcessNeeds {
   whisper: ModelStore;
   parakeet: ModelStore;
   binaries: Record<'whisperServer' | 'sherpaOffline' | 'sherpaOnline', string | null>;
+  /** The speech servers that the user dictates with. */
+  dictation?: {
+    whisper: Pick<WhisperServerManager, 'useBetweenDictations'>;
+    sherpa: Pick<ParakeetWsServer, 'useBetweenDictations'>;
+  };
 }
 
 export function builtInHelperOf({ helper }: Pick<TranscriptionEngineDeps, 'helper'>): BuiltInHelper {

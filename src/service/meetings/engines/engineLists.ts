@@ -5,7 +5,6 @@ import type {
 } from '../../../shared/bridge/postMeetingRecords.ts';
 import { parakeetModels, whisperModels } from '../../../shared/config/modelRegistry/speechModels.ts';
 import { FLUID_DIARIZER_ID, FLUID_ENGINE_ID } from '../../../shared/meetings/engineIds.ts';
-import { WHISPER_DTW_PRESETS } from '../../../shared/meetings/words/whisperRun.ts';
 import { isOnlineParakeetModel } from '../../../shared/speech/parakeetModelInfo.ts';
 import { translate } from '../../core/i18nMain.ts';
 import {
@@ -75,7 +74,7 @@ export function listLocalEngines(
   deps: Pick<TranscriptionEngineDeps, 'whisper' | 'parakeet' | 'binaries'>,
 ): ReprocessEngine[] {
   return listLocalTranscriptionModels(deps).map(({ provider, model, downloaded }) => {
-    const wordTimings = provider === 'whisper' ? WHISPER_DTW_PRESETS.has(model) : provider === 'nvidia';
+    const wordTimings = provider === 'whisper' || provider === 'nvidia';
     const server = provider === 'whisper' ? deps.binaries.whisperServer : sherpaServerFor(model, deps);
     return {
       id: `${provider}:${model}`,
@@ -102,8 +101,8 @@ export const listDiarizationEngines = ({
     provider: 'fluid',
     model: modelOf(FLUID_DIARIZER_ID),
     label: (helper ?? missingLabels).diarizerLabel,
-    downloaded: !!helper?.speakerOptions,
+    downloaded: !!helper?.diarizer,
     maxSpeakers: null,
-    ...unavailable([!helper, 'helper-missing'], [!helper?.speakerOptions, 'not-downloaded']),
+    ...unavailable([!helper, 'helper-missing'], [!helper?.diarizer, 'not-downloaded']),
   },
 ];

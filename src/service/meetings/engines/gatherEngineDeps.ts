@@ -3,33 +3,25 @@ import type { ReprocessEngine } from '../../../shared/bridge/postMeetingRecords.
 import { parakeetModels } from '../../../shared/config/modelRegistry/speechModels.ts';
 import { FLUID_ENGINE_ID } from '../../../shared/meetings/engineIds.ts';
 import { baseLanguage } from '../../../shared/meetings/words/timedWords.ts';
-import { WHISPER_DTW_PRESETS } from '../../../shared/meetings/words/whisperRun.ts';
-import { isOnlineParakeetModel } from '../../../shared/speech/parakeetModelInfo.ts';
 import { translate } from '../../core/i18nMain.ts';
-import { programName, resolveBinaryPath } from '../../core/processes/helperPrograms.ts';
+import { resolveBinaryPath } from '../../core/processes/helperPrograms.ts';
 import type { ServerProcessNeeds } from '../../core/processes/serverProcess.ts';
 import type { DiarizationManager } from '../../speakers/diarization/diarizationManager.ts';
+import { MACOS_DIARIZER, OPEN_DIARIZER, openDiarizerArgs } from '../../speakers/diarization/diarizers.ts';
 import { listLocalTranscriptionModels } from '../../speech/localTranscriptionModels.ts';
 import { getCacheRoot } from '../../speech/models/modelDirectories.ts';
-import { buildParakeetWsArgs } from '../../speech/sherpa/parakeetWsArgs.ts';
 import { getWsBinaryPath } from '../../speech/sherpa/parakeetWsServer.ts';
 import { findBundledServer } from '../../speech/whisper/whisperServerPrograms.ts';
-import {
-  type BuiltInHelper,
-  engineThreads,
-  type ModelStore,
-  sherpaThreads,
-  type TranscriptionEngineDeps,
-} from './engineDeps.ts';
+import type { BuiltInHelper, ModelStore, TranscriptionEngineDeps } from './engineDeps.ts';
 import { FLUID_LABELS, listLocalEngines } from './engineLists.ts';
 import { ENGINE_RANKING } from './engineRanking.ts';
 
 const OWN_DIARIZER_LABEL = 'pyannote 3.0 (sherpa-onnx)';
 
-export interface EngineSources extends ServerProcessNeeds {
+export interface EngineSources extends ServerProcessNeeds, Pick<TranscriptionEngineDeps, 'dictation'> {
   whisper: ModelStore;
   parakeet: ModelStore;
-  diarization: Pick<DiarizationManager, 'getFluidBinaryPath' | 'models'>;
+  diarization: Pick<DiarizationManager, 'getBinaryPath' | 'getFluidBinaryPath' | 'models'>;
   platform?: NodeJS.Platform;
   arch?: NodeJS.Architecture;
   environment?: Environment;
@@ -45,17 +37,24 @@ export function gatherEngineDeps(sources: EngineSources): TranscriptionEngineDep
     sherpaOnline: getWsBinaryPath('online'),
   };
   const path = sources.diarization.getFluidBinaryPath();
-  const fluid = path && {
-    path,
-    ...FLUID_LABELS,
-    modelFor: () => FLUID_ENGINE_ID,
-    wordOptions: () => [],
-    speakerOptions: () => [],
-  };
+  const fluid: BuiltInHelper | null =
+    path === null
+      ? null
+      : {
+          path,
+          ...FLUID_LABELS,
+          modelFor: () => FLUID_ENGINE_ID,
+          usualLanguage: null,
+          diarizer: {
+            program: path,
+            argsFor: (wav, count) => ['--input', wav, ...(count ? ['--num-speakers', String(count)] : [])],
+            parse: MACOS_DIARIZER.parse,
+          },
+        };
   return {
     ...sources,
     binaries,
-    helper: fluid || ownHelper({ ...sources, binaries }),
+    helper: fluid ?? ownHelper({ ...sources, binaries }),
     missingLabels: {
       engineLabel: translate('notes.reprocess.builtInWithoutModels'),
       diarizerLabel: OWN_DIARIZER_LABEL,
@@ -83,47 +82,26 @@ export function bestSpeechModel(
   return ranked.find(knowsLanguage) ?? (language ? null : (ranked[0] ?? null));
 }
 
-/** Our own program, with what the user has downloaded. Without a speech model it counts as missing. */
+/** What the user has downloaded. Without a speech model it counts as missing. */
 function ownHelper(deps: EngineSources & LocalDeps): BuiltInHelper | null {
-  const { environment = process.env } = deps;
-  const path = resolveBinaryPath(programName('meeting-pass-helper'));
-  const speakerModels = deps.diarization.models;
+  const { environment = process.env, diarization } = deps;
   const usualLanguage = baseLanguage(environment.DICTATION_LANGUAGE);
-  const usual = path && bestSpeechModel(deps, usualLanguage, environment);
+  const usual = bestSpeechModel(deps, usualLanguage, environment);
   if (!usual) return null;
-  const engineFor = (language: string | null) => bestSpeechModel(deps, language, environment) ?? usual;
+  const program = diarization.getBinaryPath();
   return {
-    path,
-    takesUpPieces: true,
     engineLabel: translate('notes.reprocess.builtIn', { model: usual.label }),
     diarizerLabel: OWN_DIARIZER_LABEL,
-    modelFor: (asked) => engineFor(asked ?? usualLanguage).id,
-    wordOptions: (asked) => {
-      const language = asked ?? usualLanguage;
-      return [...(language ? ['--language', language] : []), ...modelOptions(engineFor(language), deps)];
-    },
-    speakerOptions: speakerModels.isModelDownloaded()
-      ? () => [
-          `--segmentation-model=${speakerModels.pathOf('segmentation')}`,
-          `--embedding-model=${speakerModels.pathOf('embedding')}`,
-        ]
-      : null,
+    modelFor: (language) => (bestSpeechModel(deps, language ?? usualLanguage, environment) ?? usual).id,
+    usualLanguage,
+    diarizer:
+      program && diarization.models.isModelDownloaded()
+        ? {
+            program,
+            argsFor: (wavPath, numSpeakers) =>
+              openDiarizerArgs(diarization.models, { wavPath, numSpeakers: numSpeakers ?? undefined }),
+            parse: OPEN_DIARIZER.parse,
+          }
+        : null,
   };
-}
-
-function modelOptions(
-  { provider, model }: ReprocessEngine,
-  { whisper, parakeet, binaries }: LocalDeps,
-): string[] {
-  if (provider === 'whisper') {
-    return [
-      `--whisper-server=${binaries.whisperServer}`,
-      `--whisper-model=${whisper.getModelPath(model)}`,
-      `--dtw=${WHISPER_DTW_PRESETS.get(model)}`,
-      `--num-threads=${engineThreads()}`,
-    ];
-  }
-  const served = { id: model, folder: parakeet.getModelPath(model), language: null };
-  const streaming = isOnlineParakeetModel(model) ? ['--streaming'] : [];
-  return [...buildParakeetWsArgs(served, { port: 0, threads: sherpaThreads() }), ...streaming];
 }

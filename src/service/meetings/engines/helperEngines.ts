@@ -1,17 +1,15 @@
-import { writeFile } from 'node:fs/promises';
 import type { DiarizationSegment } from '../../../shared/bridge/speakerRecords.ts';
 import { retimeWords } from '../../../shared/meetings/words/retimeWords.ts';
 import {
   baseLanguage,
   finishWords,
-  isSpeakerTurn,
   isTimedWord,
   SAMPLE_RATE,
   type TimedWord,
 } from '../../../shared/meetings/words/timedWords.ts';
 import { planChunks } from '../../../shared/speech/planChunks.ts';
 import type { BuiltInHelper, RunOptions } from './engineDeps.ts';
-import { runHelper } from './runHelper.ts';
+import { lastRecord, runHelper } from './runHelper.ts';
 import { wavOnDisk } from './wavFiles.ts';
 
 export interface SpeakerOptions {
@@ -24,36 +22,29 @@ interface QwenEngine {
   program: string;
   helperModel: string;
   cacheDir: string;
-  /** Its times are tighter than Qwen's own. */
-  retimer: BuiltInHelper | null;
+  /** Of the built-in engine, whose times are tighter than Qwen's own. */
+  retimer: string | null | undefined;
 }
 
 const listOf = (value: unknown): unknown[] => (Array.isArray(value) ? value : []);
 
 export async function builtInWords(
-  helper: BuiltInHelper,
+  program: string,
   wav: string,
-  { signal, language, onHeard, pieces }: RunOptions,
+  { signal }: RunOptions,
 ): Promise<TimedWord[]> {
-  const args = ['transcribe', '--input', wav, ...helper.wordOptions(baseLanguage(language))];
-  if (helper.takesUpPieces && pieces && pieces.known.length > 0) {
-    const known = `${wav}.known.json`;
-    await writeFile(known, JSON.stringify(pieces.known), { mode: 0o600 });
-    args.push('--known', known);
-  }
-  const answer = await runHelper(helper.path, args, { wav, signal, onHeard, pieces });
+  const answer = lastRecord(await runHelper(program, ['transcribe', '--input', wav], { wav, signal }));
   return listOf(answer.words).filter(isTimedWord);
 }
 
 export async function builtInSpeakers(
-  helper: BuiltInHelper,
+  { diarizer }: BuiltInHelper,
   wav: string,
   { signal, numSpeakers }: SpeakerOptions,
 ): Promise<DiarizationSegment[]> {
-  const count = numSpeakers && numSpeakers > 0 ? ['--num-speakers', String(numSpeakers)] : [];
-  if (!helper.speakerOptions) throw new Error("The speaker models aren't downloaded");
-  const args = ['--input', wav, ...count, ...helper.speakerOptions()];
-  return listOf((await runHelper(helper.path, args, { wav, signal })).segments).filter(isSpeakerTurn);
+  if (!diarizer) throw new Error("The speaker models aren't downloaded");
+  const { program, argsFor, parse } = diarizer;
+  return parse(await runHelper(program, argsFor(wav, numSpeakers || null), { wav, signal }));
 }
 
 export async function qwenWords(
@@ -72,7 +63,7 @@ export async function qwenWords(
     ...['transcribe', '--input', wav, '--model', helperModel, '--cache-dir', cacheDir],
     ...Object.entries(optional).flatMap(([name, value]) => (value ? [name, value] : [])),
   ];
-  const words = listOf((await runHelper(program, args, { wav, signal })).words).filter(isTimedWord);
+  const words = listOf(lastRecord(await runHelper(program, args, { wav, signal })).words).filter(isTimedWord);
   // The built-in engine knows English only.
   const canRetime = retimer && words.length > 0 && (language ?? 'en') === 'en';
   return finishWords(canRetime ? retimeWords(words, await builtInWords(retimer, wav, { signal })) : words);

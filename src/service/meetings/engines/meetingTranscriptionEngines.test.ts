@@ -26,8 +26,11 @@ import { getModelRuntime } from '../../../shared/speech/parakeetModelInfo.ts';
 import { fakeHub } from '../../core/hub/testing/fakeHub.ts';
 import { SidecarPidFiles } from '../../core/processes/sidecarPidFiles.ts';
 import { isProcessAlive } from '../../core/processes/sidecarReaper.ts';
+import { DiarizationManager } from '../../speakers/diarization/diarizationManager.ts';
 import { DiarizationModels } from '../../speakers/diarization/diarizationModels.ts';
 import { convertToWav } from '../../speech/audio/ffmpegUtils.ts';
+import { ParakeetWsServer } from '../../speech/sherpa/parakeetWsServer.ts';
+import { WhisperServerManager } from '../../speech/whisper/whisperServerManager.ts';
 import { scratchFolder } from '../testing/madeAudio.ts';
 import type { TranscriptionEngineDeps } from './engineDeps.ts';
 import { listDiarizationEngines, listReprocessEngines } from './engineLists.ts';
@@ -53,7 +56,7 @@ const [late, talk] = [at('late.wav'), at('talk.wav')];
 
 beforeAll(async () => {
   await installSmallRecogniser(at('resources'));
-  await installEngines(at('resources'), 'meeting-pass-helper', 'sherpa-onnx-ws', 'sherpa-onnx-online-ws');
+  await installEngines(at('resources'), 'sherpa-onnx');
   vi.stubEnv('ORVANE_RESOURCES', at('resources'));
   for (const voice of ['rms', 'slt'])
     execFileSync('flite', ['-voice', voice, '-t', SENTENCE, '-o', at(`${voice}.wav`)]);
@@ -84,8 +87,8 @@ function machine(downloaded: string[], { speakerModels = true, environment = {} 
     writeFileSync(models.pathOf('segmentation'), makeSegmentationModel());
     writeFileSync(models.pathOf('embedding'), makeVoiceEmbeddingModel());
   }
-  const diarization = { models, getFluidBinaryPath: () => null };
   const pidFiles = new SidecarPidFiles(cache);
+  const diarization = new DiarizationManager({ models, pidFiles, logger });
   return gatherEngineDeps({ logger, pidFiles, whisper: store, parakeet: store, diarization, environment });
 }
 
@@ -170,14 +173,13 @@ describe('the built-in engine', () => {
       const answer = (request, response) => { appendFileSync('${asked}', request.method + ' '); response.end('{}'); };
       require('http').createServer(answer).listen(Number(args[0]), '127.0.0.1');
       setTimeout(() => process.exit(), 60000);`);
-    const server = program(`
+    const whisperServer = program(`
       const port = args[args.indexOf('--port') + 1];
       require('child_process').spawnSync('sh', ['-c', '${stranger} ' + port + ' >/dev/null 2>&1 &']);
       setInterval(() => {}, 1000);`);
     const deps = machine(['base']);
-    const helper = deps.helper && { ...deps.helper, wordOptions: () => [`--whisper-server=${server}`] };
     const cancel = new AbortController();
-    const run = createTranscriptionEngines({ ...deps, helper })
+    const run = createTranscriptionEngines({ ...deps, binaries: { ...deps.binaries, whisperServer } })
       .transcribeWords(FLUID_ENGINE_ID, talk, { signal: cancel.signal })
       .catch(() => undefined);
     await vi.waitUntil(() => existsSync(asked) && /POST|(GET ){4}/.test(readFileSync(asked, 'utf8')), 30_000);
@@ -189,14 +191,14 @@ describe('the built-in engine', () => {
   test('takes its speech server with it when it is cancelled', async () => {
     const deps = machine(['base']);
     const pidFile = join(scratchFolder(), 'pid');
-    const server = program(
+    const whisperServer = program(
       `require('fs').writeFileSync('${pidFile}', String(process.pid)); setInterval(() => {}, 1000);`,
     );
-    const helper = deps.helper && { ...deps.helper, wordOptions: () => [`--whisper-server=${server}`] };
     const cancel = new AbortController();
-    const run = createTranscriptionEngines({ ...deps, helper }).transcribeWords(FLUID_ENGINE_ID, talk, {
-      signal: cancel.signal,
-    });
+    const run = createTranscriptionEngines({
+      ...deps,
+      binaries: { ...deps.binaries, whisperServer },
+    }).transcribeWords(FLUID_ENGINE_ID, talk, { signal: cancel.signal });
     const pid = await vi.waitUntil(
       () => existsSync(pidFile) && Number(readFileSync(pidFile, 'utf8')),
       30_000,
@@ -207,6 +209,33 @@ describe('the built-in engine', () => {
     await vi.waitUntil(() => !isProcessAlive(pid), 10_000);
   });
 });
+
+test.each(['whisper:base', `nvidia:${PARAKEET}`])(
+  'a model that the user dictates with is not loaded a second time: %s',
+  async (engineId) => {
+    const deps = machine(['base', PARAKEET]);
+    const launched: string[] = [];
+    const watchHelperProcess = (_child: unknown, name: string) => launched.push(name);
+    const needs = { logger, pidFiles: deps.pidFiles, userData: scratchFolder(), watchHelperProcess };
+    const dictation = { whisper: new WhisperServerManager(needs), sherpa: new ParakeetWsServer(needs) };
+    onTestFinished(() =>
+      Promise.all([dictation.whisper.stop(), dictation.sherpa.stop()]).then(() => undefined),
+    );
+    const hear = () =>
+      createTranscriptionEngines({ ...deps, dictation, watchHelperProcess }).transcribeWords(engineId, late);
+
+    const alone = await hear();
+    await dictation.whisper.start(deps.whisper.getModelPath('base'));
+    await dictation.sherpa.start({
+      id: PARAKEET,
+      folder: deps.parakeet.getModelPath(PARAKEET),
+      language: null,
+    });
+    launched.length = 0;
+    expect(await hear()).toEqual(alone);
+    expect(launched).toEqual([]);
+  },
+);
 
 describe('an engine that the user picks', () => {
   test.each([PARAKEET, STREAMING])(
@@ -280,7 +309,7 @@ test.skipIf(!existsSync(REAL_WHISPER)).each([FLUID_ENGINE_ID, 'whisper:tiny'])(
   '%s times words with the real whisper server',
   async (engineId) => {
     const resources = scratchFolder();
-    await installEngines(resources, 'meeting-pass-helper');
+    await installEngines(resources, 'sherpa-onnx-diarize');
     symlinkSync(REAL_WHISPER, join(resources, 'bin', 'whisper-server'));
     vi.stubEnv('ORVANE_RESOURCES', resources);
     onTestFinished(() => void vi.stubEnv('ORVANE_RESOURCES', at('resources')));

@@ -2,7 +2,6 @@ import { existsSync } from 'node:fs';
 import { parakeetModels, whisperModels } from '../../../shared/config/modelRegistry/speechModels.ts';
 import { FLUID_ENGINE_ID, parseEngineId } from '../../../shared/meetings/engineIds.ts';
 import { baseLanguage, type TimedWord } from '../../../shared/meetings/words/timedWords.ts';
-import { WHISPER_DTW_PRESETS } from '../../../shared/meetings/words/whisperRun.ts';
 import { getModelType } from '../../../shared/speech/parakeetModelInfo.ts';
 import {
   builtInHelperOf,
@@ -12,10 +11,11 @@ import {
   type WordOptions,
 } from './engineDeps.ts';
 import { sherpaServerFor } from './engineLists.ts';
+import { hearOnServer } from './hearOnServer.ts';
 import { builtInWords, qwenWords } from './helperEngines.ts';
 import { isQwenModelDownloaded, QWEN_MODELS } from './qwenModels.ts';
-import { sherpaWords } from './sherpaWords.ts';
-import { whisperWords } from './whisperWords.ts';
+import { sherpaEar } from './sherpaEar.ts';
+import { whisperEar } from './whisperEar.ts';
 
 type Run = (wav: string, options: RunOptions) => Promise<TimedWord[]>;
 
@@ -27,30 +27,25 @@ export const createTranscriptionEngines = (deps: TranscriptionEngineDeps) => ({
     wav: string,
     { piecesOf, ...options }: WordOptions = {},
   ): Promise<Transcription> {
-    const run = chooseRun(engineId, deps);
-    const language = baseLanguage(options.language);
-    const builtIn = engineId === FLUID_ENGINE_ID ? deps.helper : null;
+    const builtIn = engineId === FLUID_ENGINE_ID ? builtInHelperOf(deps) : null;
+    const language = baseLanguage(options.language) ?? builtIn?.usualLanguage ?? null;
     const model = builtIn?.modelFor(language) ?? engineId;
+    const run = chooseRun(model, deps);
     const pieces = piecesOf?.(`${model} ${language ?? ''}`);
-    return { words: await run(wav, { ...options, pieces }), model };
+    return { words: await run(wav, { ...options, language, pieces }), model };
   },
 });
 
 function chooseRun(engineId: string, deps: TranscriptionEngineDeps): Run {
-  if (engineId === FLUID_ENGINE_ID)
-    return (wav, options) => builtInWords(builtInHelperOf(deps), wav, options);
+  const program = deps.helper?.path;
+  if (engineId === FLUID_ENGINE_ID && program) return (wav, options) => builtInWords(program, wav, options);
   const { provider, model = '' } = parseEngineId(engineId) ?? {};
   if (provider === 'qwen' && QWEN_MODELS.has(model)) return qwenRun(model, deps);
   // Only the registry's models, as the name becomes a path.
   if (provider === 'qwen' || !Object.hasOwn(provider === 'whisper' ? whisperModels : parakeetModels, model)) {
     throw new Error(`Unknown transcription engine: ${engineId}`);
   }
-  const [preset, program] = [WHISPER_DTW_PRESETS.get(model), deps.binaries.whisperServer];
-  if (provider === 'whisper' && preset && program) {
-    const modelFile = deps.whisper.getModelPath(model);
-    if (!existsSync(modelFile)) throw new Error(`Whisper ${model} isn't downloaded`);
-    return (wav, options) => whisperWords({ program, modelFile, preset }, wav, options, deps);
-  }
+  if (provider === 'whisper') return whisperRun(model, deps);
   if (provider === 'nvidia' && getModelType(model) === 'transducer') return sherpaRun(model, deps);
   throw new Error(`${engineId} can't produce word timings`);
 }
@@ -62,12 +57,22 @@ function qwenRun(
   const { label, helperModel = '' } = QWEN_MODELS.get(model) ?? {};
   if (!program) throw new Error("Qwen3-ASR helper isn't installed");
   if (!cacheDir || !isQwenModelDownloaded(model, cacheDir)) throw new Error(`${label} isn't downloaded`);
-  return (wav, options) => qwenWords({ program, helperModel, cacheDir, retimer: helper }, wav, options);
+  return (wav, options) => qwenWords({ program, helperModel, cacheDir, retimer: helper?.path }, wav, options);
+}
+
+function whisperRun(model: string, deps: TranscriptionEngineDeps): Run {
+  const [program, modelPath] = [deps.binaries.whisperServer, deps.whisper.getModelPath(model)];
+  if (!program) throw new Error("whisper-server isn't installed");
+  if (!existsSync(modelPath)) throw new Error(`Whisper ${model} isn't downloaded`);
+  const engine = { program, modelPath, dictation: deps.dictation?.whisper };
+  return (wav, { language = null, ...options }) =>
+    hearOnServer(whisperEar({ ...engine, language: baseLanguage(language) }), wav, options, deps);
 }
 
 function sherpaRun(model: string, deps: TranscriptionEngineDeps): Run {
   const [program, folder] = [sherpaServerFor(model, deps), deps.parakeet.getModelPath(model)];
   if (!program) throw new Error("sherpa-onnx server isn't installed");
   if (!existsSync(folder)) throw new Error(`${model} isn't downloaded`);
-  return (wav, options) => sherpaWords({ program, model, folder }, wav, options, deps);
+  const ear = sherpaEar({ program, model, folder, dictation: deps.dictation?.sherpa });
+  return (wav, options) => hearOnServer(ear, wav, options, deps);
 }

@@ -1,19 +1,18 @@
 import { once } from 'node:events';
+import { setPriority } from 'node:os';
 import { basename } from 'node:path';
 import { createAbortError } from '../../../shared/async/abortError.ts';
 import { attempt } from '../../../shared/attempt.ts';
-import { isHeardPiece } from '../../../shared/meetings/words/hearTrack.ts';
+import { PASS_NICENESS } from '../../../shared/meetings/passPriority.ts';
 import { messageOf } from '../../../shared/messageOf.ts';
 import { launchChild } from '../../core/processes/launchChild.ts';
 import { gracefulStopProcess } from '../../core/processes/stopProcess.ts';
 import { wavSeconds } from '../../speakers/diarization/diarizationManager.ts';
-import type { RunOptions } from './engineDeps.ts';
 
 const SHORTEST_LIMIT_MS = 2 * 3_600_000;
 /** The largest models need about twice as long as people spoke, and more on a busy machine. */
 const LIMIT_FACTOR = 5;
 const KEPT_ERROR_OUTPUT = 300;
-const HEARD = '{"heard":';
 
 export const cancelled = (): Error => createAbortError('Cancelled');
 
@@ -32,31 +31,23 @@ export class TimeLimitError extends Error {
   }
 }
 
-/** Runs a helper program on a track and answers the record on its last line. What it prints before that is progress. */
+/** Runs a program on a track and answers what it prints. */
 export async function runHelper(
   program: string,
   args: readonly string[],
-  { wav, signal, onHeard, pieces }: { wav: string } & Pick<RunOptions, 'signal' | 'onHeard' | 'pieces'>,
-): Promise<Record<string, unknown>> {
+  { wav, signal }: { wav: string; signal?: AbortSignal | undefined },
+): Promise<string> {
   assertNotCancelled(signal);
   const child = launchChild(program, args, {
     stdio: ['ignore', 'pipe', 'pipe'],
     detached: process.platform !== 'win32',
     endsWithService: true,
   });
-  let [unread, answer, errors] = ['', '', ''];
-  const takeProgress = (line: string) => {
-    const { heard, piece } = Object(attempt(() => JSON.parse(line), null));
-    if (isHeardPiece(piece)) pieces?.add(piece);
-    if (Number.isFinite(heard)) onHeard?.(heard);
-  };
+  const { pid } = child;
+  if (pid !== undefined) attempt(() => setPriority(pid, PASS_NICENESS), undefined);
+  let [output, errors] = ['', ''];
   child.stdout?.setEncoding('utf8').on('data', (text: string) => {
-    const lines = (unread + text).split('\n');
-    unread = lines.pop() ?? '';
-    for (const line of lines) {
-      if (line.startsWith(HEARD)) takeProgress(line);
-      else answer = line || answer;
-    }
+    output += text;
   });
   child.stderr?.setEncoding('utf8').on('data', (text: string) => {
     errors = (errors + text).slice(-KEPT_ERROR_OUTPUT);
@@ -76,8 +67,13 @@ export async function runHelper(
   assertNotCancelled(signal);
   if (isTooLate) throw new TimeLimitError(basename(program), limitMs);
   if (code !== 0) throw new Error(`${basename(program)} exited ${code}: ${errors.trim()}`);
+  return output;
+}
+
+/** The record on a program's last line. What it prints before that is progress. */
+export function lastRecord(output: string): Record<string, unknown> {
   try {
-    return Object(JSON.parse(unread || answer));
+    return Object(JSON.parse(output.trim().split('\n').at(-1) ?? ''));
   } catch (failure) {
     throw new Error(`Unreadable helper output: ${messageOf(failure)}`);
   }

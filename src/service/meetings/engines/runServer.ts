@@ -5,25 +5,24 @@ import { PASS_NICENESS } from '../../../shared/meetings/passPriority.ts';
 import { findAvailablePort } from '../../core/processes/ports.ts';
 import { getSafeTempDir } from '../../core/processes/safeTempDir.ts';
 import { ServerProcess, type ServerProcessNeeds } from '../../core/processes/serverProcess.ts';
-import { assertNotCancelled } from './runHelper.ts';
 
 const SERVER_START_TIMEOUT_MS = 180_000;
 
-interface ServerRun {
+export interface ServerRun {
   program: string;
   ports: readonly [first: number, last: number];
   argsFor(port: number): readonly string[];
-  env?: NodeJS.ProcessEnv;
+  env: NodeJS.ProcessEnv;
   pidFile: 'reprocess-whisper' | 'reprocess-sherpa';
   isReady(server: RunServer): boolean | Promise<boolean>;
-  signal: AbortSignal | undefined;
 }
 
+/** A speech server for one piece of work, so that the model the user dictates with stays loaded in its own. */
 export class RunServer extends ServerProcess {
   readonly port: number;
   readonly #name: string;
 
-  constructor({ program, argsFor, env = {}, pidFile }: ServerRun, port: number, needs: ServerProcessNeeds) {
+  constructor({ program, argsFor, env, pidFile }: ServerRun, port: number, needs: ServerProcessNeeds) {
     const name = basename(program);
     const launch = { program, args: argsFor(port), cwd: getSafeTempDir(), env };
     super({ server: name, pidFile, helper: pidFile }, launch, needs);
@@ -40,35 +39,22 @@ export class RunServer extends ServerProcess {
 }
 
 /** One that dies gets a second chance: somebody else can take its port between the look at it and the listening. */
-async function startServer(run: ServerRun, needs: ServerProcessNeeds, isSecond = false): Promise<RunServer> {
-  assertNotCancelled(run.signal);
+export async function startServer(
+  run: ServerRun,
+  needs: ServerProcessNeeds,
+  signal: AbortSignal,
+  isSecond = false,
+): Promise<RunServer> {
+  const assertWanted = () => signal.throwIfAborted();
+  assertWanted();
   const server = new RunServer(run, await findAvailablePort(...run.ports), needs);
   try {
-    await server.becomeReady(
-      () => run.isReady(server),
-      SERVER_START_TIMEOUT_MS,
-      () => assertNotCancelled(run.signal),
-    );
+    await server.becomeReady(() => run.isReady(server), SERVER_START_TIMEOUT_MS, assertWanted);
     return server;
   } catch (failure) {
     const hasDied = server.closed;
     await server.stop();
     if (!hasDied || isSecond) throw failure;
-    return startServer(run, needs, true);
-  }
-}
-
-/** Starts a server for this one piece of work, so that the model the user dictates with stays loaded in its own. */
-export async function withServer<Result>(
-  run: ServerRun,
-  needs: ServerProcessNeeds,
-  work: (server: RunServer) => Promise<Result>,
-): Promise<Result> {
-  try {
-    const server = await startServer(run, needs);
-    return await work(server).finally(() => server.stop());
-  } catch (failure) {
-    assertNotCancelled(run.signal);
-    throw failure;
+    return startServer(run, needs, signal, true);
   }
 }

@@ -28,6 +28,7 @@ export function createPostMeeting(needs: PostMeetingNeeds) {
       whisper: speech.whisper.models,
       parakeet: speech.parakeet.models,
       diarization: speakers.diarization,
+      dictation: { whisper: speech.whisper.serverManager, sherpa: speech.parakeet.serverManager.wsServer },
     }),
   );
   const wrapUps = new WrapUps();

@@ -29,7 +29,7 @@ export class PassEngines {
   }
 
   canTellSpeakers(): boolean {
-    return !!this.deps().helper?.speakerOptions;
+    return !!this.deps().helper?.diarizer;
   }
 
   listEngines(): ReprocessEngine[] {

@@ -11,7 +11,7 @@ import { launchChild } from '../../core/processes/launchChild.ts';
 import type { SidecarPidFiles } from '../../core/processes/sidecarPidFiles.ts';
 import { gracefulStopProcess } from '../../core/processes/stopProcess.ts';
 import type { DiarizationModels } from './diarizationModels.ts';
-import { type Diarizer, MACOS_DIARIZER, OPEN_DIARIZER } from './diarizers.ts';
+import { type Diarizer, MACOS_DIARIZER, OPEN_DIARIZER, openDiarizerArgs } from './diarizers.ts';
 
 /** The least time that a diarizer gets. */
 export const DIARIZATION_TIMEOUT_MS = 3_600_000;
@@ -104,21 +104,12 @@ export class DiarizationManager {
   }
 
   async #runOpenDiarizer(wavPath: string, options: DiarizeOptions): Promise<DiarizationSegment[]> {
-    const { numSpeakers = -1, threshold } = options;
     const program = this.getBinaryPath();
     if (!program || !this.models.isModelDownloaded()) {
       this.#needs.logger.warn(program ? 'Diarization models not downloaded' : 'Diarization binary not found');
       return [];
     }
-    const args = [
-      `--segmentation.pyannote-model=${this.models.pathOf('segmentation')}`,
-      `--embedding.model=${this.models.pathOf('embedding')}`,
-      `--clustering.num-clusters=${numSpeakers}`,
-      ...(threshold === undefined ? [] : [`--clustering.cluster-threshold=${threshold}`]),
-      '--min-duration-on=0.2',
-      '--min-duration-off=0.5',
-      wavPath,
-    ];
+    const args = openDiarizerArgs(this.models, { ...options, wavPath });
     return this.#run(OPEN_DIARIZER, { ...options, program, args, wavPath });
   }
 

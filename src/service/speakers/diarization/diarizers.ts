@@ -1,11 +1,32 @@
 import { attempt } from '../../../shared/attempt.ts';
 import type { DiarizationSegment } from '../../../shared/bridge/speakerRecords.ts';
+import type { DiarizationModels } from './diarizationModels.ts';
 
 /** How one diarizer program answers, and what the log says of its run. */
 export interface Diarizer {
   parse(output: string): DiarizationSegment[];
   says: Record<'starting' | 'timedOut' | 'failed' | 'notStarted' | 'complete', string>;
 }
+
+interface OpenDiarizerRun {
+  wavPath: string;
+  /** -1 lets the diarizer count. */
+  numSpeakers?: number | undefined;
+  threshold?: number | undefined;
+}
+
+export const openDiarizerArgs = (
+  models: Pick<DiarizationModels, 'pathOf'>,
+  { wavPath, numSpeakers = -1, threshold }: OpenDiarizerRun,
+): string[] => [
+  `--segmentation.pyannote-model=${models.pathOf('segmentation')}`,
+  `--embedding.model=${models.pathOf('embedding')}`,
+  `--clustering.num-clusters=${numSpeakers}`,
+  ...(threshold === undefined ? [] : [`--clustering.cluster-threshold=${threshold}`]),
+  '--min-duration-on=0.2',
+  '--min-duration-off=0.5',
+  wavPath,
+];
 
 const TURN_LINE = /^(\d+(?:\.\d+)?)\s+--\s+(\d+(?:\.\d+)?)\s+(speaker_\d+)$/;
 

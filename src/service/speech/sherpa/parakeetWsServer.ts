@@ -95,6 +95,15 @@ export class ParakeetWsServer {
     return this.#use(model, decode, signal);
   }
 
+  /** Runs work that can wait, as `SharedServer.useBetween`, on a server of this model. */
+  useBetweenDictations<Result>(
+    model: string,
+    work: (server: Pick<ParakeetWsChild, 'port' | 'process'>, free: AbortSignal) => Promise<Result>,
+    signal: AbortSignal,
+  ): Promise<Result | null> {
+    return this.#shared.useBetween((server) => server.model.id === model, work, signal);
+  }
+
   /** Opens a live stream on an online model. The server stays with it until the stream has ended. */
   createOnlineStream(
     model: ServedModel,

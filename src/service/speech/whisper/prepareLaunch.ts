@@ -31,6 +31,8 @@ export async function prepareLaunch(
   const port = await findAvailablePort(...portRange);
   const requestPath = `/${crypto.randomUUID()}`;
   const vadModelPath = findVadModel();
+  // A ready-made server can't do that and be quick.
+  const timesWords = backend === null;
   const args = buildWhisperServerArgs({
     ...options,
     modelPath,
@@ -38,6 +40,7 @@ export async function prepareLaunch(
     port,
     // Other accounts can read it there, but a ready-made server looks nowhere else.
     requestPath: backend && requestPath,
+    timesWords,
     threads: threads.threads,
     vulkanDeviceIndex: appliedDevice(options),
   });
@@ -50,7 +53,8 @@ export async function prepareLaunch(
     ...(process.platform === 'win32' && { TEMP: getSafeTempDir(), TMP: getSafeTempDir() }),
     ...(backend === 'cuda' && cudaEnvironment((await findCudaLibraryFolders?.()) ?? [])),
   };
-  return { program, args, env, modelPath, port, requestPath, skipsSilence: vadModelPath !== null, backend };
+  const skipsSilence = vadModelPath !== null;
+  return { program, args, env, modelPath, port, requestPath, skipsSilence, timesWords, backend };
 }
 
 function cudaEnvironment(libraryFolders: readonly string[]): NodeJS.ProcessEnv {

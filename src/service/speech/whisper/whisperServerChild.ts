@@ -20,6 +20,8 @@ export interface ServerLaunch {
   requestPath: string;
   /** It has the model that tells speech from silence. */
   skipsSilence: boolean;
+  /** It tells when each word was said, to who asks for that. */
+  timesWords: boolean;
   backend: GpuBackend | null;
 }
 

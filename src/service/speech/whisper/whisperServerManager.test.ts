@@ -64,6 +64,20 @@ describe('one server', () => {
     await other.stop();
   });
 
+  test('is lent to work that can wait, which lets a dictation go first', async () => {
+    await manager.start(bed.model);
+    const order: string[] = [];
+    const work = async (_server: unknown, free: AbortSignal) => {
+      if (order.push('begins') === 1) await once(free, 'abort').then(() => free.throwIfAborted());
+      return 'words';
+    };
+    const { signal } = new AbortController();
+    const waiting = manager.useBetweenDictations(bed.model, work, signal);
+    await manager.use(bed.model, {}, async () => order.push('dictation'));
+    expect([await waiting, order]).toEqual(['words', ['begins', 'dictation', 'begins']]);
+    expect(await manager.useBetweenDictations('another model', work, signal)).toBe(null);
+  });
+
   test('keeps what it heard out of the log', async () => {
     const debug = vi.spyOn(bed.needs.logger, 'debug');
     await transcribe();

@@ -32,7 +32,7 @@ import {
   getThreadSignature,
   type WhisperStartOptions,
 } from './whisperServerArgs.ts';
-import { WhisperServerChild } from './whisperServerChild.ts';
+import { type ServerLaunch, WhisperServerChild } from './whisperServerChild.ts';
 import { findBundledServer, findPackServer } from './whisperServerPrograms.ts';
 import { DEFAULT_WHISPER_THREADS, resolveWhisperThreads } from './whisperThreads.ts';
 
@@ -93,6 +93,19 @@ export class WhisperServerManager extends EventEmitter<WhisperServerEvents> {
   ): Promise<Result> {
     const start = (assertWanted: AssertWanted) => this.#start(modelPath, options, assertWanted);
     return this.#shared.use([modelPath, signatureOf(options)], start, work, signal);
+  }
+
+  /** Runs work that can wait, as `SharedServer.useBetween`, on a server that times words. */
+  useBetweenDictations<Result>(
+    modelPath: string,
+    work: (server: ServerLaunch, free: AbortSignal) => Promise<Result>,
+    signal: AbortSignal,
+  ): Promise<Result | null> {
+    return this.#shared.useBetween(
+      ({ launch }) => launch.timesWords && launch.modelPath === modelPath,
+      (server, free) => server.during(work(server.launch, free)),
+      signal,
+    );
   }
 
   /** Makes sure that a server with this model and these settings is ready. */

@@ -9,9 +9,9 @@ it('puts a last word onto its sound that is told when that is over, and leaves a
   );
   const told = { we: 0.5, sold: 1.3, it: 2.3, 'all.': 5, Thank: 6, 'you.': 6.3, So: 7.2 };
   const words = Object.entries(told).map(([word, start]) => ({ word, start, end: start + 0.3 }));
-  const ear = { missingLagSeconds: 0.24, hear: async () => words, close: () => undefined };
+  const ear = { missingLagSeconds: 0.24, hear: async () => words };
   const levels = loudnessFrames(samples, SAMPLE_RATE);
-  const heard = await hearTrack({ samples, levels }, () => ear);
+  const heard = await hearTrack({ samples, levels }, ear);
   expect(heard.map(({ word, start }) => [word, start])).toEqual([
     ['we', 0.74],
     ['sold', 1.54],
@@ -30,12 +30,11 @@ it('hears no piece again that it knows, and comes to the same words', async () =
   const ear = {
     missingLagSeconds: 0,
     hear: async () => [{ start: 1, end: 1.5, word: `${++heard}` }],
-    close: () => undefined,
   };
   const onHeard = (_part: number, piece: HeardPiece) => void pieces.push(piece);
-  const words = await hearTrack(track, () => ear, { onHeard });
+  const words = await hearTrack(track, ear, { onHeard });
   const known = pieces.slice(0, -1);
   heard = known.length;
-  expect(await hearTrack(track, () => ear, { known, onHeard })).toEqual(words);
+  expect(await hearTrack(track, ear, { known, onHeard })).toEqual(words);
   expect([heard, pieces.length]).toEqual([known.length + 1, known.length + 2]);
 });

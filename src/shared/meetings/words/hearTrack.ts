@@ -19,13 +19,12 @@ const SENTENCE_END_REACH_SECONDS = 30;
 const FRAME_SAMPLES = SAMPLE_RATE / 10;
 const MARGIN_FRAMES = 3;
 
-/** A loaded speech model. */
+/** A speech model. */
 export interface Ear {
   /** What its times lack of the lag that the aligner expects. */
   missingLagSeconds: number;
   /** At most 30 seconds. */
   hear(samples: Int16Array): Promise<TimedWord[]>;
-  close(): void;
 }
 
 /** What was heard of one piece of a track, from sample to sample, in seconds from the first of them. */
@@ -60,24 +59,18 @@ export interface Track {
 /** Each track of a meeting is silent while the other speaks. That silence costs no time, and gets no invented words. */
 export async function hearTrack(
   { samples, levels }: Track,
-  openEar: () => Ear | Promise<Ear>,
+  ear: Ear,
   { known = [], onHeard }: Hearing = {},
 ): Promise<TimedWord[]> {
   const hasSound = (from: number, to: number) =>
     levelsBetween(levels, from, to).some((level) => level > SILENT_DBFS);
   const chunks = [...planChunks(samples)].flatMap((chunk) => aroundSound(chunk, levels));
-  if (chunks.length === 0) return [];
-  const ear = await openEar();
   const words: TimedWord[] = [];
-  try {
-    for (const [start, end] of chunks) {
-      const before = known.find((piece) => piece.start === start && piece.end === end);
-      const piece = before ?? { start, end, words: await ear.hear(samples.subarray(start, end)) };
-      words.push(...shiftWords(piece.words, start / SAMPLE_RATE));
-      if (!before) onHeard?.(end / samples.length, piece);
-    }
-  } finally {
-    ear.close();
+  for (const [start, end] of chunks) {
+    const before = known.find((piece) => piece.start === start && piece.end === end);
+    const piece = before ?? { start, end, words: await ear.hear(samples.subarray(start, end)) };
+    words.push(...shiftWords(piece.words, start / SAMPLE_RATE));
+    if (!before) onHeard?.(end / samples.length, piece);
   }
   const spoken: TimedWord[] = [];
   for (const [index, word] of words.entries()) {
