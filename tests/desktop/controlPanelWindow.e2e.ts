@@ -155,6 +155,18 @@ it.each(['ctrl+w', 'alt+F4'])('goes to the tray at %s, and comes back as it was'
   expect(await panel.evaluate('window.stayed')).toBe(true);
 });
 
+it('takes the focus from nothing when it is moved or closed by the mouse', async () => {
+  const chat = panel.getByRole('button', { name: 'Chat', exact: true });
+  const hasFocus = () => chat.evaluate((button) => button === document.activeElement);
+  await chat.focus();
+  await hands.click(await title());
+  await hands.click(panel.getByRole('banner').getByRole('button', { name: 'Close' }));
+  await expect.poll(isShown).toBe(false);
+  await startApplication(desktop).ended();
+  await expect.poll(isShown).toBe(true);
+  expect(await hasFocus()).toBe(true);
+});
+
 it('takes a file from another program where its page wants one, and otherwise stays as it is', async () => {
   const folder = join(desktop.home, 'sounds');
   mkdirSync(folder);

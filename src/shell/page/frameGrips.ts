@@ -12,6 +12,8 @@ export function offerFrameGrips(
   page.addEventListener('mousedown', (event) => {
     const target = event.target as { closest?(selector: string): unknown };
     if (event.button !== 0 || !target.closest?.(title.zone) || target.closest(title.except)) return;
+    // Who moves the window writes on where he was
+    event.preventDefault();
     report(event.detail === 2 ? 'title-twice' : 'title', { x: event.screenX, y: event.screenY });
   });
 
