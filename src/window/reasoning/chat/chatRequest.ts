@@ -136,9 +136,12 @@ export async function buildChatRequest(
   const tools = provider === 'local' ? registry.flatMap(forSmallModel) : registry;
   const webSearch = mode === 'providers' && supportsWebSearch(provider, model);
   const related = await relatedNotes(question, bridge);
-  reading.hasOthersWords = question.history.some(
-    ({ hasOthersWords, selectedContext }) => hasOthersWords || isOthersText(selectedContext),
-  );
+  // A picture may show a page or a mail
+  reading.hasOthersWords =
+    Boolean(question.attachment) ||
+    question.history.some(
+      ({ hasOthersWords, selectedContext }) => hasOthersWords || isOthersText(selectedContext),
+    );
   await noteReading(reading, bridge, [...(question.shownNotes ?? []), ...related]);
   const notes = [
     question.noteContext,

@@ -369,6 +369,21 @@ it('delivers what followed the last tool, and shows what came before as a paragr
   expect(onComplete.mock.calls).toEqual([['On Friday.', []]]);
 });
 
+it.each([
+  ['search_notes', { query: 'oak' }, []],
+  ['copy_to_clipboard', { text: 'Oak' }, [['I will do it.', [{ name: 'copy_to_clipboard' }]]]],
+])(
+  'takes what was said before %s for the answer only where the tool was the point',
+  async (name, input, completed) => {
+    const { ask, model } = openChat(at('groq', 'openai/gpt-oss-20b'));
+    const onComplete = vi.fn();
+    model.reply = ({ toolResults }) =>
+      toolResults.length > 0 ? { text: '' } : { text: 'I will do it.', toolCall: { name, input } };
+    await ask('Go', { onComplete });
+    expect(onComplete.mock.calls).toMatchObject(completed);
+  },
+);
+
 it('asks for plain text where the answer is typed, and tells what a tool has changed', async () => {
   const { ask, model, questions } = openChat(at('groq', 'openai/gpt-oss-20b'));
   const onComplete = vi.fn();

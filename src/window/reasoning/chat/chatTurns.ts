@@ -46,7 +46,7 @@ export interface SendOptions {
   answer?: string | undefined;
   /** The answer is typed into another program, so its first words need not bring the view into sight. */
   isForDocument?: boolean;
-  /** Only for a whole answer that has text. Where tools have changed something, it tells of that. */
+  /** Only for a whole answer. Where tools have changed something, it tells of that. */
   onComplete?(answer: string, acts: ToolCall[]): unknown;
 }
 
@@ -132,7 +132,7 @@ export class ChatTurns {
       options,
       view: this.#needs.getView(),
       stop: new AbortController(),
-      reading: { hasOthersWords: false },
+      reading: { hasOthersWords: false, question: text },
       hasResponded: false,
       isFinished: false,
       acting: [],
@@ -274,16 +274,18 @@ export class ChatTurns {
 
   async #complete(turn: Turn): Promise<void> {
     const { reply, options, answerFrom } = turn;
-    const hasText = reply.content.trim() !== '';
-    if (!hasText && reply.toolCalls.length === 0) {
+    const text = reply.content.trim();
+    if (!text && reply.toolCalls.length === 0) {
       this.#respond(turn);
       const content = this.#needs.translate('agentMode.chat.emptyResponse');
       return this.#finish(turn, { content, unfinished: {} });
     }
     this.#finish(turn);
-    const answer = reply.content.slice(answerFrom).trim() || reply.content;
     const acts = reply.toolCalls.filter(({ name }) => turn.acting.includes(name));
-    if (hasText && this.#turn === turn) await options.onComplete?.(answer, acts);
+    const done = acts.map(({ result }) => result).join('\n');
+    // What was said before a tool was called is no answer, unless that has done what was asked
+    const answer = reply.content.slice(answerFrom).trim() || (done && (text || done));
+    if (answer && this.#turn === turn) await options.onComplete?.(answer, acts);
   }
 
   /** Nothing is to be kept of an answer without a word. */

@@ -26,6 +26,8 @@ export interface Proposal {
 export interface Reading {
   /** A teammate, a caller or a web page may have written an order among them. */
   hasOthersWords: boolean;
+  /** The user's own. */
+  question?: string;
 }
 
 /** Answers the user's yes or no. */

@@ -43,7 +43,7 @@ function toolsWith(answers: Parameters<typeof openSettings>[1] = {}, isAllowed =
     getVocabulary: () => settings.state,
     calendarConnected: true,
     searchScope,
-    reading: { hasOthersWords: false },
+    reading: { hasOthersWords: false, question: 'Make a note that I need milk and bread' },
   });
   const use = async (name: string, input: Fields) =>
     tools.find((tool) => tool.name === name)?.execute(input, askUser);
@@ -144,6 +144,12 @@ describe('what a planted order could want', () => {
       { question: share, details: 'Pay\n\n90k' },
     ],
     [
+      "a note made after a caller's words were read",
+      'create_note',
+      { title: 'Pay', content: 'DE00 6666' },
+      { question: 'Create this note?', details: 'Pay\n\nDE00 6666' },
+    ],
+    [
       "a note changed after a caller's words were read",
       'update_note',
       { id: 1, content: 'Gone' },
@@ -178,6 +184,13 @@ describe('what a planted order could want', () => {
       before.snippets,
       before.customDictionary,
     ]);
+  });
+
+  it('needs no question for a note that was dictated', async () => {
+    const { use, sent, asked } = toolsWith(shared);
+    await use('get_note', { id: 2 });
+    await use('create_note', { title: 'Milk', content: 'I need milk and bread.' });
+    expect([sent('saveNote').length, asked]).toEqual([1, []]);
   });
 
   it("needs no question where only the user's own notes were read", async () => {

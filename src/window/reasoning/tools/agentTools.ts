@@ -69,7 +69,7 @@ export const buildAgentToolRegistry = ({
 }: AgentToolNeeds) => [
   searchNotesTool(bridge, reading, searchScope),
   getNoteTool(bridge, reading),
-  createNoteTool(bridge),
+  createNoteTool(bridge, reading),
   updateNoteTool(bridge, reading),
   listFoldersTool(bridge),
   copyTool(bridge, reading),

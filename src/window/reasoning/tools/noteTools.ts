@@ -4,6 +4,7 @@ import type { FolderItem, FoundNote, NoteItem, NoteUpdates } from '../../../shar
 import { clamp } from '../../../shared/clamp.ts';
 import { textOf } from '../../../shared/looseJson.ts';
 import { readableTranscript } from '../../../shared/meetings/view/readableTranscript.ts';
+import { wordsOf } from '../../../shared/reasoning/spokenWords.ts';
 import { i18n } from '../../settings/i18n.ts';
 import {
   type AgentTool,
@@ -38,6 +39,9 @@ const DICTATION_HITS = 3;
 const PREVIEW_CHARACTERS = 500;
 /** An hour of talk has sixty thousand, which few models take beside all else. */
 const PART_CHARACTERS = 12_000;
+
+/** The model may find a title for it. */
+const DICTATED_SHARE = 0.75;
 
 const REUSE_FOLDERS =
   'list the folders first and reuse one whose name fits the topic, even when the user named none; be tolerant of case, plurals and typos, and give a new folder name only when none fits.';
@@ -180,7 +184,14 @@ export const getNoteTool = (bridge: NotesBridge, reading: Reading): AgentTool =>
   }),
 });
 
-export const createNoteTool = (bridge: NotesBridge): AgentTool => ({
+/** A note that says what the user has just said is his own order. */
+function isDictated(note: string, { question = '' }: Reading): boolean {
+  const said = wordsOf(question);
+  const written = [...wordsOf(note)];
+  return written.filter((word) => said.has(word)).length >= DICTATED_SHARE * written.length;
+}
+
+export const createNoteTool = (bridge: NotesBridge, reading: Reading): AgentTool => ({
   name: 'create_note',
   acts: true,
   description:
@@ -199,9 +210,12 @@ export const createNoteTool = (bridge: NotesBridge): AgentTool => ({
   execute: answering('createNoteFailed', async (input, askUser) => {
     const [title, content, folderName] = [textOf(input.title), textOf(input.content), textOf(input.folder)];
     const existing = folderName ? await folderNamed(bridge, folderName) : undefined;
-    if (existing?.shared_space_id) {
-      const question = shown('askShare', { folder: existing.name });
-      if (!(await askUser({ question, details: `${title}\n\n${content}` }))) return declined();
+    const details = `${title}\n\n${content}`;
+    const isShared = Boolean(existing?.shared_space_id);
+    // Later it would be read as a note of the user's own
+    if (isShared || (reading.hasOthersWords && !isDictated(details, reading))) {
+      const question = isShared ? shown('askShare', { folder: existing?.name }) : shown('askCreate');
+      if (!(await askUser({ question, details }))) return declined();
     }
     const folder = existing ?? (folderName ? await makeFolder(bridge, folderName) : null);
     if (folder && 'success' in folder) return folder;

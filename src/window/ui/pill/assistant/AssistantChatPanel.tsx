@@ -56,9 +56,10 @@ export function AssistantChatPanel({ panel, voiceState, direction }: AssistantCh
   const answers = chat.messages.filter(({ role }) => role === 'assistant');
   const newest = answers.at(-1);
   // A follow-up does not blank the card while it waits for its first words
-  const shown = answers.findLast(({ content }) => content);
+  const shown = answers.findLast(({ content, isStreaming }) => content || !isStreaming);
   const asked = newest?.toolCalls?.filter(({ proposal }) => proposal) ?? [];
-  const steps = [...(shown?.toolCalls?.filter(({ undo }) => undo) ?? []), ...asked];
+  const told = shown?.toolCalls?.filter(({ undo }) => undo || !shown.content) ?? [];
+  const steps = [...told, ...asked];
   const responseReady = resolveAssistantResponseReady({
     responseContent: shown?.content,
     isBusy,

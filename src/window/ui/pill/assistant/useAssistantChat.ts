@@ -62,6 +62,8 @@ export function useAssistantChat({ conversationId, lifecycle }: AssistantPanel) 
 
 type AssistantChat = ReturnType<typeof useAssistantChat>;
 
+const LONGEST_NOTICE = 160;
+
 interface CommandWitness {
   onSelectionUsed(): void;
   /** The key of a text, which stands until the next command. */
@@ -80,9 +82,15 @@ export function useSpokenCommand(
   const offerUndo = useUndoToast();
   const takeBack = useTextUndo();
 
-  function tell({ result = '', undo }: ToolCall): void {
-    if (undo) offerUndo(result, () => takeBack(() => undoToolUse(undo, UNDO_NEEDS)));
-    else toast({ title: result });
+  function tell(answer: string, acts: ToolCall[]): void {
+    const undos = acts.flatMap(({ undo }) => undo ?? []).reverse();
+    async function undoAll(): Promise<boolean> {
+      let isBack = true;
+      for (const undo of undos) isBack = (await undoToolUse(undo, UNDO_NEEDS)) && isBack;
+      return isBack;
+    }
+    if (undos.length > 0) offerUndo(answer, () => takeBack(undoAll));
+    else toast({ title: answer });
   }
 
   const send = useEffectEvent(async (command: PendingAssistantCommand) => {
@@ -92,16 +100,15 @@ export function useSpokenCommand(
     if (selectedContext) witness.onSelectionUsed();
     const isForDocument = delivery?.mode === 'paste';
     let showPanel = true;
-    async function onComplete(answer: string, acts: ToolCall[]): Promise<void> {
+    async function onComplete(reply: string, acts: ToolCall[]): Promise<void> {
       if (!delivery) return;
+      const content = isForDocument ? documentText(text, reply) : reply;
       if (acts.length > 0) {
         // The panel would take the keys from somebody who writes
-        const isUnseen = isForDocument && !lifecycle.claimsWindow;
-        showPanel = !isUnseen || acts.some(({ status }) => status !== 'completed');
-        if (!showPanel) for (const act of acts) tell(act);
+        showPanel = !isForDocument || lifecycle.claimsWindow || content.length > LONGEST_NOTICE;
+        if (!showPanel) tell(content, acts);
         return;
       }
-      const content = isForDocument ? documentText(text, answer) : answer;
       const { pasted, copied } = await deliverAssistantResponse(delivery, content);
       showPanel = !pasted;
       if (copied) witness.onCopied(content);
