@@ -182,7 +182,9 @@ const hasOwnModel = (scope: InferenceScope): boolean =>
 
 export function ScopeServerPane({ scope, draft, onChange, isCurrent, onClose }: ScopePaneProps) {
   const { t } = useTranslation();
-  const { cloudBaseUrl: _, ...choice } = draft;
+  // That of a provider would be asked of a server which has never heard of it
+  const [hasChosen, setChosen] = useState(isCurrent || draft.provider === 'custom');
+  const { cloudBaseUrl: _, ...choice } = { ...draft, model: hasChosen ? draft.model : '' };
   const isComplete = choice.remoteUrl.trim() !== '' && choice.model.trim() !== '';
   const use = {
     label: t('settingsView.picker.useServer'),
@@ -197,10 +199,13 @@ export function ScopeServerPane({ scope, draft, onChange, isCurrent, onClose }: 
         help={t('reasoning.selfHosted.endpointHelp')}
         apiKey={draft.customApiKey}
         setApiKey={(customApiKey) => onChange({ customApiKey })}
-        model={draft.model}
-        setModel={(model) => onChange({ model })}
+        model={choice.model}
+        setModel={(model) => {
+          setChosen(true);
+          onChange({ model });
+        }}
       />
-      <DisableThinkingToggle scope={scope} provider="custom" model={draft.model} />
+      <DisableThinkingToggle scope={scope} provider="custom" model={choice.model} />
       <PickerFooter primary={isCurrent && isStored(scope, choice) ? doneAction(t) : use} onClose={onClose} />
     </>
   );
