@@ -224,7 +224,7 @@ describe('a recording', () => {
   });
 
   it('goes on in the same note after a break, also when the devices are not back at once', async () => {
-    vi.useFakeTimers({ shouldAdvanceTime: true, advanceTimeDelta: 1000 });
+    vi.useFakeTimers({ now: EPOCH + 10_000, shouldAdvanceTime: true, advanceTimeDelta: 1000 });
     const { recorder, start, hear, saved, answerStart } = windowWith();
     const finalized = vi.fn();
     recorder.onRecordingFinalized(finalized);
@@ -239,7 +239,7 @@ describe('a recording', () => {
     hear('mic', 'After.', 600);
     expect(finalized).not.toHaveBeenCalled();
     await recorder.stopMeetingRecording();
-    expect(finalized).toHaveBeenCalledOnce();
+    expect(finalized.mock.calls).toEqual([[{ noteId: 7, startedAt: EPOCH + 1000 }]]);
     expect(saved().map(([text]) => text)).toEqual(['Before.', 'After.']);
   });
 

@@ -1,4 +1,5 @@
 import { delay } from '../../../shared/async/delay.ts';
+import { isEpochStamp } from '../../../shared/meetings/transcript/segmentFields.ts';
 import { applyTranscriptSpeakerPatch } from '../../../shared/meetings/transcript/transcriptSegments.ts';
 import { messageOf } from '../../../shared/messageOf.ts';
 import { logger } from '../../logger.ts';
@@ -35,6 +36,15 @@ interface RecorderNeeds {
 /** The devices need a moment after the computer's sleep. */
 const RESTARTS = 5;
 const RESTART_AFTER_MS = 2000;
+
+/** Before a sleep or a reload of the page, if the recording goes on after one. */
+function meetingStartedAt(): number | null {
+  const { recordingStartedAt, segments } = getMeetingRecordingState();
+  const firstLine = segments[0]?.timestamp ?? 0;
+  return recordingStartedAt !== null && isEpochStamp(firstLine)
+    ? Math.min(recordingStartedAt, firstLine)
+    : recordingStartedAt;
+}
 
 const NOTHING_STOPPED: MeetingRecordingStopResult = { diarizationSessionId: null, stopped: false };
 
@@ -86,7 +96,8 @@ export function createMeetingRecorder(needs: RecorderNeeds) {
   }
 
   async function finalize(recording: NoteRecording, isBreak: boolean): Promise<MeetingRecordingStopResult> {
-    const { recordingNoteId: noteId, recordingStartedAt: startedAt } = getMeetingRecordingState();
+    const { recordingNoteId: noteId } = getMeetingRecordingState();
+    const startedAt = meetingStartedAt();
     const diarizationSessionId = await recording.stop();
     void logger.info('Meeting transcription stopped', { isBreak }, 'meeting');
     if (!isBreak) tellFinalized(noteId, startedAt);
@@ -131,7 +142,7 @@ export function createMeetingRecorder(needs: RecorderNeeds) {
     if (recording?.sessionId !== sessionId) return;
     void logger.info('Recording on after a break', { sessionId }, 'meeting');
     recording.makeWay();
-    const { recordingStartedAt: startedAt } = getMeetingRecordingState();
+    const startedAt = meetingStartedAt();
     await endRecording(sessionId, true);
     for (let start = 0; start < RESTARTS && !current; start++) {
       if (start > 0) await delay(RESTART_AFTER_MS);
