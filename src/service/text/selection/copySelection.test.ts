@@ -62,6 +62,18 @@ it('gives the clipboard back also where a late copy takes it for a moment', asyn
   expect(shell.held.clipboard).toEqual({ text: 'mine' });
 });
 
+it('has a program copy again that has left the clipboard empty, and gives it back', async () => {
+  const { shell, clipboard, copyTo } = aDesktop({ text: 'mine' });
+  const copies = [copyTo(''), copyTo('chosen')];
+  const copy = async () => {
+    const target = (await copies.shift()?.()) ?? null;
+    if (!shell.held.clipboard.text) shell.held.clipboard = {};
+    return target;
+  };
+  expect(await read(clipboard, copy, null)).toMatchObject({ status: 'selected', text: 'chosen' });
+  expect(shell.held.clipboard).toEqual({ text: 'mine' });
+});
+
 it('keeps what the user copies meanwhile', async () => {
   const { shell, clipboard, copyTo } = aDesktop({ text: 'mine' });
   const copy = copyTo('copied by the user', editor);

@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { delay } from '../../../shared/async/delay.ts';
 import type { ClipboardContent } from '../../../shell/index.ts';
 import type { DesktopClipboard } from '../clipboard/desktopClipboard.ts';
+import { holdsNothing } from '../clipboard/holdsNothing.ts';
 import { isSameTarget, type PasteTarget } from '../target/pasteTarget.ts';
 import { isLineCopy } from './lineCopyEditors.ts';
 import { type SelectionRead, unavailable } from './selectionRead.ts';
@@ -40,7 +41,7 @@ export async function copySelection(
 
   const target = isMarked ? await copy() : null;
   const isExpected = target !== null && (expected === null || isSameTarget(target, expected));
-  const copied = isExpected ? await awaitNewText(clipboard, old) : null;
+  const copied = isExpected ? await awaitNewText(clipboard, old, copy) : null;
   // The user may copy something elsewhere while we wait for a program with nothing selected
   const text = target && copied !== null && (await clipboard.wasCopiedBy(target)) ? copied : null;
   await giveBack(clipboard, saved, text === null ? old : [...old, text]);
@@ -59,7 +60,7 @@ async function giveBack(
 ): Promise<void> {
   for (let attempt = 0; attempt < GIVE_BACK_ATTEMPTS; attempt++) {
     const current = await clipboard.readText().catch(() => null);
-    if (current !== null && !lent.includes(current)) return;
+    if (current !== null && !lent.includes(current) && !(await holdsNothing(clipboard))) return;
     const isBack = await clipboard.restore(saved).then(
       () => true,
       () => false,
@@ -69,10 +70,18 @@ async function giveBack(
   }
 }
 
-async function awaitNewText(clipboard: SelectionClipboard, old: readonly string[]): Promise<string | null> {
+async function awaitNewText(
+  clipboard: SelectionClipboard,
+  old: readonly string[],
+  copyAgain: CopyStep,
+): Promise<string | null> {
+  let hasLeftNothing = false;
   for (const end = Date.now() + COPY_MS; Date.now() < end; await delay(POLL_MS)) {
-    const copied = await clipboard.readText().catch(() => '');
+    const copied = await clipboard.readText().catch(() => null);
     if (copied && !old.includes(copied)) return copied;
+    if (copied !== '' || hasLeftNothing || !(await holdsNothing(clipboard))) continue;
+    hasLeftNothing = true;
+    await copyAgain();
   }
   return null;
 }
