@@ -15,6 +15,7 @@ import { EmptyStateCard } from '../kit/page/index.ts';
 import { AssistantInput } from './AssistantInput.tsx';
 import { ChatMessageList } from './ChatMessageList.tsx';
 import { ConversationList } from './ConversationList.tsx';
+import { ModelNotice } from './ModelNotice.tsx';
 
 const ConversationSearch = lazyPart(
   () => import('../panel/search/ConversationSearch.tsx'),
@@ -131,6 +132,7 @@ export function ChatView() {
             }
           />
           <div className="mx-auto w-full max-w-3xl px-5 pt-1 pb-5">
+            {chat.messages.length === 0 && <ModelNotice className="mb-3 justify-center" />}
             <AssistantInput
               key={newChats}
               autoFocus

@@ -7,6 +7,7 @@ import { CloseIcon, SidebarIcon } from '../kit/icons/index.ts';
 import { AssistantInput } from './AssistantInput.tsx';
 import { ChatMessageList } from './ChatMessageList.tsx';
 import { ConversationSelector } from './ConversationSelector.tsx';
+import { ModelNotice } from './ModelNotice.tsx';
 
 export type ChatPanelMode = 'hidden' | 'floating' | 'sidebar';
 
@@ -65,6 +66,7 @@ export function NoteChatPanel({ ref, chat, place, isFloating, emptyText, onModeC
         columnClassName="px-4 pt-1 pb-4"
         emptyState={<p className="m-auto px-4 text-center text-muted-foreground">{emptyText}</p>}
       />
+      {chat.messages.length === 0 && <ModelNotice className="justify-center px-4" />}
       <AssistantInput
         autoFocus
         voiceDraft

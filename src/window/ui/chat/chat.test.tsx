@@ -1,4 +1,4 @@
-import { cleanup, fireEvent, render, screen } from '@testing-library/react';
+import { act, cleanup, fireEvent, render, screen } from '@testing-library/react';
 import { I18nextProvider } from 'react-i18next';
 import { afterEach, expect, it, onTestFinished } from 'vitest';
 import type { AttachedConversation, ConversationMessage } from '../../../shared/bridge/conversations.ts';
@@ -6,7 +6,7 @@ import { fakeService } from '../../bridge/testing/fakeService.ts';
 import { deriveConversationTitle, describeContainer, describeNote } from '../../notes/chat/chatContexts.ts';
 import type { ToolCall } from '../../reasoning/chat/chatRecords.ts';
 import { collectNoteLinks } from '../../reasoning/chat/noteLinks.ts';
-import { i18n } from '../../settings/index.ts';
+import { i18n, setResolvedLLMConfig } from '../../settings/index.ts';
 import { ToastProvider } from '../kit/toasts/index.ts';
 import { formatCompactAge, neighbourOf } from './conversationRows.ts';
 import { NoteChat } from './NoteChat.tsx';
@@ -97,6 +97,26 @@ it.each([
   expect(deriveConversationTitle(question, 'Work')).toBe(title);
 });
 
+const showNoteChat = () =>
+  render(
+    <I18nextProvider i18n={i18n}>
+      <ToastProvider errorCard={() => null}>
+        <NoteChat note={NOTE} isMeeting={false} hasTranscript={false} isRecording={false}>
+          <p>Page</p>
+        </NoteChat>
+      </ToastProvider>
+    </I18nextProvider>,
+  );
+
+it('says before the first question that there is no model', async () => {
+  onTestFinished(fakeService({ getConversationsForNote: () => [] }).stop);
+  showNoteChat();
+  fireEvent.click(screen.getByPlaceholderText('Ask anything...'));
+  await screen.findByRole('button', { name: 'Choose a model' });
+  act(() => setResolvedLLMConfig('chatIntelligence', { mode: 'local', model: 'qwen3-4b-q4_k_m' }));
+  expect(screen.queryByRole('button', { name: 'Choose a model' })).toBeNull();
+});
+
 it("opens a note's last conversation at the ask bar, and closes only a floating chat at Escape", async () => {
   const listed = [2, 1].map((id) => ({ id, title: `Chat ${id}`, updated_at: '' }) as AttachedConversation);
   const service = fakeService({
@@ -107,15 +127,7 @@ it("opens a note's last conversation at the ask bar, and closes only a floating 
     }),
   });
   onTestFinished(service.stop);
-  render(
-    <I18nextProvider i18n={i18n}>
-      <ToastProvider errorCard={() => null}>
-        <NoteChat note={NOTE} isMeeting={false} hasTranscript={false} isRecording={false}>
-          <p>Page</p>
-        </NoteChat>
-      </ToastProvider>
-    </I18nextProvider>,
-  );
+  showNoteChat();
   const inset = () => screen.getByText('Page').parentElement?.style.getPropertyValue('--floating-inset');
   // Who passes with the Tab key wants to go on
   fireEvent.focus(screen.getByPlaceholderText('Ask anything...'));

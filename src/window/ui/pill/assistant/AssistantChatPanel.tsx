@@ -4,6 +4,7 @@ import type { HorizontalDirection } from '../../../../shared/windows/pillPositio
 import { bridge } from '../../../bridge/index.ts';
 import { copyText } from '../../../copyText.ts';
 import { AssistantInput } from '../../chat/AssistantInput.tsx';
+import { ModelNotice } from '../../chat/ModelNotice.tsx';
 import { QuestionChips } from '../../chat/QuestionChips.tsx';
 import { ToolCallStep } from '../../chat/ToolCallStep.tsx';
 import { UnfinishedLine } from '../../chat/UnfinishedLine.tsx';
@@ -148,11 +149,14 @@ export function AssistantChatPanel({ panel, voiceState, direction }: AssistantCh
             )}
           </div>
           {isEmpty && !isBusy && !isAsked && (
-            <QuestionChips
-              questions={SUGGESTIONS.map((key) => t(key))}
-              className="mt-auto flex-wrap"
-              onAsk={sendTyped}
-            />
+            <div className="mt-auto flex flex-col gap-3">
+              <ModelNotice isSpoken onChoose={chooseModel} />
+              <QuestionChips
+                questions={SUGGESTIONS.map((key) => t(key))}
+                className="flex-wrap"
+                onAsk={sendTyped}
+              />
+            </div>
           )}
         </div>
         <p role="status" className="sr-only">
