@@ -3,6 +3,7 @@ import { probeLocalServer } from '../../core/processes/askLocalServer.ts';
 import { askOwnServer } from '../../core/processes/ownServer.ts';
 import { ServerProcess, type ServerProcessNeeds } from '../../core/processes/serverProcess.ts';
 import { killProcessGroup } from '../../core/processes/stopProcess.ts';
+import { postInference, silenceForm } from './whisperInference.ts';
 import type { GpuBackend } from './whisperServerArgs.ts';
 
 const NAMES = { server: 'whisper-server', pidFile: 'whisper', helper: 'whisper-server' };
@@ -30,6 +31,7 @@ export class WhisperServerChild extends ServerProcess {
   readonly launch: ServerLaunch;
   /** It was killed because it stopped answering while a request waited. */
   frozen = false;
+  readonly #warmUp = new AbortController();
   #requests = 0;
 
   constructor(launch: ServerLaunch, needs: ServerProcessNeeds) {
@@ -62,8 +64,14 @@ export class WhisperServerChild extends ServerProcess {
     if (this.ready && !(await isAnswering(this.launch.port))) this.#takeOutOfUse();
   }
 
+  /** The first sound after a start takes twice its time, so that is silence. Whoever speaks meanwhile ends it. */
+  warmUp(): void {
+    postInference(this.launch, silenceForm(), this.#warmUp.signal).catch(() => undefined);
+  }
+
   /** Counts a request as long as it runs. */
   during<Answer>(request: Promise<Answer>): Promise<Answer> {
+    this.#warmUp.abort();
     this.#requests++;
     return request.finally(() => {
       this.#requests--;

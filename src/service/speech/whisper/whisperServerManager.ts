@@ -297,6 +297,7 @@ export class WhisperServerManager extends EventEmitter<WhisperServerEvents> {
 
   #putToUse(server: WhisperServerChild, { threads }: StartAttempt): void {
     server.startHealthCheck(this.#needs.healthIntervalMs);
+    server.warmUp();
     const { port, modelPath, backend } = server.launch;
     this.#needs.logger.info(
       'whisper-server started successfully',
