@@ -15,6 +15,8 @@ export interface ClipboardNeeds {
 }
 
 const MARKED_ANSWER_MS = 200;
+/** While the user still speaks, a busy machine has time. */
+const QUESTION_MS = 2000;
 /** A program that had the clipboard pastes its own content until it has dealt with the loss. */
 export const LETTING_GO_MS = 100;
 
@@ -76,7 +78,7 @@ export class ShellClipboard implements DesktopClipboard {
   async readMarkedIn(target: PasteTarget): Promise<string | null> {
     if (target.kind !== 'x11-window') return null;
     const reading = this.shell.readMarkedIn(Number(target.id)).catch(() => null);
-    return answerWithin(reading, MARKED_ANSWER_MS, null);
+    return answerWithin(reading, QUESTION_MS, null);
   }
 
   readPrimarySelection(): Promise<string | null> {
