@@ -79,7 +79,10 @@ it('a note is written, moved, found, deleted and restored', async () => {
   await hands.click(titleField());
   await hands.type('Camping\n');
   await hasFocus();
-  await hands.type('\n**two** stoves');
+  await hands.type('\n**two** sto');
+  await hands.click(button('Stop'));
+  await button('Record').waitFor();
+  await hands.type('ves');
   await expect
     .poll(() => stored('Camping'))
     .toMatchObject({ content: '# Kit\n\n- [ ] tent\n- [ ] **two** stoves', folder: 'Personal' });
