@@ -60,6 +60,7 @@ it('takes no other name for its own where it was listened for', () => {
   const text = 'Our van, make and model unknown, was stolen.';
   expect(detectAgentName(text, 'Orvane', 'en')).toBe(true);
   expect(detectAgentName(text, 'Orvane', 'en', [], true)).toBe(false);
+  expect(detectAgentName('Or Vane, continue the story.', 'Orvane', 'en', [], true)).toBe(true);
   expect(detectAgentName('Орвень, напиши короткий ответ.', 'Orvane', 'ru', [], true)).toBe(true);
   expect(detectAgentName('Иван, напиши короткий ответ.', 'Orvane', 'ru', [], true)).toBe(false);
 });

@@ -134,7 +134,8 @@ const soundOf = (word: string): string =>
 const hasOneMore = (heard: string, wanted: string): boolean =>
   heard[1] === wanted[0] && soundOf(heard.slice(1)) === soundOf(wanted);
 
-type Likeness = 'same' | 'alike' | null;
+/** "Or vane" has the name's letters, in more words than it. */
+type Likeness = 'same' | 'parted' | 'alike' | null;
 
 /**
  * Speech recognition writes a name as it sounds, and parts it into words: "Or vain" for "Orvane". Behind a greeting even
@@ -143,7 +144,7 @@ type Likeness = 'same' | 'alike' | null;
 function compareNames(words: Word[], name: string, isGreeted: boolean): Likeness {
   const wanted = name.toLowerCase().replace(/\s/g, '');
   const heard = words.map(({ plain }) => plain).join('');
-  if (heard === wanted) return words.length <= name.split(/\s+/).length ? 'same' : 'alike';
+  if (heard === wanted) return words.length <= name.split(/\s+/).length ? 'same' : 'parted';
   if (wanted.length <= 4) return null;
   const tolerance = wanted.length <= 6 ? 1 : 2;
   const isNear =
