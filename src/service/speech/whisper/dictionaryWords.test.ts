@@ -44,5 +44,10 @@ test.each([
   ['nothing that comes of the dictionary', 'Not today.', 'Not today. Grafana, Keycloak', 'Not today.'],
   ['all in a script without letters', '今日は。', '今日は晴れです。', '今日は晴れです。'],
 ])('the second hearing changes %s', (_what, text, second, result) => {
-  expect(takeSpelling(text, second, DICTIONARY)).toBe(result);
+  expect(takeSpelling({ text, sureness: [] }, second, DICTIONARY)).toBe(result);
+});
+
+it('keeps a sure word that the second hearing has left out beside a name', () => {
+  const heard = { text: 'Send cow all chick at noon.', sureness: [0.9, 0.3, 0.4, 0.8, 0.9, 0.9] };
+  expect(takeSpelling(heard, 'Send Kowalczyk noon.', DICTIONARY)).toBe('Send Kowalczyk at noon.');
 });

@@ -136,29 +136,35 @@ export function wordsToHearAgain(
 }
 
 /** The text as it was heard first, with the words of the dictionary as the second hearing spells them. Nothing is added. */
-export function takeSpelling(text: string, secondText: string, dictionary: string): string {
+export function takeSpelling({ text, sureness }: HeardText, secondText: string, dictionary: string): string {
   if (OTHER_SCRIPT.test(text)) return secondText;
   const [words, second] = [text.split(' '), secondText.split(' ')];
   for (const { from, to, otherFrom, otherTo } of changedStretches(words, second).reverse()) {
     const heard = words.slice(from, to);
-    for (const term of termsOf(dictionary)) respell(heard, second.slice(otherFrom, otherTo), term);
+    const sure = sureness.slice(from, to);
+    for (const term of termsOf(dictionary)) respell(heard, sure, second.slice(otherFrom, otherTo), term);
     words.splice(from, to - from, ...heard);
   }
   return words.join(' ');
 }
 
-function respell(heard: string[], spelled: readonly string[], term: string): void {
+function respell(heard: string[], sure: number[], spelled: readonly string[], term: string): void {
   const said = findTerm(spelled, term);
   if (!said) return;
   const isAll = said.count === spelled.length;
-  const whole = { start: 0, count: heard.length, text: heard.join(' ') };
-  const runs = isAll ? [whole] : runsOf(heard, said.count + MORE_WORDS);
+  // What the second hearing has left out beside it must have been said, if the first one was sure of it
+  const leavesSureWords = ({ start, count }: Run) =>
+    heard.every((_, index) => (index >= start && index < start + count) || (sure[index] ?? 0) >= SURE);
+  const runs = isAll
+    ? runsOf(heard, heard.length).filter(leavesSureWords)
+    : runsOf(heard, said.count + MORE_WORDS);
   const [nearest] = runs
     .map((run) => ({ ...run, difference: difference(spoken(run.text), spoken(term)) }))
     .sort((one, other) => one.difference - other.difference);
   if (!nearest || nearest.difference > (isAll ? WAS_HEARD_FOR_ALL : WAS_HEARD_AS)) return;
   const signs = SIGNS_BEHIND.exec(nearest.text)?.[0] ?? '';
   heard.splice(nearest.start, nearest.count, said.text.replace(SIGNS_BEHIND, '') + signs);
+  sure.splice(nearest.start, nearest.count, 1);
 }
 
 /** Where the second hearing has the term, if only in parts or nearly: "Taka Hashi". */

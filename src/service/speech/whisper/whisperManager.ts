@@ -256,7 +256,8 @@ export class WhisperManager {
     const heard = parseWhisperResult(answer);
     if (!heard.success) return heard;
     const { text } = heard;
-    const words = wordsToHearAgain({ text, sureness: surenessOf(answer, text) }, dictionary, assistantName);
+    const first = { text, sureness: surenessOf(answer, text) };
+    const words = wordsToHearAgain(first, dictionary, assistantName);
     if (!words) return heard;
     const secondAnswer = await ask({ initialPrompt: words, withSureness: true });
     const again = parseWhisperResult(secondAnswer);
@@ -264,7 +265,7 @@ export class WhisperManager {
     // Who only sounds like the assistant must not be taken for it
     const isOther = assistantName !== undefined && isNameDoubted(secondAnswer, assistantName);
     const believed = isOther ? words.split(', ').filter((word) => word !== assistantName) : [words];
-    return { ...heard, text: takeSpelling(text, again.text, believed.join(', ')) };
+    return { ...heard, text: takeSpelling(first, again.text, believed.join(', ')) };
   }
 
   checkFFmpegAvailability(): FFmpegAvailabilityResult {
