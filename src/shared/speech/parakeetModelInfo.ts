@@ -33,14 +33,6 @@ export const isSherpaLocalProvider = (provider: unknown): provider is 'nvidia' |
 /** What transcribes where no model was chosen. */
 export const DEFAULT_SHERPA_MODEL = 'parakeet-tdt-0.6b-v3';
 
-/** Each of the two providers has a choice of its own. Empty when none was made. */
-export const chosenSherpaModel = (settings: {
-  readonly localTranscriptionProvider: string;
-  readonly parakeetModel: string;
-  readonly cohereModel: string;
-}): string =>
-  settings.localTranscriptionProvider === 'cohere' ? settings.cohereModel : settings.parakeetModel;
-
 /** The one language a model without language detection is started for; null for all others. */
 export function resolveModelLanguage(id: string, language?: string | null): string | null {
   if (getModelType(id) !== 'cohere-transcribe') return null;
