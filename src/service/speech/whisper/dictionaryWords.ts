@@ -145,7 +145,19 @@ export function takeSpelling({ text, sureness }: HeardText, secondText: string, 
     for (const term of termsOf(dictionary)) respell(heard, sure, second.slice(otherFrom, otherTo), term);
     words.splice(from, to - from, ...heard);
   }
+  for (const term of termsOf(dictionary)) joinParts(words, term);
   return words.join(' ');
+}
+
+/** Both hearings may have the name's letters, in more words than it has: "Taka Hashi". */
+function joinParts(words: string[], term: string): void {
+  const [letters, fewest] = [lettersOf(term), wordCount(term)];
+  const find = () =>
+    runsOf(words, fewest + MORE_WORDS).find(
+      ({ count, text }) => count > fewest && letters !== '' && lettersOf(text) === letters,
+    );
+  for (let parts = find(); parts; parts = find())
+    words.splice(parts.start, parts.count, term + (SIGNS_BEHIND.exec(parts.text)?.[0] ?? ''));
 }
 
 function respell(heard: string[], sure: number[], spelled: readonly string[], term: string): void {
