@@ -4,6 +4,7 @@ import type { CalendarEvent } from '../../shared/bridge/calendarRecords.ts';
 import { hasOtherAttendees } from '../../shared/calendar/attendees.ts';
 import { bridge } from '../bridge/index.ts';
 import { useSettingsStore } from '../settings/index.ts';
+import { hasCalendar } from './hasCalendar.ts';
 
 const LOOKAHEAD_DAYS = 7;
 const NONE: readonly CalendarEvent[] = [];
@@ -21,9 +22,7 @@ export function useUpcomingEvents(): {
   isLoading: boolean;
   isConnected: boolean;
 } {
-  const isConnected = useSettingsStore(
-    (settings) => settings.gcalConnected || settings.mcalConnected || settings.appleCalendarConnected,
-  );
+  const isConnected = useSettingsStore(hasCalendar);
   const [events, setEvents] = useState<CalendarEvent[] | null>(null);
 
   useEffect(() => {

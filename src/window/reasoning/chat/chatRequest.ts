@@ -3,19 +3,19 @@ import type { ContainerScope } from '../../../shared/bridge/conversations.ts';
 import type { FoundNote } from '../../../shared/bridge/noteRecords.ts';
 import { buildAgentRequestText, isOthersText } from '../../../shared/reasoning/agentSelectionContext.ts';
 import { isCloudChatProvider, supportsWebSearch } from '../../../shared/reasoning/chatRouting.ts';
+import { hasCalendar } from '../../calendar/hasCalendar.ts';
 import { getAgentName, type ResolvedLLMConfig, type SettingsState } from '../../settings/index.ts';
 import { getDictionaryHintWords } from '../../text/index.ts';
 import { appendScreenContextSuffix, dictationPrompt, resolvePrompt } from '../prompts.ts';
 import { endpointOf } from '../scopes/scopeInference.ts';
 import type { AgentTool, Reading } from '../tools/agentTool.ts';
 import { buildAgentToolRegistry, type ToolBridge } from '../tools/agentTools.ts';
-import { noteReading, type ReadNote, shownTextOf } from '../tools/noteTools.ts';
+import { noteReading, passageOf, type ReadNote } from '../tools/noteTools.ts';
 import type { ChatImageAttachment, ChatRequest, ChatTurn, Message } from './chatRecords.ts';
 import { DATA_INSTRUCTION, quoteNote, turnsWithNotes } from './noteData.ts';
 
 const REMEMBERED_MESSAGES = 20;
 const RELATED_NOTES = 5;
-const RELATED_NOTE_CHARACTERS = 500;
 /** Smaller models call tools wrongly, or when they should simply answer. */
 const TOOLS_FROM_BILLIONS = 4;
 
@@ -38,6 +38,10 @@ export interface ChatQuestion {
   searchScope?: ContainerScope | null;
   attachment?: ChatImageAttachment | null;
 }
+
+/** Without the time, so that a model on this computer need not read all of the day's requests anew. */
+const today = (): string =>
+  `Today is ${new Date().toLocaleDateString('en', { weekday: 'long', year: 'numeric', month: 'long', day: 'numeric' })}.`;
 
 function calendarContext(now = new Date()): string {
   const east = -now.getTimezoneOffset();
@@ -72,7 +76,7 @@ function agentSystemPrompt(
     isForDocument && DOCUMENT_INSTRUCTION,
     instructions.length > 0 && `You have access to tools. ${instructions.join(' ')}`,
     DATA_INSTRUCTION,
-    tools.some(({ name }) => name === 'get_calendar_availability') && calendarContext(),
+    tools.some(({ name }) => name === 'get_calendar_availability') ? calendarContext() : today(),
   ];
   return prompt.filter(Boolean).join('\n\n');
 }
@@ -122,14 +126,12 @@ export async function buildChatRequest(
   const { mode, model, disableThinking } = scope;
   const provider = mode === 'local' ? 'local' : scope.provider;
   const hasTools = isCloudChatProvider(provider) || billionsOf(model) >= TOOLS_FROM_BILLIONS;
-  const calendarConnected =
-    settings.gcalConnected || settings.mcalConnected || settings.appleCalendarConnected;
   const registry = hasTools
     ? buildAgentToolRegistry({
         bridge,
         getVocabulary: getSettings,
         searchScope: question.searchScope,
-        calendarConnected,
+        calendarConnected: hasCalendar(settings),
         reading,
       })
     : [];
@@ -143,12 +145,7 @@ export async function buildChatRequest(
       ({ hasOthersWords, selectedContext }) => hasOthersWords || isOthersText(selectedContext),
     );
   await noteReading(reading, bridge, [...(question.shownNotes ?? []), ...related]);
-  const notes = [
-    question.noteContext,
-    ...related.map((note) =>
-      quoteNote(note, note.passage ?? shownTextOf(note).slice(0, RELATED_NOTE_CHARACTERS)),
-    ),
-  ]
+  const notes = [question.noteContext, ...related.map((note) => quoteNote(note, passageOf(note)))]
     .filter(Boolean)
     .join('\n\n');
   const prompt = agentSystemPrompt(settings, tools, { ...question, webSearch });

@@ -1,6 +1,6 @@
 import { afterEach, describe, expect, it, vi } from 'vitest';
 import type { CalendarAvailabilityResult, CalendarEvent } from '../../../shared/bridge/calendarRecords.ts';
-import type { FolderItem, NoteItem } from '../../../shared/bridge/noteRecords.ts';
+import type { FolderItem, NoteItem, NoteListItem } from '../../../shared/bridge/noteRecords.ts';
 import type { SpeakerMapping } from '../../../shared/bridge/speakerRecords.ts';
 import type { Fields } from '../../../shared/looseJson.ts';
 import { bridge } from '../../bridge/index.ts';
@@ -198,6 +198,25 @@ describe('what a planted order could want', () => {
     await use('get_note', { id: 1 });
     await use('update_note', { id: 1, content: 'Typed well' });
     expect([sent('updateNote').length, asked]).toEqual([1, []]);
+  });
+});
+
+it('finds the newest notes and dictations without a query, also a call that has only its transcript', async () => {
+  const said = JSON.stringify([{ id: '1', text: 'Forty boards.', source: 'mic', timestamp: 1 }]);
+  const { use } = toolsWith({
+    getNotes: (_type, limit, folderId, spaceId) =>
+      limit === 2 && folderId === 5 && spaceId === 1 ? ([{ id: 1 }, { id: 4 }] as NoteListItem[]) : [],
+    getNote: (id) =>
+      id === 1
+        ? (NOTES[0] ?? null)
+        : ({ ...NOTES[1], id, enhanced_content: null, content: '', transcript: said } as NoteItem),
+  });
+  expect(await use('search_notes', { limit: 2 })).toMatchObject({
+    data: [
+      { id: 1, content: 'Typed' },
+      { id: 4, content: expect.stringContaining('Forty boards.') },
+    ],
+    displayText: 'Looked at the newest notes',
   });
 });
 

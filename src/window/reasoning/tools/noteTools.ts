@@ -25,6 +25,8 @@ export type NotesBridge = Pick<
   Bridge,
   | 'semanticSearchNotes'
   | 'searchNotes'
+  | 'getNotes'
+  | 'getTranscriptions'
   | 'searchTranscriptions'
   | 'getSpeakerMappings'
   | 'getNote'
@@ -49,6 +51,11 @@ const REUSE_FOLDERS =
 /** The model reads the summary where there is one, so that is what it writes back, and never over the user's own notes. */
 const shownFieldOf = (note: NoteItem) => (note.enhanced_content ? 'enhanced_content' : 'content');
 export const shownTextOf = (note: NoteItem): string => note[shownFieldOf(note)] ?? '';
+
+/** A call that nobody has summed up has its transcript alone. */
+export const passageOf = (note: FoundNote): string =>
+  note.passage ??
+  (shownTextOf(note) || readableTranscript(note.transcript, i18n.t)).slice(0, PREVIEW_CHARACTERS);
 
 async function liveNote(bridge: NotesBridge, id: unknown): Promise<NoteItem | null> {
   const note = await bridge.getNote(Number(id));
@@ -113,46 +120,57 @@ async function transcriptPart(bridge: NotesBridge, { id, transcript }: NoteItem,
 const wholeTextOf = ({ enhanced_content, content, transcript }: NoteItem): string =>
   [enhanced_content, content, readableTranscript(transcript, i18n.t)].filter(Boolean).join('\n\n');
 
+const isNote = (note: NoteItem | null): note is NoteItem => note !== null;
+
+/** What the user has written and recorded last. */
+async function newestNotes(bridge: NotesBridge, most: number, scope?: ContainerScope | null) {
+  const rows = await bridge.getNotes(null, most, scope?.folderId ?? null, scope?.spaceId ?? null);
+  return (await Promise.all(rows.map(({ id }) => bridge.getNote(id)))).filter(isNote);
+}
+
 export const searchNotesTool = (
   bridge: NotesBridge,
   reading: Reading,
   scope?: ContainerScope | null,
 ): AgentTool => ({
   name: 'search_notes',
-  description: `Search ${scope ? 'the notes in the folder the user is currently viewing' : "the user's notes and dictations"}, transcripts of meetings included, by meaning and by words. Returns the title and date of each match, and the passage that was found.`,
-  plainly: "Find the user's notes, meetings and dictations by what they are about.",
+  description: `Search ${scope ? 'the notes in the folder the user is currently viewing' : "the user's notes and dictations"}, transcripts of meetings included, by meaning and by words. Returns the title and date of each match, and the passage that was found. Without a query it returns the newest.`,
+  plainly:
+    "Find the user's notes, meetings and dictations by what they are about. Without a query it lists the newest.",
   instruction:
     "Use search_notes to look through the user's past meetings, discussions and notes before you answer from memory.",
-  parameters: parameters(
-    {
-      query: described('string', 'The search query to find relevant notes'),
-      limit: described('number', 'Maximum number of results to return (default 5)'),
-    },
-    'query',
-  ),
-  execute: answering('searchFailed', async ({ query, limit }) => {
+  parameters: parameters({
+    query: described('string', 'What to search for. Leave it out for the newest notes'),
+    limit: described('number', 'Maximum number of results to return (default 5)'),
+  }),
+  execute: answering('searchFailed', async ({ query: given, limit }) => {
+    const query = textOf(given).trim();
     const most = typeof limit === 'number' ? limit : DEFAULT_HITS;
-    const search = [textOf(query), most, scope?.spaceId ?? null, scope?.folderId ?? null] as const;
-    const byMeaning = await bridge.semanticSearchNotes(...search).catch(() => null);
-    const found: readonly FoundNote[] = byMeaning ?? (await bridge.searchNotes(...search));
+    const search = [query, most, scope?.spaceId ?? null, scope?.folderId ?? null] as const;
+    const byMeaning = query ? await bridge.semanticSearchNotes(...search).catch(() => null) : null;
+    const byWords = () => (query ? bridge.searchNotes(...search) : newestNotes(bridge, most, scope));
+    const found: readonly FoundNote[] = byMeaning ?? (await byWords());
     await noteReading(reading, bridge, found);
     const hits = found.map((note) => ({
       id: note.id,
       title: note.title,
       date: note.created_at,
       type: note.note_type,
-      content: note.passage ?? shownTextOf(note).slice(0, PREVIEW_CHARACTERS),
+      content: passageOf(note),
     }));
-    const dictations = scope ? [] : await bridge.searchTranscriptions(textOf(query), DICTATION_HITS);
+    const dictationsOf = () =>
+      query ? bridge.searchTranscriptions(query, DICTATION_HITS) : bridge.getTranscriptions(DICTATION_HITS);
+    const dictations = scope ? [] : await dictationsOf();
     const spoken = dictations.map(({ timestamp, text }) => ({
       date: timestamp,
       type: 'dictation',
       content: text,
     }));
-    if (hits.length === 0) return succeeded(spoken, shown('noNotes', { query: textOf(query) }));
+    if (!query) return succeeded([...hits, ...spoken], shown('newestNotes'));
+    if (hits.length === 0) return succeeded(spoken, shown('noNotes', { query }));
     return succeeded(
       [...hits, ...spoken],
-      shown(byMeaning ? 'foundNotesByMeaning' : 'foundNotes', { count: hits.length, query: textOf(query) }),
+      shown(byMeaning ? 'foundNotesByMeaning' : 'foundNotes', { count: hits.length, query }),
     );
   }),
 });

@@ -2,7 +2,9 @@ import { useEffect, useEffectEvent, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { HorizontalDirection } from '../../../../shared/windows/pillPosition.ts';
 import { bridge } from '../../../bridge/index.ts';
+import { hasCalendar } from '../../../calendar/hasCalendar.ts';
 import { copyText } from '../../../copyText.ts';
+import { useSettingsStore } from '../../../settings/index.ts';
 import { AssistantInput } from '../../chat/AssistantInput.tsx';
 import { ModelNotice } from '../../chat/ModelNotice.tsx';
 import { QuestionChips } from '../../chat/QuestionChips.tsx';
@@ -24,9 +26,9 @@ import './assistantPanel.css';
 /** Long enough to be seen by somebody who did not press the button. */
 const COPIED_BY_COMMAND_MS = 6000;
 
-const SUGGESTIONS = [
+const suggestionsOf = (hasDates: boolean): string[] => [
   'assistant.panel.suggestions.summarizeNotes',
-  'assistant.panel.suggestions.calendar',
+  ...(hasDates ? ['assistant.panel.suggestions.calendar'] : []),
   'assistant.panel.suggestions.draft',
 ];
 
@@ -48,6 +50,7 @@ function useWindowKeys(handle: (event: KeyboardEvent) => void): void {
 /** The conversation with the assistant above the pill, one answer at a time. */
 export function AssistantChatPanel({ panel, voiceState, direction }: AssistantChatPanelProps) {
   const { t } = useTranslation();
+  const hasDates = useSettingsStore(hasCalendar);
   const { lifecycle, open } = panel;
   const chat = useAssistantChat(panel);
   const { isBusy, isRestored, conversationId, activeToolName } = chat;
@@ -152,7 +155,7 @@ export function AssistantChatPanel({ panel, voiceState, direction }: AssistantCh
             <div className="mt-auto flex flex-col gap-3">
               <ModelNotice isSpoken onChoose={chooseModel} />
               <QuestionChips
-                questions={SUGGESTIONS.map((key) => t(key))}
+                questions={suggestionsOf(hasDates).map((key) => t(key))}
                 className="flex-wrap"
                 onAsk={sendTyped}
               />
