@@ -45,7 +45,7 @@ function CopyButton({ content }: { content: string }) {
 }
 
 function Answer({ message, onDecide, onOpenNote }: BubbleProps) {
-  const { content, isStreaming, toolCalls = [], orvaneAction, lacksModel } = message;
+  const { content, isStreaming, isAwaited, toolCalls = [], orvaneAction, lacksModel } = message;
   const { t } = useTranslation();
   const notes = isStreaming ? [] : collectNoteLinks(toolCalls, t('notes.list.untitledNote'));
   return (
@@ -59,7 +59,7 @@ function Answer({ message, onDecide, onOpenNote }: BubbleProps) {
       )}
       {content && <Markdown content={content} isGrowing={isStreaming} />}
       <UnfinishedLine message={message} />
-      {isStreaming && !content && toolCalls.length === 0 && (
+      {isStreaming && isAwaited && !toolCalls.some(({ status }) => status === 'executing') && (
         <p className="kit-shimmer self-start">{t('agentMode.input.thinking')}</p>
       )}
       {notes.length > 0 && (
@@ -84,6 +84,11 @@ function Answer({ message, onDecide, onOpenNote }: BubbleProps) {
 export const ChatMessageBubble = memo((props: BubbleProps) =>
   props.message.role === 'user' ? (
     <p dir="auto" className="chat-question">
+      {props.message.selectedContext && (
+        <q className="mb-1 line-clamp-3 text-muted-foreground text-xs">
+          {props.message.selectedContext.text}
+        </q>
+      )}
       {props.message.content}
     </p>
   ) : (

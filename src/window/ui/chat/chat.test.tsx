@@ -119,11 +119,15 @@ it('says before the first question that there is no model', async () => {
 
 it("opens a note's last conversation at the ask bar, and closes only a floating chat at Escape", async () => {
   const listed = [2, 1].map((id) => ({ id, title: `Chat ${id}`, updated_at: '' }) as AttachedConversation);
+  const metadata = JSON.stringify({ selectedContext: { text: 'What was marked' } });
   const service = fakeService({
     getConversationsForNote: () => listed,
     getAgentConversation: (id) => ({
       ...(listed[0] as AttachedConversation),
-      messages: [{ role: 'assistant', content: `Answer ${id}` } as ConversationMessage],
+      messages: [
+        { role: 'user', content: 'What is this?', metadata } as ConversationMessage,
+        { role: 'assistant', content: `Answer ${id}` } as ConversationMessage,
+      ],
     }),
   });
   onTestFinished(service.stop);
@@ -136,6 +140,7 @@ it("opens a note's last conversation at the ask bar, and closes only a floating 
   fireEvent.keyDown(screen.getByPlaceholderText('Ask anything...'), { key: 'w' });
   await screen.findByText('Answer 2');
   expect(inset()).toBe('32px');
+  screen.getByText('What was marked');
   // Whatever the note was called at its first question
   screen.getByRole('button', { name: new RegExp(`^Note: ${NOTE.title}`) });
 
