@@ -1,8 +1,8 @@
 // What other programs copy as HTML, in the form that a note can hold.
 
+import { writeTable } from './tableText.ts';
+
 const ENDS_WORD = 'br, p, div, li, h1, h2, h3, h4, h5, h6';
-/** Beyond this a table is wider than the page, and blanks would only push it apart. */
-const WIDEST_COLUMN = 40;
 
 const isEmoji = ({ alt }: HTMLImageElement): boolean => /^\p{Extended_Pictographic}[^\w\s]*$/u.test(alt);
 
@@ -28,16 +28,6 @@ function gridOf({ rows }: HTMLTableElement): string[][] {
   return grid.map((line) => Array.from({ length: width }, (_, column) => line[column] ?? ''));
 }
 
-function writeTable(grid: readonly string[][]): string {
-  const cells = grid.map((line) => line.map((text) => text.replaceAll('|', '\\|')));
-  const widths =
-    cells[0]?.map((_, column) => Math.max(3, ...cells.map((line) => line[column]?.length ?? 0))) ?? [];
-  const writeLine = (line: readonly string[], blank = ' ') =>
-    `| ${widths.map((width, column) => (line[column] ?? '').padEnd(width > WIDEST_COLUMN ? 3 : width, blank)).join(' | ')} |`;
-  const [head = [], ...body] = cells;
-  return [writeLine(head), writeLine([], '-'), ...body.map((line) => writeLine(line))].join('\n');
-}
-
 /** Cells beneath each other, or a page that is laid out in a table. */
 function replaceByCells(table: HTMLTableElement): void {
   const cells = [...table.rows].flatMap((row) => [...row.cells]);
@@ -60,7 +50,10 @@ function replaceTable(table: HTMLTableElement): void {
   const text = table.ownerDocument.createElement(grid.length > 1 ? 'pre' : 'p');
   if (grid.length > 1) text.dataset.source = '';
   else text.style.whiteSpace = 'pre';
-  text.textContent = grid.length > 1 ? writeTable(grid) : line.join('\t');
+  text.textContent =
+    grid.length > 1
+      ? writeTable(grid.map((line) => line.map((text) => text.replaceAll('|', '\\|'))))
+      : line.join('\t');
   table.replaceWith(text);
 }
 

@@ -44,7 +44,10 @@ test.each([
   ['- [ ] a\n- [x] b\n[ ] c', '- [ ] a\n- [x] b\n- [ ] c'],
   ['- a\n- [x] b', '- a\n\n- [x] b'],
   ['a\n---\nb', 'a\n\n---\n\nb'],
-  ['| a | b |\n|---|--:|\n| 1 | 2 |\n\nnext', '| a | b |\n|---|--:|\n| 1 | 2 |\n\nnext'],
+  [
+    '| a | b |\n|---|--:|\n| oak, dry | 2 |\n\nnext',
+    '| a        | b   |\n| -------- | --: |\n| oak, dry | 2   |\n\nnext',
+  ],
   ['```\nls\n\n\tx\n```\nnext', '```\nls\n\n\tx\n```\n\nnext'],
 ])('Markdown that is typed becomes what it says: %j', (text, markdown) => {
   expect(typed(text)).toBe(markdown);

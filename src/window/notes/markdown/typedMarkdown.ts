@@ -3,6 +3,7 @@ import { Extension, InputRule, markInputRule, nodeInputRule } from '@tiptap/core
 import { Fragment, type MarkType, type Node, type NodeType, type ResolvedPos } from '@tiptap/pm/model';
 import { TextSelection, type Transaction } from '@tiptap/pm/state';
 import type { EditorView } from '@tiptap/pm/view';
+import { readTable, writeTable } from './tableText.ts';
 import { writeTextblock } from './writeTextblock.ts';
 
 /** A blank inside belongs to a sum: "3 * 4 * 5". */
@@ -141,7 +142,10 @@ function leaveBlock({ state, dispatch }: EditorView): boolean {
   const block = $from.parent;
   const end = END_OF[block.type.name]?.exec(block.textContent);
   if (!end || !empty || $from.parentOffset < block.content.size) return false;
-  const tr = state.tr.delete($from.pos - end[0].length, $from.pos);
+  const written = block.textContent.slice(0, block.content.size - end[0].length);
+  const table = block.type.name === 'sourceBlock' ? readTable(written) : null;
+  const text = table ? writeTable(table.rows, table.rule) : written;
+  const tr = state.tr.insertText(text, $from.start(), $from.end());
   const after = tr.selection.$from.after();
   const next = tr.doc.nodeAt(after);
   if (next?.type.name !== 'paragraph' || next.childCount > 0)
