@@ -60,6 +60,15 @@ test('a task within a list parts it, and joins the tasks beside it', () => {
   expect(writeBlocks(editor.state.doc.content)).toBe('- a\n\n- [x] b\n\n- c');
 });
 
+test.each(['- a\n- b\n\nnext', '- a\n\nnext', '1. a\n\nnext'])(
+  'behind a list one writes on the last line: %j',
+  (text) => {
+    const editor = open();
+    writeTyped(editor.view, [text]);
+    expect([editor.state.doc.lastChild?.textContent, editor.state.doc.childCount]).toEqual(['next', 2]);
+  },
+);
+
 test('whoever is writing stays in the text with Tab, whoever comes by goes on', () => {
   const editor = open('- one');
   const leaves = () =>

@@ -154,13 +154,27 @@ function leaveBlock({ state, dispatch }: EditorView): boolean {
   return true;
 }
 
+/** The line beneath the last list is there already: a second one would stand between it and what is written next. */
+function leaveList({ state, dispatch }: EditorView): boolean {
+  const { $from, empty } = state.selection;
+  const at = empty && $from.depth === 3 && $from.parent.content.size === 0 ? itemAt($from) : null;
+  if (!at || at.item.childCount > 1 || at.index < at.list.childCount - 1) return false;
+  const below = state.doc.maybeChild($from.index(0) + 1);
+  if (below?.type.name !== 'paragraph' || below.childCount > 0) return false;
+  const depth = at.list.childCount > 1 ? 2 : 1;
+  const tr = state.tr.delete($from.before(depth), $from.after(depth));
+  const end = tr.mapping.map($from.after(1));
+  dispatch(tr.setSelection(TextSelection.create(tr.doc, end + 1)).scrollIntoView());
+  return true;
+}
+
 export const TypedMarkdown = Extension.create({
   name: 'typedMarkdown',
   addInputRules() {
     const { link } = this.editor.schema.marks;
     return [repeatedMark, taskBox, tableRule, ...(link ? [linkRule(link)] : [])];
   },
-  addKeyboardShortcuts: () => ({ Enter: ({ editor }) => leaveBlock(editor.view) }),
+  addKeyboardShortcuts: () => ({ Enter: ({ editor: { view } }) => leaveBlock(view) || leaveList(view) }),
 });
 
 /**
