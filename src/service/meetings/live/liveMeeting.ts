@@ -57,6 +57,8 @@ export class LiveMeeting {
   readonly #speakers: LiveSpeakers;
   readonly #nextWaits = deferred<void>();
   #isNextWaiting = false;
+  /** The last words are written. What comes now is only kept. */
+  #isHeard = false;
   #asleep: number;
   /** Set when the page that records was lost: settles when the next one listens. */
   #pageBack: Promise<unknown> | null = null;
@@ -165,6 +167,7 @@ export class LiveMeeting {
   sendMeetingAudio(source: MeetingTrackKind, chunk: MeetingChunk): void {
     const { bytes, synthetic } = chunk;
     if (!this.#recorder.writeMeetingCapture(source, chunk)) return;
+    if (this.#isHeard) return;
     if (!synthetic) this.#needs.watcher.recordMeetingAudioChunk(source, bytes);
     if (source === 'mic') {
       this.#echo.takeMic(bytes);
@@ -197,14 +200,18 @@ export class LiveMeeting {
   /** Whatever fails, nothing runs on afterwards and the sound goes to the archive. */
   async stop(callEnd: CallEnd | null = null): Promise<MeetingStopResult> {
     try {
+      const isFollowed = this.#isNextWaiting;
       // What is said until the next recording begins would be in neither
-      const lastWords = this.#isNextWaiting ? this.#hearLastWords() : null;
+      const lastWords = isFollowed ? this.#hearLastWords() : null;
       await lastWords;
+      this.#isHeard = isFollowed;
       await this.#systemAudio.stop();
       await this.#echo.stop();
       const liveSpeakerState = await this.#speakers.stopLiveSpeakerIdentification();
       const heardText = await (lastWords ?? this.#hearLastWords());
-      return await this.#handOver({ heardText, liveSpeakerState, callEnd });
+      // The lines of the next call go to its recording, and stay here if that never began
+      const ending = isFollowed || !callEnd?.next ? callEnd : null;
+      return await this.#handOver({ heardText, liveSpeakerState, callEnd: ending });
     } catch (failure) {
       const error = messageOf(failure);
       this.#needs.logger.error('Meeting transcription stop error', { error });

@@ -97,6 +97,7 @@ describe('a meeting on a local server', () => {
     await bed.play(4000, { system: others });
     await bed.play(2000, { system: silence });
     await bed.play(2000, { system: others });
+    bed.call('meetingTranscriptionMakeWay', 'one');
     expect(await bed.stop()).toMatchObject({ transcript: 'Goodbye.', nextBeganAt: beganAt });
     expect(bed.lines()).toEqual(['final system: Goodbye.', 'final system: Hello.']);
     const [{ segments = [], archiveTracks } = {}] = bed.stopped;
