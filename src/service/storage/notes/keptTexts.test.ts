@@ -139,6 +139,27 @@ test.each([
   expect(kept()).toMatchObject(isKept ? [{ content }] : []);
 });
 
+test('a page that goes with one key out of a longer text is kept, unless it is pasted elsewhere', () => {
+  const pages = ['May', 'June', 'July'].map((month) =>
+    Array.from(
+      { length: 30 },
+      (_, day) => `${month} ${day}, the glue for board ${month}${day} was dry.`,
+    ).join('\n'),
+  );
+  const [may, june, july] = pages;
+  const { id } = bed.database.notes.saveNote('Diary', pages.join('\n\n')).note;
+  const type = (...texts: unknown[]) =>
+    bed.database.notes.updateNote(id, { content: texts.join('\n\n') }, typing);
+  type(may, july);
+  expect(kept()).toMatchObject([{ content: pages.join('\n\n') }]);
+  type(may, july, june);
+  expect(kept()).toEqual([]);
+  type(may, 'x', june);
+  expect(kept()).toMatchObject([{ content: [may, july, june].join('\n\n') }]);
+  type(may, june?.slice(0, 600));
+  expect(kept()).toHaveLength(1);
+});
+
 test('no line is lost, whoever writes, takes back and types in whatever order', () => {
   const { notes } = bed.database;
   let seed = 7;

@@ -37,6 +37,11 @@ const NO_TEXTS = {
   transcript: null,
 };
 
+function isReordered(before: string, after: string): boolean {
+  const lines = new Set(after.split('\n'));
+  return before !== after && before.split('\n').every((line) => lines.has(line));
+}
+
 const printOf = (text: string | null | undefined) =>
   createHash('sha256')
     .update(text ?? '')
@@ -98,6 +103,16 @@ export class KeptTexts {
       if (changes[name] !== undefined) act.written.set(name, printOf(changes[name]));
   }
 
+  /** What the user has cut and pasted elsewhere in the text needs no copy. */
+  dropMoved(note: NoteItem): void {
+    const act = this.#acts.get(note.id);
+    const kept = act?.name === 'typing' && Date.now() - act.at < ACT_RESTS_MS ? this.find(act.copyId) : null;
+    if (!kept?.names.every((name) => isReordered(kept.copy[name] ?? '', note[name] ?? ''))) return;
+    this.#store.sql('DELETE FROM notes WHERE id = ?').run(kept.copy.id);
+    this.#acts.delete(note.id);
+    this.onKept();
+  }
+
   /** Null for any other note, and once the copy or its note is gone. */
   find(copyId: number): KeptCopy | null {
     const copy = this.#store
@@ -130,7 +145,7 @@ export class KeptTexts {
     const meta = { ...(names.includes('transcript') && parseJsonObject(transcript_meta ?? null)), earlierOf };
     this.#store
       .sql(`
-        UPDATE notes SET title = @title, content = @content, enhanced_content = @enhanced_content,
+        UPDATE notes SET title = @title, auto_title = @title, content = @content, enhanced_content = @enhanced_content,
           enhancement_prompt = @enhancement_prompt, enhanced_at_content_hash = @enhanced_at_content_hash,
           transcript = @transcript, transcript_meta = @meta WHERE id = @copyId`)
       .run({ ...texts, title, meta: JSON.stringify(meta), copyId });

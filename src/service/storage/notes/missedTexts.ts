@@ -66,28 +66,40 @@ function isTranscriptMissed(before: string, after: string, writer?: NoteWriter):
 
 const LONG_TEXT = 200;
 
-/** Letters at both ends that a change has left alone. */
-function untouchedIn(before: string, after: string): number {
+const PAGE = 1000;
+
+/** What a change has taken out, from its first letter to its last. */
+function changedIn(before: string, after: string): string {
   const most = Math.min(before.length, after.length);
   let start = 0;
   while (start < most && before[start] === after[start]) start++;
   let end = 0;
   while (end < most - start && before.at(-1 - end) === after.at(-1 - end)) end++;
-  return start + end;
+  return before.slice(start, before.length - end);
 }
 
 /** Without Markdown's marks: a list that becomes a numbered one loses nothing. */
 const wordsOf = (text: string): string => text.replace(/[^\p{L}\p{N}]+/gu, ' ').trim();
 const SENTENCE_ENDS = /[\n.,:;!?。，、؟،]+/;
 
-/** Hardly anybody deletes or pastes over a long text with one key and means it: all was marked, by a slip perhaps. */
+/** Letters of sentences that stand nowhere in a text. */
+function lostIn(text: string, passage: string): number {
+  const words = wordsOf(text);
+  const left = passage.split(SENTENCE_ENDS).filter((sentence) => words.includes(wordsOf(sentence)));
+  return passage.length - left.join('').length;
+}
+
+/**
+ * Hardly anybody deletes or pastes over a long text with one key and means it: all was marked, by a slip perhaps. So may a
+ * page have been.
+ */
 function isSweptAway(before: string, after: string): boolean {
+  const changed = changedIn(before, after);
+  if (changed.length >= PAGE && lostIn(after, changed) >= PAGE) return true;
   const least = before.length / 10;
-  if (before.length < LONG_TEXT || (after.length >= least && untouchedIn(before, after) >= least))
+  if (before.length < LONG_TEXT || (after.length >= least && before.length - changed.length >= least))
     return false;
-  const words = wordsOf(after);
-  const left = before.split(SENTENCE_ENDS).filter((sentence) => words.includes(wordsOf(sentence)));
-  return left.join('').length < least;
+  return before.length - lostIn(after, before) < least;
 }
 
 /** Those texts of a note that a change takes away from its user. A name alone fills no note. */

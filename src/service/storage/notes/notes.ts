@@ -107,9 +107,10 @@ export class Notes {
       if (error) return { success: false, error };
       if (columnsIn(changes).length === 0) return { success: false };
       const missed = missedTexts(before, changes, origin);
-      const keptId = missed.length > 0 ? this.kept.keep(before, missed, act) : undefined;
+      const keptId = missed.length > 0 ? this.kept.keep(before, missed, act ?? origin) : undefined;
       const note = this.#write(id, changes, touch);
       if (act) this.kept.noteWritten(id, changes, act);
+      if (note && origin === 'typing') this.kept.dropMoved(note);
       return { success: true, note, ...(keptId && { keptId }) };
     });
   }
