@@ -34,6 +34,8 @@ export interface Message {
   role: 'user' | 'assistant';
   content: string;
   isStreaming: boolean;
+  /** While it streams: nothing has been written since the question, or since the last tool. */
+  isAwaited?: boolean;
   /** What the user had marked when he asked. */
   selectedContext?: AgentSelectionContext;
   toolCalls?: ToolCall[];

@@ -1,4 +1,5 @@
 // Everything that a model is sent for one turn of a chat.
+import { answerWithin } from '../../../shared/async/answerWithin.ts';
 import type { ContainerScope } from '../../../shared/bridge/conversations.ts';
 import type { FoundNote } from '../../../shared/bridge/noteRecords.ts';
 import { buildAgentRequestText, isOthersText } from '../../../shared/reasoning/agentSelectionContext.ts';
@@ -16,6 +17,7 @@ import { DATA_INSTRUCTION, quoteNote, turnsWithNotes } from './noteData.ts';
 
 const REMEMBERED_MESSAGES = 20;
 const RELATED_NOTES = 5;
+const LONGEST_SEARCH_MS = 3000;
 /** Smaller models call tools wrongly, or when they should simply answer. */
 const TOOLS_FROM_BILLIONS = 4;
 
@@ -137,7 +139,9 @@ export async function buildChatRequest(
     : [];
   const tools = provider === 'local' ? registry.flatMap(forSmallModel) : registry;
   const webSearch = mode === 'providers' && supportsWebSearch(provider, model);
-  const related = await relatedNotes(question, bridge);
+  const search = relatedNotes(question, bridge);
+  // The first one loads its model, and whoever has tools can search himself
+  const related = await (tools.length > 0 ? answerWithin(search, LONGEST_SEARCH_MS, []) : search);
   // A picture may show a page or a mail
   reading.hasOthersWords =
     Boolean(question.attachment) ||

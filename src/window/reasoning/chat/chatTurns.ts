@@ -337,8 +337,9 @@ export class ChatTurns {
     turn.view.onResponseContent?.();
   }
 
-  #write({ reply: { toolCalls, ...reply } }: Turn, fields?: Partial<Message>): void {
-    const change = { ...reply, ...(toolCalls.length > 0 && { toolCalls }), ...fields };
+  #write({ reply: { toolCalls, ...reply }, answerFrom }: Turn, fields?: Partial<Message>): void {
+    const isAwaited = reply.content.length === answerFrom;
+    const change = { ...reply, isAwaited, ...(toolCalls.length > 0 && { toolCalls }), ...fields };
     this.#needs.setMessages((messages) =>
       messages.some(({ id }) => id === reply.id)
         ? messages.map((message) => (message.id === reply.id ? { ...message, ...change } : message))

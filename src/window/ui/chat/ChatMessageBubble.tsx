@@ -45,7 +45,7 @@ function CopyButton({ content }: { content: string }) {
 }
 
 function Answer({ message, onDecide, onOpenNote }: BubbleProps) {
-  const { content, isStreaming, toolCalls = [], orvaneAction, lacksModel } = message;
+  const { content, isStreaming, isAwaited, toolCalls = [], orvaneAction, lacksModel } = message;
   const { t } = useTranslation();
   const notes = isStreaming ? [] : collectNoteLinks(toolCalls, t('notes.list.untitledNote'));
   return (
@@ -59,7 +59,7 @@ function Answer({ message, onDecide, onOpenNote }: BubbleProps) {
       )}
       {content && <Markdown content={content} isGrowing={isStreaming} />}
       <UnfinishedLine message={message} />
-      {isStreaming && !content && toolCalls.length === 0 && (
+      {isStreaming && isAwaited && !toolCalls.some(({ status }) => status === 'executing') && (
         <p className="kit-shimmer self-start">{t('agentMode.input.thinking')}</p>
       )}
       {notes.length > 0 && (

@@ -25,7 +25,7 @@ interface ChatMessageListProps {
 }
 
 /** Stands in for the answer while the notes are searched for its request. */
-const AWAITED: Message = { ...newMessage('assistant', ''), isStreaming: true };
+const AWAITED: Message = { ...newMessage('assistant', ''), isStreaming: true, isAwaited: true };
 
 async function showNote(noteId: number): Promise<void> {
   const note = await bridge.getNote(noteId);

@@ -114,7 +114,8 @@ export function AssistantChatPanel({ panel, voiceState, direction }: AssistantCh
   });
 
   const isWaiting =
-    asked.length === 0 && (thinking || (chat.isSending && !(newest?.isStreaming && newest.content)));
+    asked.length === 0 &&
+    (thinking || (chat.isSending && !(newest?.isStreaming && newest.content && !newest.isAwaited)));
   const isEmpty = isRestored && chat.messages.length === 0;
   return (
     <>
