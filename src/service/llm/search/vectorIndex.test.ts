@@ -57,6 +57,7 @@ test('notes are found by meaning, in their space, as they were last written', as
     { noteId: 1, score: expect.closeTo(Math.SQRT1_2), start: 0 },
   ]);
   expect([await found('puppy', 1, { space_id: 1 }), await found('unheard of')]).toEqual([[1], []]);
+  expect(await vectors.search('щенок puppy')).toEqual([]);
 
   await vectors.reindexAll([note(1, 'invoice')]);
   await vectors.deleteNote(2);

@@ -68,6 +68,14 @@ test('what the index finds counts only when it is close enough and lies where th
   ]);
 });
 
+test('notes that only seem alike are listed where nothing holds the words, not even a dictation', async () => {
+  const id = add('Meeting');
+  nearest = [{ noteId: id, score: 0.35, start: 0 }];
+  expect(await fake.call('searchNoteList', 'alarm code')).toMatchObject([{ id }]);
+  bed.database.history.saveTranscription('The alarm code is on the yellow note');
+  expect(await fake.call('searchNoteList', 'alarm code')).toEqual([]);
+});
+
 test('words are searched while the index cannot help', async () => {
   const id = add('trip');
   vectors.search = async () => {

@@ -37,8 +37,10 @@ export function registerSearchChannels(hub: Hub, needs: SearchChannelNeeds): voi
     searchNotes: (_window, query, limit, spaceId, folderId) =>
       needs.database.noteSearch.searchNotes(query, positiveIdOrNull(limit) ?? undefined, spaceId, folderId),
     async searchNoteList(_window, query, spaceId = null) {
-      const found = needs.database.noteSearch.searchNoteList(query, spaceId);
-      if (found.length > 0) return found;
+      const { noteSearch, dictationSearch } = needs.database;
+      const found = noteSearch.searchNoteList(query, spaceId);
+      // Notes that only seem alike would stand before a dictation that holds the very words
+      if (found.length > 0 || dictationSearch.searchTranscriptions(query, 1).length > 0) return found;
       // A mistyped word still means something
       const near = await runNoteSearch(needs, { query, limit: MOST_BY_MEANING, spaceId, folderId: null });
       return near.map((note) => ({
