@@ -33,6 +33,19 @@ function logFailedAutoEnd(error: unknown, sessionId: string): void {
   void logger.error('Meeting auto-end stop failed; recording is still running', details, 'meeting');
 }
 
+const READ_MS = 8000;
+
+/** Whoever presses anything in this window sees what it shows. */
+function afterNextPress(act: () => void): void {
+  const listening = new AbortController();
+  const pressed = () => {
+    listening.abort();
+    act();
+  };
+  for (const event of ['pointerdown', 'keydown'])
+    addEventListener(event, pressed, { capture: true, signal: listening.signal });
+}
+
 /** Nobody watches the recorder of a call that has ended, so the notice stays until they do, or record again. */
 function useAutoEnd(isRecording: boolean): void {
   const { t } = useTranslation();
@@ -43,9 +56,9 @@ function useAutoEnd(isRecording: boolean): void {
     await stopMeetingRecording(sessionId);
     if (!isRunning) return;
     const text = 'notes.meeting.endedByItself';
-    notices.current.push(
-      toast({ title: t(`${text}.title`), description: t(`${text}.description`), duration: 0 }),
-    );
+    const notice = toast({ title: t(`${text}.title`), description: t(`${text}.description`), duration: 0 });
+    notices.current.push(notice);
+    afterNextPress(() => setTimeout(() => dismiss(notice), READ_MS));
   });
   useEffect(() => {
     if (isRecording) for (const notice of notices.current.splice(0)) dismiss(notice);
