@@ -139,7 +139,11 @@ export function wordsToHearAgain(
 export function takeSpelling({ text, sureness }: HeardText, secondText: string, dictionary: string): string {
   if (OTHER_SCRIPT.test(text)) return secondText;
   const [words, second] = [text.split(' '), secondText.split(' ')];
-  for (const { from, to, otherFrom, otherTo } of changedStretches(words, second).reverse()) {
+  // A capital makes no other word, unless the user has taught it
+  const taught = new Set(dictionary.split(/[\s,]+/));
+  const isSame = (word: string, other: string) =>
+    word === other || (word.toLowerCase() === other.toLowerCase() && !taught.has(other));
+  for (const { from, to, otherFrom, otherTo } of changedStretches(words, second, isSame).reverse()) {
     const heard = words.slice(from, to);
     const sure = sureness.slice(from, to);
     for (const term of termsOf(dictionary)) respell(heard, sure, second.slice(otherFrom, otherTo), term);
@@ -199,9 +203,13 @@ interface Stretch {
 }
 
 /** Where two texts differ, between the words that they share in one order. */
-function changedStretches(words: readonly string[], others: readonly string[]): Stretch[] {
-  const isSame = (row: number, column: number) =>
-    words[row]?.replace(SIGNS_BEHIND, '') === others[column]?.replace(SIGNS_BEHIND, '');
+function changedStretches(
+  words: readonly string[],
+  others: readonly string[],
+  isSameWord: (word: string, other: string) => boolean,
+): Stretch[] {
+  const plain = (word = '') => word.replace(SIGNS_BEHIND, '');
+  const isSame = (row: number, column: number) => isSameWord(plain(words[row]), plain(others[column]));
   /** How many words are shared from these two on. */
   const shared = Array.from({ length: words.length + 1 }, () => new Uint16Array(others.length + 1));
   const sharedFrom = (row: number, column: number) => shared[row]?.[column] ?? 0;

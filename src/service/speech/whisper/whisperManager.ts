@@ -259,7 +259,9 @@ export class WhisperManager {
     const first = { text, sureness: surenessOf(answer, text) };
     const words = wordsToHearAgain(first, dictionary, assistantName);
     if (!words) return heard;
-    const secondAnswer = await ask({ initialPrompt: words, withSureness: true });
+    // Without a full stop the model takes the name for the beginning of the order, and writes the rest alone
+    const initialPrompt = assistantName && words.endsWith(assistantName) ? `${words}.` : words;
+    const secondAnswer = await ask({ initialPrompt, withSureness: true });
     const again = parseWhisperResult(secondAnswer);
     if (!again.success) return heard;
     // Who only sounds like the assistant must not be taken for it
