@@ -10,7 +10,6 @@ import { computeTranscriptionTimeoutMs } from '../../../shared/speech/transcript
 import { PCM16_MONO_16K_BYTES_PER_SECOND } from '../../../shared/speech/wav.ts';
 import { type WhisperForm, whisperForm } from '../../../shared/speech/whisperForm.ts';
 import { CLOSED_BY_CLIENT, SERVER_HOST } from '../../core/processes/askLocalServer.ts';
-import type { ServerLaunch } from './whisperServerChild.ts';
 
 export interface InferenceOptions {
   language?: string | undefined;
@@ -78,7 +77,7 @@ function voiceActivityFields(config: Partial<WhisperVadConfig>): Record<string, 
 
 /** Sends one clip and answers the server's parsed reply. */
 export function postInference(
-  { port, requestPath }: Pick<ServerLaunch, 'port' | 'requestPath'>,
+  { port, requestPath }: { port: number; requestPath: string },
   { headers, body }: WhisperForm,
   signal?: AbortSignal,
 ): Promise<unknown> {
