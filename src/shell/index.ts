@@ -222,6 +222,8 @@ export interface Clipboard {
    */
   lend(text: string, before: ClipboardContent, since?: number): Promise<boolean>;
   clear(of?: Selection): Promise<void>;
+  /** Nobody offers anything there, not even a program that is slow to say what. */
+  isAbandoned(): Promise<boolean>;
   /** Settles when a program has learned in which forms that is offered, or after the time. */
   untilNoticed(limitMs: number): Promise<void>;
   /** Settles when a program has fetched what was last written. False: nobody has within the time. */

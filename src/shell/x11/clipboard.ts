@@ -88,6 +88,10 @@ export class X11Clipboard implements Clipboard {
     await this.#server.sync();
   }
 
+  async isAbandoned(): Promise<boolean> {
+    return (await this.#ownerOf('clipboard')) === 0;
+  }
+
   untilNoticed(limitMs: number): Promise<void> {
     return this.#visitors.untilNoticed(limitMs);
   }
@@ -105,9 +109,7 @@ export class X11Clipboard implements Clipboard {
   }
 
   async readMarkedIn(nativeId: number): Promise<string | null> {
-    const owner = await reply<number>((done) =>
-      this.#server.x.GetSelectionOwner(this.#selection('primary'), done),
-    );
+    const owner = await this.#ownerOf('primary');
     const [marker, named] = await Promise.all(
       [owner, nativeId].map((window) => this.#server.processOf(window)),
     );
@@ -140,6 +142,10 @@ export class X11Clipboard implements Clipboard {
     const atoms = await this.#reader.read(selection, this.#server.atoms.TARGETS);
     const count = Math.floor((atoms?.length ?? 0) / 4);
     return Array.from({ length: count }, (_, index) => atoms?.readUInt32LE(index * 4) ?? 0);
+  }
+
+  #ownerOf(name: Selection): Promise<number> {
+    return reply((done) => this.#server.x.GetSelectionOwner(this.#selection(name), done));
   }
 
   #selection(name: Selection): number {

@@ -5,7 +5,6 @@ import type { ClipboardContent, ShellWindow } from '../../../shell/index.ts';
 import type { PasteKeys, PasteOptions, PasteResult } from '../paste/pasteRequest.ts';
 import { PasteSimulationError } from '../paste/pasteSimulationError.ts';
 import type { DesktopClipboard } from './desktopClipboard.ts';
-import { holdsNothing } from './holdsNothing.ts';
 import { takesText } from './takesText.ts';
 
 /** How long a busy program may take to come to its paste. One that takes no text there never fetches it. */
@@ -185,7 +184,7 @@ export class ClipboardManager {
     const current = await this.#needs.clipboard.readText().catch(() => null);
     // A busy desktop may not have noticed yet that the text took the place of what was there
     if (current === text || (current && current === before?.text)) return true;
-    if (current === '' && (await holdsNothing(this.#needs.clipboard))) return true;
+    if (current === '' && (await this.#needs.clipboard.isAbandoned())) return true;
     const lengths = { expectedLength: text.length, currentLength: current?.length };
     this.#needs.logger.debug('The clipboard has changed since the text was lent', lengths, 'clipboard');
     return false;

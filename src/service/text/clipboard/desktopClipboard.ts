@@ -17,6 +17,11 @@ export interface DesktopClipboard {
   /** All that stands there, to be put back later. */
   save(): Promise<ClipboardContent>;
   restore(content: ClipboardContent, sendingWindow?: ShellWindow): Promise<void>;
+  /**
+   * Whether a program has taken the clipboard and left nothing there. An office program does so when it loses and takes it
+   * in one moment, and the user has copied nothing then.
+   */
+  isAbandoned(): Promise<boolean>;
   /** False when another program than this one is known to have copied what stands there now. */
   wasCopiedBy(target: PasteTarget): Promise<boolean>;
   /** X11 only: what is marked in this program, which need not copy it for that. */

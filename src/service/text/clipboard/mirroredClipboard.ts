@@ -15,6 +15,11 @@ export class MirroredClipboard extends ShellClipboard {
     await this.shell.untilNoticed(MIRRORED_WITHIN_MS);
   }
 
+  /** It offers what it keeps itself. */
+  override async isAbandoned(): Promise<false> {
+    return false;
+  }
+
   /** It is the desktop that fetches it for them. */
   override async untilTaken(): Promise<null> {
     return null;

@@ -71,6 +71,10 @@ export class ShellClipboard implements DesktopClipboard {
     return this.#serve(Object.keys(content).length > 0 ? content : { text: '' });
   }
 
+  isAbandoned(): Promise<boolean> {
+    return this.shell.isAbandoned();
+  }
+
   async wasCopiedBy(target: PasteTarget): Promise<boolean> {
     return target.kind !== 'x11-window' || this.shell.wasTakenBy(Number(target.id));
   }

@@ -2,7 +2,6 @@ import { randomUUID } from 'node:crypto';
 import { delay } from '../../../shared/async/delay.ts';
 import type { ClipboardContent } from '../../../shell/index.ts';
 import type { DesktopClipboard } from '../clipboard/desktopClipboard.ts';
-import { holdsNothing } from '../clipboard/holdsNothing.ts';
 import { isSameTarget, type PasteTarget } from '../target/pasteTarget.ts';
 import { isLineCopy } from './lineCopyEditors.ts';
 import { type SelectionRead, unavailable } from './selectionRead.ts';
@@ -12,7 +11,7 @@ export type CopyStep = () => Promise<PasteTarget | null>;
 
 type SelectionClipboard = Pick<
   DesktopClipboard,
-  'save' | 'restore' | 'readText' | 'lendText' | 'wasCopiedBy'
+  'save' | 'restore' | 'readText' | 'lendText' | 'isAbandoned' | 'wasCopiedBy'
 >;
 
 /** How long a program may take to copy. A command spoken with nothing selected waits for all of it. */
@@ -60,7 +59,7 @@ async function giveBack(
 ): Promise<void> {
   for (let attempt = 0; attempt < GIVE_BACK_ATTEMPTS; attempt++) {
     const current = await clipboard.readText().catch(() => null);
-    if (current !== null && !lent.includes(current) && !(await holdsNothing(clipboard))) return;
+    if (current !== null && !lent.includes(current) && !(await clipboard.isAbandoned())) return;
     const isBack = await clipboard.restore(saved).then(
       () => true,
       () => false,
@@ -75,12 +74,12 @@ async function awaitNewText(
   old: readonly string[],
   copyAgain: CopyStep,
 ): Promise<string | null> {
-  let hasLeftNothing = false;
+  let hasCopiedAgain = false;
   for (const end = Date.now() + COPY_MS; Date.now() < end; await delay(POLL_MS)) {
     const copied = await clipboard.readText().catch(() => null);
     if (copied && !old.includes(copied)) return copied;
-    if (copied !== '' || hasLeftNothing || !(await holdsNothing(clipboard))) continue;
-    hasLeftNothing = true;
+    if (copied !== '' || hasCopiedAgain || !(await clipboard.isAbandoned())) continue;
+    hasCopiedAgain = true;
     await copyAgain();
   }
   return null;

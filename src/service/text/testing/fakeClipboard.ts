@@ -18,6 +18,7 @@ export class FakeClipboard implements Clipboard {
   clear = async (of: Selection = 'clipboard') => {
     this.held[of] = {};
   };
+  isAbandoned = async () => Object.keys(this.held.clipboard).length === 0;
   untilNoticed = async () => undefined;
   untilFetched = async () => true;
   untilRead = async () => true;
