@@ -75,11 +75,13 @@ export function buildApplication(given: Ground, scope: Scope) {
   /** Nobody asks for another package's turn, so it takes no answer away. */
   const isAwaited = () => ground.hub.isAsked || providers.isAsked() || input.now.assistantPanelOpen;
   const startAgain = () => relaunchAsItStands(ground.shell, ground.quit);
+  /** Whoever is typing there would write the rest of the sentence into the program behind it. */
+  const hasKeyboard = () => ground.shell.windows.some(({ focused }) => focused);
   const updates = own(
     createUpdates({
       ...ground,
       isBusy,
-      isAwaited,
+      isAwaited: () => isAwaited() || hasKeyboard(),
       relaunch: () => relaunch(ground.quit),
       relaunchAsItStands: startAgain,
     }),

@@ -21,7 +21,7 @@ interface UpdateParts extends Pick<UpdateManagerNeeds, 'version' | 'isBusy' | 'r
   hub: Hub;
   logger: Logger;
   folders?: ApplicationFolders;
-  /** Whether a window waits for an answer. */
+  /** Whether the user waits for something, or works in a window. */
   isAwaited(): boolean;
   /** A restart that nobody asks for. */
   relaunchAsItStands(): void;
