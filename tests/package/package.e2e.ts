@@ -1,47 +1,37 @@
 // The installed package, without Node.js or a browser of the system's. `installInDebian13` comes first.
-import { spawn } from 'node:child_process';
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
-import { createInterface } from 'node:readline';
 import { afterAll, beforeAll, expect, it } from 'vitest';
+import { delay } from '../../src/shared/async/delay.ts';
 import { openTextField } from '../desktop/openTextField.ts';
 import { launchOrvane, type Orvane } from '../desktop/orvane.ts';
 import { startVirtualDesktop, type VirtualDesktop } from '../desktop/virtualDesktop.ts';
 import { realModels } from '../realModels.ts';
+import { becomeUser } from './becomeUser.ts';
 
 const SYSTEM = '/var/cache/orvane-tests/plain-debian-13';
 const inThisFolder = (name: string) => new URL(name, import.meta.url).pathname;
-const NOBODY = 65_534;
+/** From its entry among the applications. */
+const START = [inThisFolder('asUser'), SYSTEM, 'sh', '-c'];
+const FROM_ENTRY =
+  'eval "exec $(sed -n s/^Exec=//p /usr/share/applications/ai.marrowfin.Orvane.desktop) \\"\\$@\\""';
 const GREETING = 'Good morning everybody.';
+const LONGER_THAN_IT_WAITS_MS = 15_000;
 let desktop: VirtualDesktop;
 let orvane: Orvane;
 let greeting: string;
 let asRoot: (command: string) => Promise<void>;
 
-/** Keeps one process with the rights that this one gives away. */
-function keepRoot(): typeof asRoot {
-  const shell = spawn('sh', { stdio: ['pipe', 'pipe', 'inherit'] });
-  const lines = createInterface(shell.stdout)[Symbol.asyncIterator]();
-  return async (command) => {
-    shell.stdin.write(`${inThisFolder('asRoot')} ${command} >&2; echo $?\n`);
-    expect((await lines.next()).value).toBe('0');
-  };
-}
-
 beforeAll(async () => {
-  asRoot = keepRoot();
-  if (process.getuid?.() === 0) {
-    process.setgroups?.([]);
-    process.setgid?.(NOBODY);
-    process.setuid?.(NOBODY);
-  }
+  const run = becomeUser();
+  asRoot = (command) => run(`${inThisFolder('asRoot')} ${SYSTEM} ${command}`);
   desktop = await startVirtualDesktop({ sound: true });
   const models = join(desktop.home, '.cache/orvane');
   await desktop.run('mkdir', ['-p', models]);
   await desktop.run('cp', ['-r', '--no-preserve=mode', join(realModels ?? '', 'whisper-models'), models]);
   greeting = join(desktop.home, 'greeting.wav');
   await desktop.run('flite', ['-voice', 'rms', '-t', GREETING, '-o', greeting]);
-  orvane = await launchOrvane(desktop, { command: [inThisFolder('fromItsEntry'), SYSTEM], panel: true });
+  orvane = await launchOrvane(desktop, { command: [...START, FROM_ENTRY, 'sh'], panel: true });
 });
 afterAll(async () => {
   await orvane?.quit();
@@ -68,11 +58,19 @@ it.runIf(canRun)(
     await asRoot('apt-get install -q -y --no-install-recommends /var/cache/next.deb');
     await panel.getByRole('button', { name: 'Settings', exact: true }).click();
     await panel.getByRole('heading', { name: 'Settings' }).waitFor();
-    await desktop.run('xdotool', ['windowactivate', '--sync', await desktop.window('zenity')]);
+    const bringUp = async (name: string) =>
+      void (await desktop.run('xdotool', ['windowactivate', '--sync', await desktop.window(name)]));
+    await bringUp('zenity');
     await desktop.speak(greeting);
     await orvane.untilRecorded();
     await desktop.key('F8');
     await orvane.waitFor('Paste successful', from);
+
+    // Whoever works in its window isn't interrupted
+    await bringUp('orvane-control-panel');
+    await delay(LONGER_THAN_IT_WAITS_MS);
+    expect(orvane.process.exitCode).toBe(null);
+    await bringUp('zenity');
 
     expect(await orvane.ended()).toBe(0);
     await desktop.window('orvane-control-panel');
