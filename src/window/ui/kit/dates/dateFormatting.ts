@@ -30,12 +30,14 @@ export function parseEventDate(text: string): Date | null {
   return Number.isNaN(date.getTime()) ? null : date;
 }
 
+/** What a format of this date needs beside the day: without its year any other date is taken for one of this year. */
+export const yearUnlessThis = (date: Date): Intl.DateTimeFormatOptions =>
+  date.getFullYear() === new Date().getFullYear() ? {} : { year: 'numeric' };
+
 /** "Oct 3", with the year when it is not this one. Empty for a timestamp that cannot be read. */
 export function formatShortDate(timestamp: string, locale?: string): string {
   const date = parseDbTimestamp(timestamp);
-  if (!date) return '';
-  const isThisYear = date.getFullYear() === new Date().getFullYear();
-  return formatDate(date, locale, isThisYear ? MONTH_AND_DAY : WHOLE_DATE);
+  return date ? formatDate(date, locale, { ...MONTH_AND_DAY, ...yearUnlessThis(date) }) : '';
 }
 
 /** "May 3, 2024 · 2:05 PM", in the way of the locale. */

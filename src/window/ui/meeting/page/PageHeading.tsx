@@ -13,7 +13,7 @@ import type { Translate } from '../../../../shared/translate.ts';
 import { whenItHappened } from '../../../meetings/note/noteHeading.ts';
 import { openSettings } from '../../../panel/panelNavigation.ts';
 import { useUiLocale } from '../../../settings/index.ts';
-import { formatDate } from '../../kit/dates/dateFormatting.ts';
+import { formatDate, yearUnlessThis } from '../../kit/dates/dateFormatting.ts';
 import { ConfirmDialog } from '../../kit/dialogs/index.ts';
 import { NoteHeader } from '../header/NoteHeader.tsx';
 import { NoteHeaderLabels } from '../header/NoteHeaderLabels.tsx';
@@ -35,7 +35,8 @@ function factsOf(
   const seconds = isRecording ? 0 : turnsSpanSeconds(transcript.cleanTurns);
   return [
     t(noteLabelKey('kind', note)),
-    date && formatDate(date, locale, { weekday: 'short', month: 'short', day: 'numeric' }),
+    date &&
+      formatDate(date, locale, { weekday: 'short', month: 'short', day: 'numeric', ...yearUnlessThis(date) }),
     date && hasTime && formatClockTime(date, locale),
     seconds > 0 && formatDurationLabel(seconds, t),
   ].filter((fact) => typeof fact === 'string');
