@@ -13,8 +13,8 @@ type HearPiece<Answer> = (samples: Int16Array, signal: AbortSignal) => Promise<A
 /** A speech model that a server runs. */
 export interface ServedEar extends Pick<Ear, 'missingLagSeconds'> {
   /**
-   * Has the server hear a piece that the user dictates with, whenever he doesn't: a second copy of the model would take
-   * hundreds of megabytes. Null while that server has another model.
+   * On the server of the user's dictations, while none needs it: a second copy of the model would take hundreds of
+   * megabytes. Null where that server has another model.
    */
   hearBetweenDictations: HearPiece<TimedWord[] | null>;
   /** How a server for this track alone is started. */
