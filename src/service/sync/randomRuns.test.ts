@@ -8,8 +8,8 @@ const HARD_SEEDS: Record<Company, number[]> = {
   alone: [],
   rejoining: [201],
   sharing: [52, 61, 108, 258, 435],
-  team: [17, 73, 418, 430, 505, 755],
-  minutes: [71, 140, 271, 347, 677, 869],
+  team: [17, 73, 418, 430, 505, 518, 755],
+  minutes: [71, 140, 271, 347, 610, 677, 869],
 };
 
 const runs = (['alone', 'rejoining', 'sharing', 'team', 'minutes'] as const).flatMap((company) => {

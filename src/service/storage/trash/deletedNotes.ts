@@ -1,3 +1,4 @@
+import { randomUUID } from 'node:crypto';
 import type {
   DeletedNoteItem,
   FolderItem,
@@ -16,6 +17,17 @@ export interface LearnedFromNotes {
 
 /** Their rows belong to a note and go with it. */
 const TABLES_BY_NOTE = ['speaker_mappings', 'note_speaker_embeddings', 'note_labels'];
+
+/** Of replaced texts. */
+const KEPT_COLUMNS = `
+  title, auto_title, content, enhanced_content, enhancement_prompt, enhanced_at_content_hash, transcript,
+  transcript_meta, note_type, participants, folder_id, space_id, created_at, deleted_at`;
+
+/** In SQL, when something was last spoken, begun or deleted. */
+const LAST_USE = `(SELECT COALESCE(MAX(datetime(time)), datetime('now')) FROM (
+  SELECT deleted_at AS time FROM notes WHERE deleted_at IS NOT NULL
+  UNION ALL SELECT * FROM (SELECT created_at FROM notes ORDER BY id DESC LIMIT 1)
+  UNION ALL SELECT * FROM (SELECT created_at FROM transcriptions ORDER BY id DESC LIMIT 1)))`;
 
 /** SQL for ids that are passed as one JSON text, however many they are. */
 const GIVEN_IDS = '(SELECT value FROM json_each(?))';
@@ -67,6 +79,7 @@ export class DeletedNotes {
         'UPDATE folders SET deleted_at = NULL, updated_at = CURRENT_TIMESTAMP WHERE id = ? RETURNING *',
       );
       const folder = place.revives ? revive.get(place.folderId) : null;
+      if (place.folderId !== note.folder_id) this.#leaveToTeam(id);
       const restored = this.#store
         .sql<NoteItem>(
           'UPDATE notes SET deleted_at = NULL, folder_id = ?, space_id = ? WHERE id = ? RETURNING *',
@@ -102,12 +115,15 @@ export class DeletedNotes {
     });
   }
 
-  /** A note whose time cannot be read has had it. */
+  /**
+   * A note whose time cannot be read has had it. What lay there when Orvane was last used still does at the next start: a
+   * backup that is put back has what it is wanted for, and a clock that is wrong at a start takes nothing.
+   */
   purgeExpiredDeletedNotes(days = NOTE_TRASH_DAYS): number[] {
     return this.#store.quietOperation('Error purging expired deleted notes', () => {
       const expired = this.#store.sql<number>(`
         SELECT id FROM notes WHERE deleted_at IS NOT NULL
-          AND COALESCE(datetime(deleted_at) <= datetime('now', ?), 1)`);
+          AND COALESCE(datetime(deleted_at) <= datetime(MIN(datetime('now'), ${LAST_USE}), ?), 1)`);
       return this.#purge(expired.pluck().all(`-${days} days`));
     });
   }
@@ -134,6 +150,19 @@ export class DeletedNotes {
     this.#containers.deleteConversationsWhere(`note_id IN ${GIVEN_IDS}`, ids);
     this.#store.sql(`DELETE FROM notes WHERE id IN ${GIVEN_IDS}`).run(ids);
     forget();
+  }
+
+  /**
+   * What a teammate has written and lost to another change lies in the team's folder, for him to find it there. Whoever takes
+   * it out leaves it there as well: he may not have got it yet.
+   */
+  #leaveToTeam(id: number): void {
+    this.#store
+      .sql(`
+        INSERT INTO notes (client_note_id, ${KEPT_COLUMNS}) SELECT ?, ${KEPT_COLUMNS} FROM notes
+        WHERE id = ? AND iif(json_valid(transcript_meta), transcript_meta ->> '$.earlierOf', NULL) IS NOT NULL
+          AND folder_id IN (SELECT id FROM folders WHERE shared_space_id IS NOT NULL)`)
+      .run(randomUUID(), id);
   }
 
   #purge(noteIds: number[]): number[] {

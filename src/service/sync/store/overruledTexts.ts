@@ -51,11 +51,10 @@ export class OverruledTexts {
     };
     const next = textColumnsOf(winner);
     const missed = missedTexts(version, next);
-    // A copy is named in the language of whoever made it
+    // A copy is named in the language of whoever made it. Earlier versions didn't note that name
+    const isNamedSo = isCopy(note) && !version.auto_title;
     const isTitleMissed =
-      !isCopy(note) &&
-      next.title !== version.title &&
-      !isAppOwnedTitle(version, placeholderTitles(translate));
+      !isNamedSo && next.title !== version.title && !isAppOwnedTitle(version, placeholderTitles(translate));
     const names = texts.filter((text) => (text === 'title' ? isTitleMissed : missed.includes(text)));
     if (names.length === 0) return;
     const copyId = database.notes.kept.keep(version, names, ACT);
