@@ -105,12 +105,13 @@ it.each<[string, SelectionRead, string | undefined]>([
   });
 });
 
-it.each([
-  ['stay selected, as on a page that is only read', 'old', 'new', false],
-  ['are selected no longer', 'new', 'new', true],
-  ['are those that they were to become', 'old', 'old', true],
+it.each<[string, SelectionRead, string, boolean]>([
+  ['stay selected, as on a page that is only read', selected('old'), 'new', false],
+  ['are selected no longer', none, 'new', true],
+  ['are those that they were to become', selected('old'), 'old', true],
+  ['are out of sight', { status: 'target_changed' }, 'new', false],
 ])('tells a paste that was not taken by the words, which %s', async (_, after, text, isTaken) => {
-  const { manager, press, pasteWithinTurn } = aManager([selected('old'), selected('old'), selected(after)]);
+  const { manager, press, pasteWithinTurn } = aManager([selected('old'), selected('old'), after]);
   await manager.replaceSelectedText(await press(), text);
   expect(await pasteWithinTurn.mock.calls[0]?.[1]?.wasTaken?.()).toBe(isTaken);
 });
