@@ -57,7 +57,7 @@ export function CloudSpeechPane({ job, isCurrent, onClose }: PaneProps & { job: 
     setJobSpeechMode(job, 'providers');
   }
   const server = useServerTest(
-    { baseUrl, model, apiKey: state.customTranscriptionApiKey },
+    { baseUrl, model: provider === stored ? model : '', apiKey: state.customTranscriptionApiKey },
     label,
     (address) => {
       use();
