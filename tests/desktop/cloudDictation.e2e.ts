@@ -191,7 +191,9 @@ it.each([
 ] as const)('says at the press that %s takes no stream with a wrong key', async (provider, model, save) => {
   await orvane.bridge[save](WRONG_KEY);
   await choose(provider, model);
+  const earlierCards = await (await orvane.window('pill')).$$('text=rejected the API key');
   await desktop.key('F8');
+  for (const card of earlierCards) await card.waitForElementState('hidden');
   await told('rejected the API key');
 });
 
