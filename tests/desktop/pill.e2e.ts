@@ -1,5 +1,6 @@
 import { afterAll, beforeAll, expect, it } from 'vitest';
 import { type Hands, handsOn } from './hands.ts';
+import { onSmallRecogniser } from './meetingRecorder.ts';
 import { launchOrvane, type Orvane } from './orvane.ts';
 import { startVirtualDesktop, type VirtualDesktop } from './virtualDesktop.ts';
 
@@ -12,7 +13,7 @@ let bareDesktop: string | undefined;
 
 beforeAll(async () => {
   desktop = await startVirtualDesktop({ sound: true });
-  application = await launchOrvane(desktop);
+  application = await launchOrvane(desktop, await onSmallRecogniser(desktop));
   hands = handsOn(desktop, await desktop.window('orvane-pill'));
 });
 afterAll(async () => {
