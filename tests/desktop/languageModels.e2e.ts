@@ -252,7 +252,7 @@ it('leaves the selection alone when its rewrite does not come to its end', async
   expect(await closeField()).toBe('Keep this: rather wordy');
 });
 
-it('offers the spoken words to read when the selection has gone before its rewrite came', async () => {
+it('shows a rewrite that came when its selection had gone, beside a user who types on', async () => {
   await choose(ASSISTANT, (question) => {
     execFileSync('xdotool', ['type', 'new'], { env: desktop.env });
     return { text: `brief${markerOf(question)}` };
@@ -260,7 +260,6 @@ it('offers the spoken words to read when the selection has gone before its rewri
   const closeField = await openSelection();
   await orvane.say(speech, KEY.assistant);
   const pill = await orvane.window('pill');
-  await pill.getByRole('button', { name: 'View Transcript' }).click();
-  await pill.getByRole('log', { name: 'Preview' }).getByText(SPOKEN).waitFor();
+  await pill.getByRole('region', { name: 'Voice Assistant' }).getByText('brief').waitFor();
   expect(await closeField()).toBe('Keep this: new');
 });

@@ -117,7 +117,7 @@ it('begins anew with each order that is written elsewhere, and goes on in the pa
 it('shows an answer that could not be pasted, copies nothing, and pastes no follow-up', async () => {
   const { say, becomes, sent, stored } = mountAssistant({ pastes: false });
   say('Write', PASTE);
-  await becomes({ open: true, footerPhase: 'actions' });
+  await becomes({ open: true, footerPhase: 'actions', leavesKeys: true });
   say('Shorter', PASTE);
   await becomes({ open: true, pendingCommand: null });
   expect(stored.map(({ content }) => content)).toEqual(['Write', 'Answer', 'Shorter', 'Answer']);

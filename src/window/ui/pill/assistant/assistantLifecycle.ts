@@ -82,7 +82,8 @@ export class AssistantLifecycle {
   readonly openPanel = async (): Promise<void> => {
     if (this.claimsWindow) return;
     const goesOn = this.#moves.begin();
-    const leavesKeys = this.#state.pendingCommand?.isLate === true;
+    const { isLate = false, delivery } = this.#state.pendingCommand ?? {};
+    const leavesKeys = isLate || delivery?.mode === 'paste';
     this.#set({ claimsWindow: true, leavesKeys, thinking: false, closing: false, isBehindError: false });
     try {
       await this.#needs.makeRoom();

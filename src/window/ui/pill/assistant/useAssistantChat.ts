@@ -104,7 +104,7 @@ export function useSpokenCommand(
       if (!delivery) return;
       const content = isForDocument ? documentText(text, reply) : reply;
       if (acts.length > 0) {
-        // The panel would take the keys from somebody who writes
+        // It goes by itself, where the panel would stand in the way of somebody who writes
         showPanel = !isForDocument || lifecycle.claimsWindow || content.length > LONGEST_NOTICE;
         if (!showPanel) tell(content, acts);
         return;
