@@ -21,6 +21,11 @@ it('hears no word again that the model is sure of', () => {
   expect(wordsToHearAgain(heard, DICTIONARY)).toBe('Hofmann');
 });
 
+it('does not listen for the assistant where the model is sure of another word', () => {
+  const heard = (sure: number) => ({ text: 'Or then, check the oil.', sureness: [0.4, sure, 0.9, 1, 1] });
+  expect([0.8, 0.95].map((sure) => wordsToHearAgain(heard(sure), '', 'Orvane'))).toEqual(['Orvane', '']);
+});
+
 test.each([
   ['Or then, write a short letter.', 'Orvane'],
   ['That is all. Hey, or they tell me a joke.', 'Orvane'],

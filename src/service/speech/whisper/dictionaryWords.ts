@@ -27,6 +27,8 @@ const WAS_HEARD_FOR_ALL = 0.7;
 const SURE_SOUND = 3;
 /** The model is less sure of a name that it doesn't know. Where it is surer, a word is no misspelled one. */
 const SURE = 0.72;
+/** The model is surer of "then" where that was said, and not the assistant's name: "Or then, write …". */
+const SURE_OF_NO_NAME = 0.9;
 /** How many of its letters may be others in a long name that is the one all the same. */
 const SAME_NAME = 0.1;
 /** A name may fall into more words than it has. */
@@ -125,13 +127,12 @@ export function wordsToHearAgain(
     const [name, most] = [spoken(term), wordCount(term) + MORE_WORDS];
     return runs.some((run) => run.count <= most && difference(run, name, MAY_BE_HEARD_AS) <= MAY_BE_HEARD_AS);
   };
+  const mayCall = (run: Run) =>
+    (sureness[run.start + run.count - 1] ?? 0) < SURE_OF_NO_NAME &&
+    mayCallAssistant(words, run, spoken(assistantName));
   return [...new Set([...termsOf(dictionary), assistantName])]
     .filter((term) => lettersOf(term) && !isSpelled(term))
-    .filter(
-      (term) =>
-        mayBeSaid(term) ||
-        (term === assistantName && allRuns.some((run) => mayCallAssistant(words, run, spoken(term)))),
-    )
+    .filter((term) => mayBeSaid(term) || (term === assistantName && allRuns.some(mayCall)))
     .join(', ');
 }
 
