@@ -69,3 +69,23 @@ test('whoever moves the focus himself is left alone, and so is a layer that clos
   await untilSettled();
   expect(document.activeElement).toBe(document.body);
 });
+
+test('whoever presses a button above his text with the mouse writes on, also after its menu', async () => {
+  document.body.innerHTML =
+    '<div class="note-head"><button>Label</button></div><textarea class="note-title"></textarea>';
+  const [button, text] = [document.querySelector('button'), document.querySelector('textarea')];
+  const press = () => {
+    button?.dispatchEvent(new MouseEvent('pointerdown', { bubbles: true }));
+    return button?.dispatchEvent(new MouseEvent('mousedown', { bubbles: true, cancelable: true }));
+  };
+  expect(press()).toBe(true);
+  text?.focus();
+  expect(press()).toBe(false);
+  button?.focus(); // as a menu does that closes
+  await untilSettled();
+  expect(document.activeElement).toBe(text);
+  text?.dispatchEvent(new KeyboardEvent('keydown', { key: 'Tab', bubbles: true }));
+  button?.focus();
+  await untilSettled();
+  expect(document.activeElement).toBe(button);
+});
