@@ -1,11 +1,11 @@
 // Whatever somebody chooses in the first run, every job goes by it, or he is told there what can't.
-import { rmSync } from 'node:fs';
+import { rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import type { Page } from 'playwright-core';
+import type { Locator, Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, it, vi } from 'vitest';
 import { cloudProviders } from '../../src/shared/config/modelRegistry/cloudProviders.ts';
 import { transcriptionProviders } from '../../src/shared/config/modelRegistry/transcriptionProviders.ts';
-import { CORTI_CLIENT_ID, CUSTOM_HOST, KEYS } from '../servers/providers/accounts.ts';
+import { CORTI_CLIENT_ID, CUSTOM_HOST, KEYS, LOOPBACK } from '../servers/providers/accounts.ts';
 import { type ProviderServer, startProviderServer } from '../servers/providers/providerServer.ts';
 import { dropFiles } from './dropFiles.ts';
 import { onSmallRecogniser } from './meetingRecorder.ts';
@@ -150,6 +150,8 @@ async function sumsUp(): Promise<void> {
 
 async function takesFiles(): Promise<void> {
   await goTo('Upload');
+  const another = button('Upload Another');
+  if (await another.count()) await another.click();
   await dropFiles(button(/^Drop an audio or video file/), [speech]);
   await button('Transcribe').click();
   await see('Transcription complete');
@@ -160,8 +162,8 @@ async function refusesFiles(): Promise<void> {
   await see('No speech model');
 }
 
-/** It stood in for the only one that there is. */
-const removeModel = () => rmSync(join(desktop.home, 'models', 'whisper-models', 'ggml-base.bin'));
+/** It stands in for the only one that there is. */
+const modelFile = () => join(desktop.home, 'models', 'whisper-models', 'ggml-base.bin');
 
 const chats = (answer: string) => async () => {
   await goTo('Chat');
@@ -189,7 +191,7 @@ it.each<[string, () => Promise<void>, Array<() => Promise<void>>]>([
   [
     'AssemblyAI and no model for files',
     async () => {
-      removeModel();
+      rmSync(modelFile());
       await useProvider('AssemblyAI', key('assemblyai'));
     },
     [dictates, hearsAgain, writesMeetings, refusesFiles],
@@ -203,6 +205,141 @@ it.each<[string, () => Promise<void>, Array<() => Promise<void>>]>([
   const from = orvane.log.length;
   await button('Start using Orvane').click();
   await orvane.waitFor('Ready for input', from);
+  for (const job of jobs) await job();
+  expect(server.world.complaints).toEqual([]);
+});
+
+const settings = () => panel.getByRole('region', { name: 'Settings' });
+const picker = () => panel.getByRole('region', { name: 'Choose a model' });
+const inPicker = (role: 'button' | 'radio', name: string | RegExp) =>
+  picker().getByRole(role, { name }).first();
+
+async function pickModel(name: string): Promise<void> {
+  await picker().getByRole('combobox', { name: 'Search models…' }).fill(name);
+  await picker().getByRole('option', { name }).click();
+}
+
+async function openSettings(page: string): Promise<void> {
+  await goTo('Settings');
+  await settings().getByRole('navigation').getByRole('button', { name: page }).click();
+}
+
+async function closeSettings(): Promise<void> {
+  await settings().getByRole('button', { name: 'Close' }).click();
+  await settings().waitFor({ state: 'detached' });
+}
+
+/** Picks another place for one job, and leaves the settings. */
+async function move(page: string, step: string, place: string, fill: () => Promise<unknown>): Promise<void> {
+  await openSettings(page);
+  await settings()
+    .getByRole('button', { name: `Change ${step}` })
+    .first()
+    .click();
+  await inPicker('radio', place).click();
+  await fill();
+  await inPicker('button', /^Use /).click();
+  await closeSettings();
+}
+
+async function enterKey(of: Locator, secret: string): Promise<void> {
+  await of.getByRole('button', { name: /(Add|Edit) API key/ }).click();
+  await panel.keyboard.type(secret);
+  await panel.keyboard.press('Enter');
+}
+
+async function removeKey(provider: string): Promise<void> {
+  await openSettings('Models');
+  await settings()
+    .getByRole('button', { name: `Edit: ${provider}` })
+    .click();
+  await button('Remove key').click();
+  await see(/^In use for: .*Dictation/);
+  await panel.getByRole('alertdialog').getByRole('button', { name: 'Remove key' }).click();
+  await see('No API key');
+  await closeSettings();
+}
+
+/** The job's words go there, and nowhere else would do. */
+const at = (host: string, job: () => Promise<void>) => async () => {
+  const countRequests = () =>
+    [...server.requests, ...server.sessions].filter(({ url }) => url.hostname === host).length;
+  const before = countRequests();
+  await job();
+  expect(countRequests()).toBeGreaterThan(before);
+};
+
+async function refusesToListen(): Promise<void> {
+  const pill = await orvane.window('pill');
+  await desktop.key('F8');
+  await pill.getByText('No API key is set for your transcription provider').waitFor();
+  await orvane.untilIdle();
+}
+
+const meetingsToAssemblyAi = () =>
+  move('Meetings', 'Live transcript', 'Your API key', async () => {
+    await inPicker('radio', 'AssemblyAI').click();
+    await enterKey(picker(), KEYS.assemblyai);
+  });
+const toServer = (addressField: string, address: string, fillModel: () => Promise<unknown>) => async () => {
+  await picker().getByLabel(addressField).fill(address);
+  await picker().getByLabel(addressField).blur();
+  await fillModel();
+};
+
+const GROQ = 'api.groq.com';
+const OPENAI = 'api.openai.com';
+const ASSEMBLYAI = 'streaming.assemblyai.com';
+
+it('begins with one provider for what is said and another for the rest', async () => {
+  writeFileSync(modelFile(), '');
+  await beginAnew();
+  await useProvider('Groq', key('groq'));
+  await button('Start using Orvane').click();
+  await at(GROQ, dictates)();
+});
+
+it.each<[string, () => Promise<void>, Array<() => Promise<void>>]>([
+  [
+    'another provider for meetings',
+    meetingsToAssemblyAi,
+    [at(GROQ, dictates), at(ASSEMBLYAI, writesMeetings), at(OPENAI, sumsUp), at(GROQ, takesFiles)],
+  ],
+  [
+    'a server for uploads, by its bare address',
+    () =>
+      move(
+        'Notes and labels',
+        'Uploads',
+        'Your server',
+        toServer('Server URL', server.localUrl, () => picker().getByLabel('Model').fill('ears')),
+      ),
+    [at(LOOPBACK, takesFiles), at(GROQ, dictates)],
+  ],
+  [
+    'a server for summaries',
+    () =>
+      move(
+        'Meetings',
+        'Summary',
+        'Your server',
+        toServer('Endpoint URL', server.localUrl, () => pickModel('brain')),
+      ),
+    [writesMeetings, at(LOOPBACK, sumsUp), at(OPENAI, chats(TIDIED))],
+  ],
+  [
+    "dictation's key taken away",
+    () => removeKey('Groq'),
+    [refusesToListen, at(ASSEMBLYAI, writesMeetings), at(LOOPBACK, takesFiles)],
+  ],
+  [
+    'this computer for dictation',
+    () =>
+      move('Dictation', 'Transcribe', 'On this computer', () => inPicker('radio', 'Whisper Base').click()),
+    [dictates, hearsAgain, at(LOOPBACK, takesFiles)],
+  ],
+])('goes on after a change in the settings: %s', async (_change, choose, jobs) => {
+  await choose();
   for (const job of jobs) await job();
   expect(server.world.complaints).toEqual([]);
 });
