@@ -25,6 +25,7 @@ test.each([
   '3. Oktober: Einheit',
   '2026. was a good year',
   '--- or --- that',
+  'a | b|',
 ])('what only looks like Markdown stands as it was typed: %s', (text) => {
   const editor = open();
   writeTyped(editor.view, [text]);

@@ -1,7 +1,7 @@
 // What becomes of Markdown that is typed. What only looks like it stays as it is.
 import { Extension, InputRule, markInputRule, nodeInputRule } from '@tiptap/core';
 import { Fragment, type MarkType, type Node, type NodeType, type ResolvedPos } from '@tiptap/pm/model';
-import { TextSelection, type Transaction } from '@tiptap/pm/state';
+import { Plugin, TextSelection, type Transaction } from '@tiptap/pm/state';
 import type { EditorView } from '@tiptap/pm/view';
 import { readTable, writeTable } from './tableText.ts';
 import { writeTextblock } from './writeTextblock.ts';
@@ -120,11 +120,12 @@ const linkRule = (type: MarkType) =>
 
 /** The line beneath a table's head makes it one. */
 const tableRule = new InputRule({
-  find: /^(?=.*\|)\|?(?:\s*:?-+:?\s*\|)*(?:\s*:?-+:?\s*)?\n$/,
+  find: /^(?=.*\|)(?=.*-)\|?(?:\s*:?-+:?\s*\|)*(?:\s*:?-+:?\s*)?\n$/,
   handler({ state: { doc, tr, schema }, range }) {
     const $line = doc.resolve(range.from);
     const head = $line.node(-1).maybeChild($line.index(-1) - 1);
-    if (head?.type.name !== 'paragraph' || !head.textContent.includes('|')) return null;
+    const isHead = head?.type.name === 'paragraph' && head.textContent.includes('|');
+    if (!isHead || range.to < $line.end()) return null;
     const source = `${writeTextblock(head)}\n${$line.parent.textContent}\n`;
     const start = $line.before() - head.nodeSize;
     const table = schema.node('sourceBlock', null, schema.text(source));
@@ -178,7 +179,7 @@ export const TypedMarkdown = Extension.create({
 });
 
 /**
- * Tab belongs to whoever is writing: what he typed next would go into another field. Who has only come by with the keys goes
+ * Tab belongs to whoever is writing, or has clicked where he will: what he typed next would go into another field. Who has only come by with the keys goes
  * on with it, as does a writer after Escape.
  */
 export const TypedTab = Extension.create<object, { isWriting: boolean }>({
@@ -186,6 +187,12 @@ export const TypedTab = Extension.create<object, { isWriting: boolean }>({
   // After the lists, which set their items in
   priority: 50,
   addStorage: () => ({ isWriting: false }),
+  addProseMirrorPlugins() {
+    const mousedown = () => {
+      this.storage.isWriting = true;
+    };
+    return [new Plugin({ props: { handleDOMEvents: { mousedown } } })];
+  },
   onUpdate() {
     this.storage.isWriting = true;
   },
