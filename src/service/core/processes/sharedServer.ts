@@ -13,6 +13,9 @@ export type ServerStart = { success: true; port: number } | { success: false; re
 /** Throws once somebody has asked for a stop. */
 export type AssertWanted = () => void;
 
+/** Of work that others interrupt. */
+const MOST_TRIES = 6;
+
 /** At most one local server, for tasks that may each want it started in another way. */
 export class SharedServer<Server extends ServerProcess> {
   current: Server | null = null;
@@ -61,14 +64,14 @@ export class SharedServer<Server extends ServerProcess> {
 
   /**
    * For who can wait: runs `work` on the present server while nobody else uses it. Whoever comes fires its signal, and it
-   * begins anew after them. Null once there is no server that fits.
+   * begins anew after them. Null where no server fits, or where others come so often that the work would never end.
    */
   async useBetween<Result>(
     fits: (server: Server) => boolean,
     work: (server: Server, free: AbortSignal) => Promise<Result>,
     signal: AbortSignal,
   ): Promise<Result | null> {
-    for (;;) {
+    for (let tries = 0; tries < MOST_TRIES; tries++) {
       while (this.#uses.size > 0) await Promise.allSettled(this.#uses);
       signal.throwIfAborted();
       const { current } = this;
@@ -81,6 +84,7 @@ export class SharedServer<Server extends ServerProcess> {
         if (signal.aborted || !free.aborted) throw failure;
       }
     }
+    return null;
   }
 
   /** Whoever comes while a start is under way wants the same server: other wishes wait for their turn. */
