@@ -139,12 +139,13 @@ export class LiveMeeting {
     this.#needs.log('session-start', { noteId, sessionId, source, provider: options.provider, ...planned });
     this.#needs.speakers.meeting.begin(noteId);
     await this.#transcriber.start();
-    if (plan.mode !== 'unsupported')
-      await Promise.all([
-        this.#speakers.startLiveSpeakerIdentification(plan.mode),
-        this.#echo.startMeetingAec(),
-      ]);
-    const { mode, strategy } = await this.#systemAudio.startMeetingSystemAudio();
+    const hasHelpers = plan.mode !== 'unsupported';
+    // Each of them is a program that a busy computer takes seconds to start, and people speak already
+    const [{ mode, strategy }] = await Promise.all([
+      this.#systemAudio.startMeetingSystemAudio(),
+      hasHelpers && this.#speakers.startLiveSpeakerIdentification(plan.mode),
+      hasHelpers && this.#echo.startMeetingAec(),
+    ]);
     if (mode === 'unsupported')
       await Promise.all([this.#transcriber.dropSystem(), this.#speakers.stopLiveSpeakerIdentification()]);
     const autoEndEligible = options.autoEndEligible === true;
