@@ -1,4 +1,4 @@
-import { chmod, copyFile } from 'node:fs/promises';
+import { chmod, copyFile, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, it, vi } from 'vitest';
 import { startVirtualDesktop, type VirtualDesktop } from '../../../tests/desktop/virtualDesktop.ts';
@@ -54,6 +54,19 @@ it('reads what another program holds, in both selections', async () => {
   });
   await clipboard.clear();
   expect([await clipboard.formats(), await clipboard.readText()]).toEqual([[], '']);
+});
+
+it('does not take the clipboard of a busy program for an empty one', async () => {
+  const file = join(desktop.home, 'copied.txt');
+  await writeFile(file, 'mine');
+  const owner = desktop.start('xclip', ['-selection', 'clipboard', '-quiet', file]);
+  await expect.poll(() => clipboard.readText()).toBe('mine');
+  owner.kill('SIGSTOP');
+  const reading = clipboard.read();
+  await delay(1300);
+  owner.kill('SIGCONT');
+  expect(await reading).toEqual({ text: 'mine' });
+  owner.kill();
 });
 
 it('gives back what was copied in each form that any program may want, and one picture', async () => {

@@ -49,8 +49,11 @@ export class X11Clipboard implements Clipboard {
 
   async read(from: Selection = 'clipboard'): Promise<ClipboardContent> {
     const end = Date.now() + READING_MS;
-    const offer = await this.#offer(from);
-    const text = await readText(offer);
+    // Taken for an empty clipboard, the silence of a busy program would cost the user his
+    const first = await this.#offer(from);
+    const isSilent = first.names.length === 0 && (await this.#ownerOf(from)) !== 0;
+    const offer = isSilent ? await this.#offer(from) : first;
+    const text = (await readText(offer)) ?? (await readText(offer));
     const forms: Record<string, Uint8Array> = {};
     for (const name of formsWorthKeeping(offer.names)) {
       const hasSome = text !== null || Object.keys(forms).length > 0;
