@@ -33,7 +33,7 @@ test('a window starts its exchange once and tells the service what it keeps, aga
   // The exchange takes many requests, and what changes meanwhile is not told again.
   service.push('onSettingUpdated', { key: 'activationMode', value: 'push' });
   expect(getSettings().activationMode).toBe('push');
-  await vi.waitFor(() => expect(told('listReprocessEngines')).toHaveLength(1));
+  await vi.waitFor(() => expect(told('modelGetAll')).toHaveLength(1));
 
   service.calls.length = 0;
   act(() => {
