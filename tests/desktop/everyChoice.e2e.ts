@@ -126,9 +126,12 @@ async function hearsAgain(): Promise<void> {
   await see('Transcription updated');
 }
 
-async function writesMeetings(): Promise<void> {
+async function beginMeeting(): Promise<void> {
   await button('New note').click();
   await button(/^Stop/).waitFor();
+}
+
+async function writesItsWords(): Promise<void> {
   await panel.getByRole('tab', { name: 'Transcript' }).click();
   const said = (words: RegExp) => panel.getByRole('tabpanel').getByText(words);
   // A busy machine opens the microphone late. Those who stream give the whole line only after a pause or the end
@@ -139,6 +142,8 @@ async function writesMeetings(): Promise<void> {
     .first()
     .waitFor();
 }
+
+const writesMeetings = () => beginMeeting().then(writesItsWords);
 
 /** The meeting that has just been recorded. */
 async function sumsUp(): Promise<void> {
@@ -281,6 +286,8 @@ const meetingsToAssemblyAi = () =>
     await inPicker('radio', 'AssemblyAI').click();
     await enterKey(picker(), KEYS.assemblyai);
   });
+const toThisComputer = (page: string, step: string) =>
+  move(page, step, 'On this computer', () => inPicker('radio', 'Whisper Base').click());
 const toServer = (addressField: string, address: string, fillModel: () => Promise<unknown>) => async () => {
   await picker().getByLabel(addressField).fill(address);
   await picker().getByLabel(addressField).blur();
@@ -334,9 +341,13 @@ it.each<[string, () => Promise<void>, Array<() => Promise<void>>]>([
   ],
   [
     'this computer for dictation',
-    () =>
-      move('Dictation', 'Transcribe', 'On this computer', () => inPicker('radio', 'Whisper Base').click()),
+    () => toThisComputer('Dictation', 'Transcribe'),
     [dictates, hearsAgain, at(LOOPBACK, takesFiles)],
+  ],
+  [
+    'another place for meetings in the middle of one',
+    () => beginMeeting().then(() => toThisComputer('Meetings', 'Live transcript')),
+    [writesItsWords, writesMeetings],
   ],
 ])('goes on after a change in the settings: %s', async (_change, choose, jobs) => {
   await choose();
