@@ -116,7 +116,8 @@ export class X11Clipboard implements Clipboard {
     const [marker, named] = await Promise.all(
       [owner, nativeId].map((window) => this.#server.processOf(window)),
     );
-    return marker !== undefined && marker === named ? readText(await this.#offer('primary')) : null;
+    if (marker === undefined || marker !== named) return null;
+    return (await this.read('primary')).text ?? null;
   }
 
   async #formsOf(content: ClipboardContent): Promise<Content> {

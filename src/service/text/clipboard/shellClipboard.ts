@@ -16,7 +16,7 @@ export interface ClipboardNeeds {
 
 const MARKED_ANSWER_MS = 200;
 /** While the user still speaks, a busy machine has time. */
-const QUESTION_MS = 2000;
+const QUESTION_MS = 4000;
 /** A program that had the clipboard pastes its own content until it has dealt with the loss. */
 export const LETTING_GO_MS = 100;
 
