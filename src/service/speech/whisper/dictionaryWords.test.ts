@@ -46,6 +46,12 @@ test.each([
   ['a name that comes in two parts', 'Ask Kowalchik.', 'Ask Kowal czyk.', 'Ask Kowalczyk.'],
   ['one in parts that were heard twice', 'Ask Kowal Czyk.', 'Ask Kowal Czyk.', 'Ask Kowalczyk.'],
   ['no capital but its own', 'Or they say it.', 'Orvane. Say it.', 'Orvane say it.'],
+  [
+    'a word that was heard as its end',
+    'Ask Kowalchicket noon.',
+    'Ask Kowalczyk at noon.',
+    'Ask Kowalczyk at noon.',
+  ],
   ['no other word', 'What about Hoffman?', 'Wadjabat, Hofmann', 'What about Hofmann?'],
   ['nothing twice', 'I met Hoffman.', 'I met Hofmann. I met Hofmann.', 'I met Hofmann.'],
   ['nothing that comes of the dictionary', 'Not today.', 'Not today. Grafana, Keycloak', 'Not today.'],

@@ -180,7 +180,12 @@ function respell(heard: string[], sure: number[], spelled: readonly string[], te
     .sort((one, other) => one.difference - other.difference);
   if (!nearest || nearest.difference > (isAll ? WAS_HEARD_FOR_ALL : WAS_HEARD_AS)) return;
   const signs = SIGNS_BEHIND.exec(nearest.text)?.[0] ?? '';
-  heard.splice(nearest.start, nearest.count, said.text.replace(SIGNS_BEHIND, '') + signs);
+  // A short word may have become the end of the name: "Amla depinat" for "amlodipine at"
+  const end = said.start + said.count;
+  const withNext = [said.text, ...spelled.slice(end, end + 1)].join(' ');
+  const isNearer = difference(spoken(nearest.text), spoken(withNext)) < nearest.difference;
+  const text = (isNearer ? withNext : said.text).replace(SIGNS_BEHIND, '') + signs;
+  heard.splice(nearest.start, nearest.count, text);
   sure.splice(nearest.start, nearest.count, 1);
 }
 
