@@ -163,13 +163,13 @@ function PageColumn({ page }: { page: MeetingNote }) {
     findField.current?.focus();
   });
   function closeFind(): void {
-    const match = document.activeElement === findField.current ? shownMatch() : null;
-    find.close();
-    if (!editor.current) return;
-    const { view, commands } = editor.current;
+    const text = editor.current;
     // He searched for the place to write on
-    if (match) commands.setTextSelection(view.posAtDOM(match.endContainer, match.endOffset));
-    view.focus();
+    const match = text && document.activeElement === findField.current ? shownMatch() : null;
+    find.close();
+    if (text && match)
+      text.commands.setTextSelection(text.view.posAtDOM(match.endContainer, match.endOffset));
+    text?.view.focus();
   }
   const panel = available && {
     role: 'tabpanel',
