@@ -145,6 +145,28 @@ it('writes an answer where the caret stands, and shows no panel for it', async (
   expect(await pill.evaluate('innerWidth')).toBe(208);
 });
 
+it('answers about what is marked in a terminal, and copies nothing', async () => {
+  await desktop.run('sh', ['-c', 'printf "copied before" | xsel --input --clipboard']);
+  const shell = ['sh', '-c', 'yes "error 404" | head -n 40; exec cat'];
+  const terminal = desktop.start('xterm', ['-T', 'Errors', '-e', ...shell]);
+  const window = await desktop.window('Errors');
+  await desktop.run('xdotool', ['windowactivate', '--sync', window]);
+  const mark = async () => {
+    const line = ['mousemove', '--window', window, '20', '100'];
+    await desktop.run('xdotool', [...line, 'click', '--repeat', '3', '1']);
+    return desktop.run('xsel', ['--output', '--primary']);
+  };
+  await expect.poll(mark, { interval: 1000 }).toContain('error 404');
+  await ask('What does it mean?');
+  await panelOf(pill).getByText('You asked: What does it mean?').waitFor();
+  expect(questions.at(-1)?.user).toContain('error 404');
+  expect(await orvane.bridge.readClipboard()).toBe('copied before');
+  terminal.kill();
+  await panelOf(pill).getByRole('button', { name: 'New conversation' }).click();
+  await desktop.key('Escape');
+  await untilSmall(pill);
+});
+
 it('stops a command that thinks unseen at Escape in any program, and hears a dictation meanwhile', async () => {
   const closeField = await openTextField(desktop);
   const thinking = new Promise<void>((resolve) => {
@@ -180,8 +202,8 @@ it('answers a spoken question from the notes, and goes on by voice and by keys',
   await panel.getByText('You asked: Thanks').waitFor();
   const stored = () =>
     orvane.rows('SELECT COUNT(*) AS messages FROM agent_messages GROUP BY conversation_id');
-  // Behind the one that was written elsewhere, and the one that was never answered
-  await expect.poll(stored).toEqual([{ messages: 2 }, { messages: 1 }, { messages: 6 }]);
+  // Behind the one that was written elsewhere, the one about a text, and the one that was never answered
+  await expect.poll(stored).toEqual([{ messages: 2 }, { messages: 2 }, { messages: 1 }, { messages: 6 }]);
 });
 
 it('moves the panel by its head, and copies the answer', async () => {
@@ -287,7 +309,7 @@ it('keeps a chat of the control panel over a restart', async () => {
   await page.getByRole('menuitem', { name: 'Delete' }).click();
   await page.getByRole('button', { name: 'Confirm' }).click();
   await page.getByRole('button', { name: 'What about the oak?' }).waitFor();
-  expect(await page.locator('.chat-row').count()).toBe(3);
+  expect(await page.locator('.chat-row').count()).toBe(4);
 
   await messages.getByRole('button', { name: 'Timber order' }).click();
   await page.getByText('Northlight delivers the oak on Thursday.').first().waitFor();
