@@ -85,6 +85,9 @@ it('asks when another program opens the microphone, and is swiped away with a re
 });
 
 it('asks about the next call, and gives it a note of its own from its first word', async () => {
+  // It may have missed that the declined call is over
+  await orvane.quit();
+  await launch();
   const callIn = async (heading: string, answer: string) => {
     const from = orvane.log.length;
     const call = desktop.start('parec', ['-d', 'vmic']);
