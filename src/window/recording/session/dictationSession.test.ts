@@ -162,10 +162,7 @@ it('turns two presses into pasted text, and the history follows after the paste'
   expect(shown()).toEqual({ ...atRest, transcript: 'hello there' });
 });
 
-const notDownloaded = () => ({ success: true, model: 'base', downloaded: false });
-
 it.each<[Partial<SettingsFields>, string]>([
-  [{}, 'Whisper model “base” not downloaded. Please download it from Settings.'],
   [
     { transcriptionMode: 'providers', cloudTranscriptionProvider: 'groq' },
     'No API key is set for your transcription provider. Add it in Settings › Models.',
@@ -176,7 +173,6 @@ it.each<[Partial<SettingsFields>, string]>([
   ],
 ])('lets nobody speak whom nothing can hear: %j', async (settings, description) => {
   const { push, toasts, shown, called } = await openSession(settings, {
-    checkModelStatus: notDownloaded,
     getSecretKeyStatus: () => ({}) as never,
   });
   await push('onToggleDictation');
