@@ -5,7 +5,7 @@ import { type WindowRole, windowRoleOf } from '../shared/windows/windowRole.ts';
 const views: Record<WindowRole, () => Promise<ComponentType>> = {
   pill: async () => (await import('./ui/pill/PillPage.tsx')).PillPage,
   'agent-dictation-pill': async () =>
-    (await import('./ui/pill/companion/AgentDictationPillApp.tsx')).AgentDictationPillApp,
+    (await import('./ui/pill/agentPill/AgentDictationPillApp.tsx')).AgentDictationPillApp,
   'meeting-notification': async () =>
     (await import('./ui/meetingPrompt/MeetingNotificationWindow.tsx')).MeetingNotificationWindow,
   'control-panel': async () => (await import('./ui/panel/AppRouter.tsx')).AppRouter,

@@ -236,11 +236,11 @@ it('moves the panel by its head, and copies the answer', async () => {
 });
 
 it('dictates into another program beside the open panel, on a second pill', async () => {
-  const companion = await orvane.window('agent-dictation-pill');
+  const agentPill = await orvane.window('agent-dictation-pill');
   const closeField = await openTextField(desktop);
-  const from = await beginDictation(companion);
-  await look('assistant-with-companion', pill, companion);
-  await companion.getByRole('button', { name: 'Recording...' }).click();
+  const from = await beginDictation(agentPill);
+  await look('assistant-with-agent-pill', pill, agentPill);
+  await agentPill.getByRole('button', { name: 'Recording...' }).click();
   await orvane.waitFor('Paste successful', from);
   expect(await closeField()).toBe(DICTATED);
 

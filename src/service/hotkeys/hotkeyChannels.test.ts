@@ -29,7 +29,7 @@ function openChannels({ platform = 'linux' as Platform, voiceAgentKey = '' } = {
   const voiceAgent = vi.fn();
   const presses = {
     createHotkeyCallback: () => () => undefined,
-    createVoiceAgentCallback: () => voiceAgent,
+    createAssistantCallback: () => voiceAgent,
     createTranslationCallback: () => () => undefined,
     createMeetingCallback: () => () => undefined,
   } as unknown as PressDispatch;

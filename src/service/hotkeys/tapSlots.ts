@@ -48,7 +48,7 @@ export class TapSlots {
   constructor(needs: TapSlotsNeeds) {
     this.#needs = needs;
     this.#presses = {
-      voiceAgent: needs.presses.createVoiceAgentCallback(),
+      voiceAgent: needs.presses.createAssistantCallback(),
       translation: needs.presses.createTranslationCallback(),
       meeting: needs.presses.createMeetingCallback(),
     };

@@ -7,11 +7,11 @@ export interface TranscriptionPreviewNeeds {
   pill: Pick<PillWindow, 'window' | 'showDictationPanel' | 'enforceMainWindowOnTop'>;
   input: Pick<InputState, 'now'>;
   push: Pick<Push, 'to'>;
-  /** The assistant panel's companion, once its page is ready. */
+  /** The agent pill, once its page is ready. */
   agentPill?(): ShellWindow | null;
 }
 
-/** Carries a dictation's live text to the pill, and to its companion while the assistant panel has the pill's window. */
+/** Carries a dictation's live text to the pill, and to the agent pill while the assistant panel has the pill's window. */
 export class TranscriptionPreviews {
   readonly #needs: TranscriptionPreviewNeeds;
 

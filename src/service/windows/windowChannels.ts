@@ -4,7 +4,7 @@ import { only } from '../../shared/bridge/member.ts';
 import { noteNavigationMembers } from '../../shared/bridge/notes.ts';
 import { windowPreferenceMembers } from '../../shared/bridge/preferences.ts';
 import { screenContextMembers } from '../../shared/bridge/systemAccess.ts';
-import { controlPanelMembers, mainWindowMembers } from '../../shared/bridge/windows.ts';
+import { controlPanelMembers, pillMembers } from '../../shared/bridge/windows.ts';
 import type { Logger } from '../../shared/logger.ts';
 import { textOf } from '../../shared/looseJson.ts';
 import type { ShellWindow } from '../../shell/index.ts';
@@ -23,7 +23,7 @@ export interface WindowChannelNeeds {
 }
 
 type PillMembers = Omit<
-  typeof mainWindowMembers,
+  typeof pillMembers,
   'setAssistantPanelOpen' | 'setAssistantPanelBusy' | 'setNotificationInteractivity'
 >;
 
@@ -32,7 +32,7 @@ export function registerWindowChannels(hub: Hub, { windows, settings, logger }: 
   const { placement } = pill;
   const isPill = (window: ShellWindow) => window === pill.window;
 
-  hub.handle<PillMembers>(mainWindowMembers, {
+  hub.handle<PillMembers>(pillMembers, {
     hideWindow: () => pill.hideDictationPanel(),
     showDictationPanel: () => pill.showDictationPanel({ reposition: true }),
     tellScreenReader: (_from, notice) => screenReader.tell(notice),

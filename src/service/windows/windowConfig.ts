@@ -68,7 +68,7 @@ const aboveOthers = (desktop: Desktop) => ({
   ...(desktop.platform === 'darwin' && ({ kind: 'panel' } as const)),
 });
 
-export const mainWindowSpec = (desktop: Desktop): WindowSpec => ({
+export const pillSpec = (desktop: Desktop): WindowSpec => ({
   ...MAIN_WINDOW_CONFIG,
   ...aboveOthers(desktop),
 });

@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest';
-import type { PanelStartPosition } from '../../shared/windows/pillPosition.ts';
+import type { PillStartPosition } from '../../shared/windows/pillPosition.ts';
 import {
   clampToWorkArea,
   getMainWindowPosition,
@@ -13,7 +13,7 @@ const display = (x: number, y: number, width: number, height: number) => ({
 const desktop = display(0, 25, 1440, 875);
 const pill = { width: 208, height: 120 };
 
-it.each<[PanelStartPosition, ReturnType<typeof display>, { x: number; y: number }]>([
+it.each<[PillStartPosition, ReturnType<typeof display>, { x: number; y: number }]>([
   ['bottom-right', desktop, { x: 1228, y: 776 }],
   ['bottom-left', desktop, { x: 4, y: 776 }],
   ['center', desktop, { x: 616, y: 776 }],
@@ -34,7 +34,7 @@ it('keeps a window on the display, and one that is too wide at its left edge', (
   });
 });
 
-it.each<[number, PanelStartPosition, string]>([
+it.each<[number, PillStartPosition, string]>([
   [4, 'bottom-right', 'left'],
   [1228, 'bottom-left', 'right'],
   [616, 'bottom-left', 'left'],

@@ -1,5 +1,5 @@
 import { clamp } from '../../shared/clamp.ts';
-import type { HorizontalDirection, PanelStartPosition } from '../../shared/windows/pillPosition.ts';
+import type { HorizontalDirection, PillStartPosition } from '../../shared/windows/pillPosition.ts';
 import type { Display, Displays, Rect, ShellWindow, Size } from '../../shell/index.ts';
 import { NOTIFICATION_SIZE } from './windowConfig.ts';
 
@@ -43,7 +43,7 @@ export const dragWithinDisplays = (window: ShellWindow, displays: Displays): Pro
   });
 
 /** The start position of a pill of this size. */
-export function getMainWindowPosition(display: OnDisplay, size: Size, position: PanelStartPosition): Rect {
+export function getMainWindowPosition(display: OnDisplay, size: Size, position: PillStartPosition): Rect {
   const { workArea } = display;
   const right = workArea.x + workArea.width - size.width - PILL_MARGIN;
   const starts = new Map<string, number>([
@@ -66,7 +66,7 @@ export function getNotificationPosition(display: OnDisplay): Rect {
 export function resolveHorizontalWindowDirection(
   bounds: Rect,
   { workArea }: OnDisplay,
-  preferred: PanelStartPosition,
+  preferred: PillStartPosition,
 ): HorizontalDirection {
   if (preferred === 'center') return 'right';
   const offset = bounds.x + bounds.width / 2 - (workArea.x + workArea.width / 2);

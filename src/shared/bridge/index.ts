@@ -78,14 +78,14 @@ import {
   systemAccessMembers,
 } from './systemAccess.ts';
 import { textInsertionMembers } from './textInsertion.ts';
-import { agentPillMembers, controlPanelMembers, mainWindowMembers } from './windows.ts';
+import { agentPillMembers, controlPanelMembers, pillMembers } from './windows.ts';
 
 /** Every member that crosses between a window and the service, by family. */
 export const bridgeTable = {
   ...onboardingMembers,
   ...onboardingDemoMembers,
   ...controlPanelMembers,
-  ...mainWindowMembers,
+  ...pillMembers,
   ...agentPillMembers,
   ...dictationMembers,
   ...recordingLockMembers,

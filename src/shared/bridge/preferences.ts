@@ -1,6 +1,6 @@
 import type { InferenceMode } from '../config/inferenceScopes.ts';
 import type { IpcResult } from '../ipcResult.ts';
-import type { PanelStartPosition } from '../windows/pillPosition.ts';
+import type { PillStartPosition } from '../windows/pillPosition.ts';
 import { push, request, send } from './member.ts';
 import type { LocalTranscriptionProvider } from './speechSettings.ts';
 
@@ -33,7 +33,7 @@ export const windowPreferenceMembers = {
     channel: 'floating-icon-auto-hide-changed',
   }),
   onFloatingIconAutoHideChanged: push<boolean>(),
-  notifyPanelStartPositionChanged: send<[position: PanelStartPosition]>({
+  notifyPanelStartPositionChanged: send<[position: PillStartPosition]>({
     channel: 'panel-start-position-changed',
   }),
   notifyStartMinimizedChanged: send<[enabled: boolean]>({ channel: 'start-minimized-changed' }),

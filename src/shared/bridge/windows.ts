@@ -1,6 +1,6 @@
 import type { IpcResult } from '../ipcResult.ts';
 import type { HorizontalDirection } from '../windows/pillPosition.ts';
-import type { MainWindowSizeKey } from '../windows/windowSizes.ts';
+import type { PillSizeKey } from '../windows/windowSizes.ts';
 import { push, request, send } from './member.ts';
 import type {
   AgentDictationPillState,
@@ -30,7 +30,7 @@ export const controlPanelMembers = {
 };
 
 /** The dictation pill's window. */
-export const mainWindowMembers = {
+export const pillMembers = {
   hideWindow: request<() => void>(),
   showDictationPanel: request<() => void>(),
   /**
@@ -51,7 +51,7 @@ export const mainWindowMembers = {
   /** A `null` region is the whole window; a `null` answer refuses a window that is not the pill's. */
   setMainWindowInputRegion: request<(region: MainWindowInputRegion | null) => boolean | null>(),
   onMainWindowVisibilityChanged: push<boolean>(),
-  resizeMainWindow: request<(sizeKey: MainWindowSizeKey) => ResizeResult>(),
+  resizeMainWindow: request<(sizeKey: PillSizeKey) => ResizeResult>(),
   resizeAssistantWindowToContent: request<(surfaceHeight: number) => ResizeResult>(),
   resizeDictationErrorWindowToContent: request<(surfaceHeight: number) => ResizeResult>(),
   /** Without the keys where the user types elsewhere. */

@@ -1,11 +1,11 @@
 import type { ActivationMode } from '../hotkeys/hotkeyClasses.ts';
-import type { PanelStartPosition } from '../windows/pillPosition.ts';
+import type { PillStartPosition } from '../windows/pillPosition.ts';
 
 interface StartSettings {
   activationMode: ActivationMode;
   floatingIconAutoHide: boolean;
   startMinimized: boolean;
-  panelStartPosition: PanelStartPosition;
+  panelStartPosition: PillStartPosition;
 }
 
 /** What the service goes by before any window can tell it the user's choice. Both begin with these. */

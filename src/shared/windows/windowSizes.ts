@@ -18,4 +18,4 @@ export const WINDOW_SIZES = {
   ASSISTANT: { width: ratioWidth + gutter, height: ratioHeight + gutter },
 } as const;
 
-export type MainWindowSizeKey = keyof typeof WINDOW_SIZES;
+export type PillSizeKey = keyof typeof WINDOW_SIZES;

@@ -9,7 +9,7 @@ const BUNDLE_KEYS = {
   translate: 'translatePrompt',
 } as const;
 
-const CHAT_AGENT_PROMPT =
+const CHAT_PROMPT =
   'You are a helpful voice assistant who answers concisely and conversationally. ' +
   'Keep your answers brief unless the user asks for detail. ' +
   'What the user says is often transcribed speech, so expect informal phrasing.';
@@ -30,7 +30,7 @@ function bundleText(key: keyof PromptBundle, uiLanguage?: string): string {
 }
 
 export const getDefaultPromptText = (kind: PromptKind, uiLanguage?: string): string =>
-  kind === 'chatAgent' ? CHAT_AGENT_PROMPT : bundleText(BUNDLE_KEYS[kind], uiLanguage);
+  kind === 'chatAgent' ? CHAT_PROMPT : bundleText(BUNDLE_KEYS[kind], uiLanguage);
 
 export const appendDictionarySuffix = (prompt: string, words: readonly string[] = [], uiLanguage?: string) =>
   words.length === 0 ? prompt : prompt + bundleText('dictionarySuffix', uiLanguage) + words.join(', ');

@@ -9,7 +9,7 @@ import { START_SETTINGS } from '../../../shared/config/startSettings.ts';
 import type { ActivationMode } from '../../../shared/hotkeys/hotkeyClasses.ts';
 import type { Logger } from '../../../shared/logger.ts';
 import { normalizeUiLanguage, type UiLanguage } from '../../../shared/uiLanguage.ts';
-import type { PanelStartPosition } from '../../../shared/windows/pillPosition.ts';
+import type { PillStartPosition } from '../../../shared/windows/pillPosition.ts';
 import { SealedFiles } from '../secrets/sealedFiles.ts';
 import type { SecretCrypto } from '../secrets/secretCrypto.ts';
 import { SecretKeyStore } from '../secrets/secretKeyStore.ts';
@@ -40,7 +40,7 @@ const WRITE_AGAIN_MS = 5000;
 /** No control writes it. The file keeps what was typed there, and a start that is given another number goes by that. */
 const THREADS_KEY = 'WHISPER_THREADS';
 
-const PANEL_START_POSITIONS: readonly PanelStartPosition[] = ['bottom-right', 'center', 'bottom-left'];
+const PILL_START_POSITIONS: readonly PillStartPosition[] = ['bottom-right', 'center', 'bottom-left'];
 
 interface EnvironmentManagerNeeds {
   userData: string;
@@ -223,9 +223,9 @@ export class EnvironmentManager {
     return this.#saveSetting('START_MINIMIZED', String(on));
   }
 
-  getPanelStartPosition(): PanelStartPosition {
+  getPanelStartPosition(): PillStartPosition {
     const stored = this.getKey('PANEL_START_POSITION');
-    return PANEL_START_POSITIONS.find((position) => position === stored) ?? START_SETTINGS.panelStartPosition;
+    return PILL_START_POSITIONS.find((position) => position === stored) ?? START_SETTINGS.panelStartPosition;
   }
   savePanelStartPosition(position: string): Saved {
     return this.#saveSetting('PANEL_START_POSITION', position);

@@ -96,7 +96,7 @@ describe('a tap', () => {
     dispatch.createTranslationCallback()('F6');
     dispatch.createMeetingCallback()('F7');
     expect(take()).toEqual([]);
-    dispatch.createVoiceAgentCallback()('F9');
+    dispatch.createAssistantCallback()('F9');
     expect(take().at(-1)).toEqual(['onToggleVoiceAgent']);
   });
 });

@@ -12,7 +12,7 @@ import { isOnboardingInputAllowed } from '../../../shared/windows/onboardingInpu
 import type { ShellWindow } from '../../../shell/index.ts';
 import type { Push } from '../../core/hub/hub.ts';
 import type { InputState } from '../../windows/inputState.ts';
-import type { ShowDictationPanelOptions } from '../../windows/pill/pillWindow.ts';
+import type { ShowPillOptions } from '../../windows/pill/pillWindow.ts';
 import type { HotkeyPress } from '../desktopShortcuts.ts';
 import { getMacRequiredModifiers } from './macModifiers.ts';
 import { PushToTalk } from './pushToTalk.ts';
@@ -24,7 +24,7 @@ export interface PressDispatchNeeds {
   pill: {
     readonly window: ShellWindow | null;
     readonly placement: { cancelPendingPlacement(): void };
-    showDictationPanel(options: ShowDictationPanelOptions): void;
+    showDictationPanel(options: ShowPillOptions): void;
     hideAtRest(): void;
   };
   /** Stands in for the pill while the assistant panel holds the pill's window. */
@@ -97,7 +97,7 @@ export class PressDispatch {
       void this.startManualMeeting();
     });
   }
-  createVoiceAgentCallback(): HotkeyPress {
+  createAssistantCallback(): HotkeyPress {
     return onPress(() => this.sendToggleVoiceAgent());
   }
   createTranslationCallback(): HotkeyPress {

@@ -22,7 +22,7 @@ export interface AgentPillNeeds {
   logger: Logger;
 }
 
-const wantsCompanion = ({ assistantPanelOpen, onboardingActive }: InputFacts) =>
+const isAgentPillWanted = ({ assistantPanelOpen, onboardingActive }: InputFacts) =>
   assistantPanelOpen && !onboardingActive;
 
 /**
@@ -39,8 +39,8 @@ export class AgentPillWindow {
   constructor(needs: AgentPillNeeds) {
     this.#needs = needs;
     needs.input.on('changed', (now, before) => {
-      if (wantsCompanion(now) && !wantsCompanion(before)) this.showAgentDictationPill();
-      if (!wantsCompanion(now) && wantsCompanion(before)) this.#hideAgentDictationPill();
+      if (isAgentPillWanted(now) && !isAgentPillWanted(before)) this.showAgentDictationPill();
+      if (!isAgentPillWanted(now) && isAgentPillWanted(before)) this.#hideAgentDictationPill();
       if (now.lifecycle !== before.lifecycle || now.inputKind !== before.inputKind)
         this.#sendAgentDictationPillState();
     });
@@ -74,7 +74,7 @@ export class AgentPillWindow {
   showAgentDictationPill(): void {
     const { input, desktop } = this.#needs;
     const display = this.#display();
-    if (!display || !wantsCompanion(input.now) || this.#isLoading) return;
+    if (!display || !isAgentPillWanted(input.now) || this.#isLoading) return;
     const window = this.#window;
     if (!window) return void this.#create(display);
     this.#positionAgentDictationPill();
@@ -154,7 +154,7 @@ export class AgentPillWindow {
   /** Out of sight it stays where it is: it is placed whenever it shows. */
   #positionAgentDictationPill(): void {
     const display = this.#display();
-    if (!this.#window || !display || !wantsCompanion(this.#needs.input.now)) return;
+    if (!this.#window || !display || !isAgentPillWanted(this.#needs.input.now)) return;
     this.#attempt(this.#window.setBounds(this.#place(display)));
   }
 

@@ -1,6 +1,6 @@
 import { dictationMembers } from '../../../shared/bridge/dictation.ts';
 import { only } from '../../../shared/bridge/member.ts';
-import { agentPillMembers, mainWindowMembers } from '../../../shared/bridge/windows.ts';
+import { agentPillMembers, pillMembers } from '../../../shared/bridge/windows.ts';
 import { clamp } from '../../../shared/clamp.ts';
 import type { ShellWindow } from '../../../shell/index.ts';
 import type { Hub } from '../../core/hub/hub.ts';
@@ -21,7 +21,7 @@ export function registerAssistantChannels(hub: Hub, { windows, presses }: Assist
     input.change(facts);
     return { success: true };
   }
-  hub.handle(only(mainWindowMembers, 'setAssistantPanelOpen', 'setAssistantPanelBusy'), {
+  hub.handle(only(pillMembers, 'setAssistantPanelOpen', 'setAssistantPanelBusy'), {
     setAssistantPanelOpen: (from, open, takesKeys = true) =>
       report(
         from,

@@ -7,7 +7,7 @@ import { FakeShell, type FakeWindow, fakeDisplay } from '../testing/fakeShell.ts
 import { WindowManager } from '../windowManager.ts';
 import { registerAssistantChannels } from './assistantChannels.ts';
 
-/** The assistant's panel has opened for the first time, and its companion has loaded. */
+/** The assistant's panel has opened for the first time, and the agent pill has loaded. */
 async function openPanel(platform: Platform = 'linux') {
   const shell = new FakeShell([fakeDisplay('main', { x: 0, y: 0, width: 1920, height: 1040 })]);
   const { hub, callFrom, pushed } = fakeHub();
@@ -33,16 +33,16 @@ async function openPanel(platform: Platform = 'linux') {
   void windows.pill.createMainWindow();
   const pill = await loaded(0);
   callFrom(pill, 'setAssistantPanelOpen', true);
-  const companion = await loaded(1);
+  const agentPill = await loaded(1);
   pushed.length = 0;
-  return { shell, windows, pill, companion, presses, callFrom, pushed, loaded };
+  return { shell, windows, pill, agentPill, presses, callFrom, pushed, loaded };
 }
 
-it('gives the panel the keys and a companion in the other corner, and takes both back at its close', async () => {
-  const { shell, windows, pill, companion, callFrom } = await openPanel();
+it('gives the panel the keys and an agent pill in the other corner, and takes both back at its close', async () => {
+  const { shell, windows, pill, agentPill, callFrom } = await openPanel();
   const atRest = { x: 4, y: 916, width: 208, height: 120 };
-  expect([pill.focused, windows.agentPill.available, companion.getBounds()]).toEqual([true, true, atRest]);
-  expect(await callFrom(companion, 'resizeAgentDictationPillToContent', 300)).toEqual({
+  expect([pill.focused, windows.agentPill.available, agentPill.getBounds()]).toEqual([true, true, atRest]);
+  expect(await callFrom(agentPill, 'resizeAgentDictationPillToContent', 300)).toEqual({
     success: true,
     changed: true,
     bounds: { x: 4, y: 712, width: 466, height: 324 },
@@ -50,13 +50,13 @@ it('gives the panel the keys and a companion in the other corner, and takes both
 
   callFrom(pill, 'setAssistantPanelBusy', true);
   callFrom(pill, 'setAssistantPanelOpen', false);
-  expect([pill.focused, companion.visible, windows.input.now.assistantPanelBusy]).toEqual([
+  expect([pill.focused, agentPill.visible, windows.input.now.assistantPanelBusy]).toEqual([
     false,
     false,
     false,
   ]);
   callFrom(pill, 'setAssistantPanelOpen', true);
-  expect([shell.windows.length, companion.visible, companion.getBounds()]).toEqual([2, true, atRest]);
+  expect([shell.windows.length, agentPill.visible, agentPill.getBounds()]).toEqual([2, true, atRest]);
 });
 
 it('leaves the keys to a user who types elsewhere', async () => {
@@ -66,15 +66,15 @@ it('leaves the keys to a user who types elsewhere', async () => {
   expect([pill.visible, pill.focused]).toEqual([true, false]);
 });
 
-it('never takes the focus on macOS, where its companion lets clicks through', async () => {
-  const { pill, companion } = await openPanel('darwin');
-  expect([pill.focused, companion.inputRegion]).toEqual([false, []]);
+it('never takes the focus on macOS, where the agent pill lets clicks through', async () => {
+  const { pill, agentPill } = await openPanel('darwin');
+  expect([pill.focused, agentPill.inputRegion]).toEqual([false, []]);
 });
 
 it('changes corners when the panel is dragged across the middle', async () => {
-  const { pill, companion, pushed } = await openPanel();
+  const { pill, agentPill, pushed } = await openPanel();
   await pill.setBounds({ ...pill.getBounds(), x: 100 });
-  expect(companion.getBounds().x).toBe(1708);
+  expect(agentPill.getBounds().x).toBe(1708);
   expect(pushed).toContainEqual([
     'onAgentDictationPillStateChanged',
     { lifecycle: 'idle', interactive: true, horizontalDirection: 'right' },
@@ -85,22 +85,22 @@ it.each([
   ['dictation', true],
   ['assistant', false],
   ['translation', false],
-] as const)('shows and controls a recording for %s on the companion: %s', async (inputKind, isItsOwn) => {
-  const { windows, pill, companion, presses, callFrom, pushed } = await openPanel();
+] as const)('shows and controls a recording for %s on the agent pill: %s', async (inputKind, isItsOwn) => {
+  const { windows, pill, agentPill, presses, callFrom, pushed } = await openPanel();
   windows.input.change({ lifecycle: 'recording', inputKind });
   callFrom(pill, 'dictationAudioLevelChanged', 7);
   callFrom(pill, 'showAgentDictationFinalTranscript', 'Words');
   expect(pushed.slice(1).map(([, payload]) => payload)).toEqual(isItsOwn ? [1, 'Words'] : []);
-  expect(callFrom(companion, 'toggleAgentPanelDictation')).toEqual({ success: isItsOwn });
+  expect(callFrom(agentPill, 'toggleAgentPanelDictation')).toEqual({ success: isItsOwn });
   expect(callFrom(pill, 'toggleAgentPanelDictation')).toEqual({ success: false });
-  expect(callFrom(companion, 'setAssistantPanelOpen', false)).toMatchObject({ success: false });
+  expect(callFrom(agentPill, 'setAssistantPanelOpen', false)).toMatchObject({ success: false });
   expect(presses.sendToggleDictation).toHaveBeenCalledTimes(Number(isItsOwn));
 });
 
-it('makes a companion anew whose page has died', async () => {
-  const { windows, companion, loaded } = await openPanel();
-  companion.emit('page-gone', 'crashed', 1);
-  expect([companion.destroyed, windows.agentPill.available]).toEqual([true, false]);
+it('makes an agent pill anew whose page has died', async () => {
+  const { windows, agentPill, loaded } = await openPanel();
+  agentPill.emit('page-gone', 'crashed', 1);
+  expect([agentPill.destroyed, windows.agentPill.available]).toEqual([true, false]);
   windows.agentPill.showAgentDictationPill();
   windows.agentPill.showAgentDictationPill();
   await loaded(2);

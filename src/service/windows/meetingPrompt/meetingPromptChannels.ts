@@ -1,6 +1,6 @@
 import { meetingNotificationMembers } from '../../../shared/bridge/meetings.ts';
 import { only } from '../../../shared/bridge/member.ts';
-import { mainWindowMembers } from '../../../shared/bridge/windows.ts';
+import { pillMembers } from '../../../shared/bridge/windows.ts';
 import type { Hub } from '../../core/hub/hub.ts';
 import type { MeetingPromptWindow } from './meetingPromptWindow.ts';
 
@@ -9,7 +9,7 @@ export function registerMeetingPromptChannels(hub: Hub, prompt: MeetingPromptWin
     getMeetingNotificationData: () => prompt.data,
     meetingNotificationReady: (from) => prompt.showNotificationWindow(from),
   });
-  hub.handle(only(mainWindowMembers, 'setNotificationInteractivity'), {
+  hub.handle(only(pillMembers, 'setNotificationInteractivity'), {
     setNotificationInteractivity: (from, isInteractive) => {
       prompt.setNotificationInteractivity(from, Boolean(isInteractive));
       return { success: true };

@@ -1,7 +1,7 @@
 import { beforeEach, describe, expect, it } from 'vitest';
 import { silentLogger } from '../../../shared/logger.ts';
-import type { PanelStartPosition } from '../../../shared/windows/pillPosition.ts';
-import type { MainWindowSizeKey } from '../../../shared/windows/windowSizes.ts';
+import type { PillStartPosition } from '../../../shared/windows/pillPosition.ts';
+import type { PillSizeKey } from '../../../shared/windows/windowSizes.ts';
 import type { Rect } from '../../../shell/index.ts';
 import { InputState } from '../inputState.ts';
 import { FakeShell, type FakeWindow, fakeDisplay, PushLog } from '../testing/fakeShell.ts';
@@ -37,14 +37,14 @@ beforeEach(async () => {
   push.page = (_name, resize) => placement.acknowledgeResizeMask((resize as { token: number }).token);
 });
 
-const boundsAfter = async (size: MainWindowSizeKey) => {
+const boundsAfter = async (size: PillSizeKey) => {
   const { bounds } = await placement.resizeMainWindow(size);
   expect(window.getBounds()).toEqual(bounds);
   return bounds;
 };
 
 describe('a resize', () => {
-  it.each<[PanelStartPosition, MainWindowSizeKey, Rect]>([
+  it.each<[PillStartPosition, PillSizeKey, Rect]>([
     ['bottom-right', 'WITH_TOAST', rect(1036, 396, 400, 500)],
     ['bottom-right', 'ASSISTANT', rect(970, 334, 466, 562)],
     ['bottom-left', 'WITH_MENU', rect(4, 616, 240, 280)],

@@ -2,8 +2,8 @@ import { SerialQueue } from '../../../shared/async/serialQueue.ts';
 import type { DragResult, PillAnchor, ResizeResult } from '../../../shared/bridge/windowRecords.ts';
 import { START_SETTINGS } from '../../../shared/config/startSettings.ts';
 import type { Logger } from '../../../shared/logger.ts';
-import type { HorizontalDirection, PanelStartPosition } from '../../../shared/windows/pillPosition.ts';
-import { type MainWindowSizeKey, WINDOW_SIZES } from '../../../shared/windows/windowSizes.ts';
+import type { HorizontalDirection, PillStartPosition } from '../../../shared/windows/pillPosition.ts';
+import { type PillSizeKey, WINDOW_SIZES } from '../../../shared/windows/windowSizes.ts';
 import type { Display, Displays, Rect, ShellWindow, Size } from '../../../shell/index.ts';
 import type { Push } from '../../core/hub/hub.ts';
 import type { InputState } from '../inputState.ts';
@@ -23,7 +23,7 @@ import { MainWindowPlacementCoordinator, type PlacementResult } from './placemen
 import { ResizeMask } from './resizeMask.ts';
 
 /** What the pill's page asks for: a named size, or one that fits a surface it has measured. */
-type SizeRequest = MainWindowSizeKey | { transcriptHeight: number } | { errorCardHeight: number };
+type SizeRequest = PillSizeKey | { transcriptHeight: number } | { errorCardHeight: number };
 
 /** The window of the program that is being dictated into. */
 export interface DictationTarget {
@@ -54,7 +54,7 @@ const hasSize = (bounds: Rect, size: Size) => bounds.width === size.width && bou
 
 const unavailable: ResizeResult = { success: false, message: 'Window not available' };
 
-function resolveMainWindowSize(request: SizeRequest, { workArea }: Display): Size {
+function resolvePillSize(request: SizeRequest, { workArea }: Display): Size {
   if (typeof request !== 'string') {
     return 'transcriptHeight' in request
       ? fitAssistantContentWindowToWorkArea(request.transcriptHeight, workArea)
@@ -102,15 +102,15 @@ export class PillPlacement {
     return getMainWindowPosition(display, size, this.#startPosition);
   }
 
-  resizeMainWindow(sizeKey: MainWindowSizeKey): Promise<ResizeResult> {
-    return this.#changes.run(() => this.#performMainWindowResize(sizeKey));
+  resizeMainWindow(sizeKey: PillSizeKey): Promise<ResizeResult> {
+    return this.#changes.run(() => this.#performPillResize(sizeKey));
   }
 
   /** Sizing to content belongs to the live transcript: an open assistant panel scrolls its middle instead. */
   resizeAssistantWindowToContent(transcriptHeight: number): Promise<ResizeResult> {
     const { assistantPanelOpen } = this.#needs.input.now;
     return this.#changes.run(() =>
-      this.#performMainWindowResize(assistantPanelOpen ? 'ASSISTANT' : { transcriptHeight }),
+      this.#performPillResize(assistantPanelOpen ? 'ASSISTANT' : { transcriptHeight }),
     );
   }
 
@@ -120,18 +120,18 @@ export class PillPlacement {
     if (window && this.#needs.input.now.assistantPanelOpen) {
       return { success: true, bounds: window.getBounds(), changed: false };
     }
-    return this.#changes.run(() => this.#performMainWindowResize({ errorCardHeight }));
+    return this.#changes.run(() => this.#performPillResize({ errorCardHeight }));
   }
 
   acknowledgeResizeMask(token: number): void {
     this.#mask.acknowledge(token);
   }
 
-  async #performMainWindowResize(request: SizeRequest): Promise<ResizeResult> {
+  async #performPillResize(request: SizeRequest): Promise<ResizeResult> {
     const window = this.#needs.pill();
     if (!window) return unavailable;
     const current = window.getBounds();
-    const display = this.#getMainWindowDisplayFor(current);
+    const display = this.#getPillDisplayFor(current);
     if (this.#lastBounds && hasMoved(this.#lastBounds, current)) this.#forgetGrowth();
 
     const toRest = request === 'BASE';
@@ -141,7 +141,7 @@ export class PillPlacement {
     }
     const anchor = this.#anchor();
     const wanted =
-      (toRest && this.#restingBounds) || grow(current, resolveMainWindowSize(request, display), anchor);
+      (toRest && this.#restingBounds) || grow(current, resolvePillSize(request, display), anchor);
     const bounds = clampToWorkArea(wanted, display);
     const changed = !isSameRect(bounds, current);
     if (changed) {
@@ -152,13 +152,13 @@ export class PillPlacement {
     this.#lastBounds = bounds;
     if (toRest) {
       this.#forgetGrowth();
-      this.notifyMainWindowHorizontalDirection();
+      this.notifyPillHorizontalDirection();
     }
     return { success: true, bounds, changed };
   }
 
   /** Moves a resting pill to its new place at once; it also ends the user's own placement by hand. */
-  setPanelStartPosition(position: PanelStartPosition): Promise<void> {
+  setPanelStartPosition(position: PillStartPosition): Promise<void> {
     this.#startPosition = position;
     this.#coordinator.resetManualPosition();
     return this.#changes.run(async () => {
@@ -166,8 +166,8 @@ export class PillPlacement {
       if (!window) return;
       const current = window.getBounds();
       this.#forgetGrowth();
-      await this.#jump(window, this.startBounds(this.#getMainWindowDisplayFor(current), current));
-      this.notifyMainWindowHorizontalDirection();
+      await this.#jump(window, this.startBounds(this.#getPillDisplayFor(current), current));
+      this.notifyPillHorizontalDirection();
     });
   }
 
@@ -185,14 +185,14 @@ export class PillPlacement {
     const window = this.#needs.pill();
     if (!window || this.#isDragged) return;
     const current = window.getBounds();
-    const display = this.#getMainWindowDisplayFor(current);
+    const display = this.#getPillDisplayFor(current);
     const bounds = this.#coordinator.placedByHand
       ? clampToWorkArea(current, display)
       : this.startBounds(display, current);
     if (isSameRect(bounds, current)) return;
     this.#forgetGrowth();
     await this.#jump(window, bounds);
-    this.notifyMainWindowHorizontalDirection();
+    this.notifyPillHorizontalDirection();
   }
 
   cancelPendingPlacement(): void {
@@ -215,7 +215,7 @@ export class PillPlacement {
       return { applied: false, reason: 'superseded' };
     }
     const current = window.getBounds();
-    if (this.#getMainWindowDisplayFor(current).id === display.id) {
+    if (this.#getPillDisplayFor(current).id === display.id) {
       // A rearranged monitor can leave the pill just past the edge, where nobody sees it
       const bounds = clampToWorkArea(current, display);
       if (isSameRect(bounds, current)) return { applied: false, reason: 'same-display' };
@@ -228,7 +228,7 @@ export class PillPlacement {
     this.#needs.logger.debug('Moving dictation panel to the active display', move, 'window');
     this.#forgetGrowth();
     await this.#jump(window, bounds);
-    this.notifyMainWindowHorizontalDirection();
+    this.notifyPillHorizontalDirection();
     return { applied: true, bounds };
   }
 
@@ -264,20 +264,16 @@ export class PillPlacement {
       this.#lastBounds = bounds;
     }
     this.#heldSide = null;
-    this.notifyMainWindowHorizontalDirection();
+    this.notifyPillHorizontalDirection();
   }
 
   getMainWindowHorizontalDirection(): HorizontalDirection {
     const bounds = this.#needs.pill()?.getBounds();
     if (!bounds) return this.#startPosition === 'bottom-left' ? 'left' : 'right';
-    return resolveHorizontalWindowDirection(
-      bounds,
-      this.#getMainWindowDisplayFor(bounds),
-      this.#startPosition,
-    );
+    return resolveHorizontalWindowDirection(bounds, this.#getPillDisplayFor(bounds), this.#startPosition);
   }
 
-  notifyMainWindowHorizontalDirection(): void {
+  notifyPillHorizontalDirection(): void {
     const direction = this.getMainWindowHorizontalDirection();
     this.#needs.push.to(this.#needs.pill(), 'onMainWindowHorizontalDirectionChanged', direction);
   }
@@ -293,7 +289,7 @@ export class PillPlacement {
   }
 
   /** The pill stands at its window's bottom edge, so the display under that edge is its own. */
-  #getMainWindowDisplayFor({ x, y, width, height }: Rect): Display {
+  #getPillDisplayFor({ x, y, width, height }: Rect): Display {
     return this.#needs.displays.nearest({ x: x + width / 2, y: y + height });
   }
 }

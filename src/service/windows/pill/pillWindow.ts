@@ -15,11 +15,11 @@ import type { InputState } from '../inputState.ts';
 import type { LoadFailureDialog } from '../loadFailureDialog.ts';
 import type { MenuManager } from '../menuManager.ts';
 import { pageLoaded, reloadSoon, showWhenPainted } from '../pageLoad.ts';
-import { type Desktop, mainWindowSpec, setupAlwaysOnTop } from '../windowConfig.ts';
+import { type Desktop, pillSpec, setupAlwaysOnTop } from '../windowConfig.ts';
 import { toWindowRegion } from './inputRegion.ts';
 import { type DictationTarget, PillPlacement } from './pillPlacement.ts';
 
-export interface ShowDictationPanelOptions {
+export interface ShowPillOptions {
   /** Only for a show that the user asked for by hand: the pill never takes the focus from the text being written. */
   focus?: boolean;
   /** Move it to the display that the user works on. */
@@ -80,7 +80,7 @@ export class PillWindow extends EventEmitter<PillWindowEvents> {
     if (this.#window) return;
     const { shell, desktop } = this.#needs;
     const bounds = this.placement.startBounds(await this.displayUnderCursor());
-    const window = await shell.open({ ...mainWindowSpec(desktop), bounds });
+    const window = await shell.open({ ...pillSpec(desktop), bounds });
     this.#window = window;
     this.setMainWindowInteractivity(false);
     this.#updateMainContentProtection();
@@ -95,7 +95,7 @@ export class PillWindow extends EventEmitter<PillWindowEvents> {
     showWhenPainted(window, () => this.showAtRest());
     window.on('loaded', () => {
       this.enforceMainWindowOnTop();
-      this.placement.notifyMainWindowHorizontalDirection();
+      this.placement.notifyPillHorizontalDirection();
     });
     window.on('show', () => this.enforceMainWindowOnTop());
     window.on('focus', () => this.enforceMainWindowOnTop());
@@ -170,7 +170,7 @@ export class PillWindow extends EventEmitter<PillWindowEvents> {
     }
   }
 
-  showDictationPanel(options: ShowDictationPanelOptions = {}): void {
+  showDictationPanel(options: ShowPillOptions = {}): void {
     const window = this.#window;
     const { onboardingActive, assistantPanelOpen } = this.#needs.input.now;
     if (!window || onboardingActive) return;

@@ -13,7 +13,7 @@ import { appendScreenContextSuffix } from '../../reasoning/prompts.ts';
 import type { SettingsFields } from '../../settings/index.ts';
 import type { Dictation } from '../engine/dictation.ts';
 import type { AssistantConversationDirective } from '../types.ts';
-import type { AgentRoute, ModelCall } from './reasoningRoute.ts';
+import type { AssistantRoute, ModelCall } from './reasoningRoute.ts';
 
 const EDIT_LIMITS = { maxTokens: 8192, contextSize: 16_384, temperature: 0.2, requireCompleteOutput: true };
 
@@ -34,7 +34,7 @@ function selectionEditError(kind: keyof typeof EDIT_FAILURES, text: string, caus
   return Object.assign(new Error(message, { cause }), { code, messageKey, selectionEditFatal: true });
 }
 
-interface AgentCommandNeeds {
+interface AssistantCommandNeeds {
   dictation: Dictation;
   getSettings(): Pick<SettingsFields, 'autoPasteEnabled' | 'uiLanguage'>;
   ask(text: string, call: ModelCall): Promise<string>;
@@ -44,11 +44,11 @@ interface AgentCommandNeeds {
 async function rewrite(
   instruction: string,
   selected: string,
-  route: AgentRoute,
-  needs: AgentCommandNeeds,
+  route: AssistantRoute,
+  needs: AssistantCommandNeeds,
 ): Promise<SelectionReply> {
   const marker = completionMarkerFor(crypto.randomUUID());
-  const ask = (prompt: string, screenContext?: AgentRoute['config']['screenContext']) =>
+  const ask = (prompt: string, screenContext?: AssistantRoute['config']['screenContext']) =>
     needs.ask(buildSelectionEditUserPrompt(instruction, selected), {
       model: route.model,
       config: {
@@ -92,9 +92,9 @@ function refusalOf(capture: SelectionCapture): Error {
  * Rewrites the text that is selected in another program and answers the rewrite. Every other command is left for the
  * assistant's panel, also a question about that text, and the answer is what was spoken.
  */
-export async function processAgentCommand(text: string, route: AgentRoute, needs: AgentCommandNeeds) {
+export async function processAgentCommand(text: string, route: AssistantRoute, needs: AssistantCommandNeeds) {
   const { dictation } = needs;
-  function bankPanelAgentCommand(directive: Partial<AssistantConversationDirective>): string {
+  function bankPanelCommand(directive: Partial<AssistantConversationDirective>): string {
     const assistantConversation = {
       transcript: route.command,
       screenContext: route.rawScreenContext,
@@ -105,14 +105,14 @@ export async function processAgentCommand(text: string, route: AgentRoute, needs
   }
 
   const selectedContext = dictation.consumeAssistantSelectionContext();
-  if (selectedContext) return bankPanelAgentCommand({ selectedContext });
+  if (selectedContext) return bankPanelCommand({ selectedContext });
 
   const capture = await dictation.consumeSelectionCapture().catch((cause) => {
     throw selectionEditError('unavailable', 'Selection edit could not safely read the selection', cause);
   });
   if (dictation.isCancelled) return text;
   if (capture.status === 'editable') {
-    return bankPanelAgentCommand(
+    return bankPanelCommand(
       needs.getSettings().autoPasteEnabled ? { deliverySessionId: capture.sessionId } : {},
     );
   }
@@ -121,20 +121,20 @@ export async function processAgentCommand(text: string, route: AgentRoute, needs
       throw refusalOf(capture);
     // Where no program was in front there is nothing to hide
     const isHidden = capture.status === 'unavailable' && capture.code !== 'target_unavailable';
-    return bankPanelAgentCommand(isHidden ? { remark: 'assistant.panel.selectionHidden' } : {});
+    return bankPanelCommand(isHidden ? { remark: 'assistant.panel.selectionHidden' } : {});
   }
   const command = {
     transcript: route.command,
     selectedContext: { text: capture.text, sourceMessageId: null },
   };
   const canWrite = route.selectionEditReachable && needs.getSettings().autoPasteEnabled;
-  if (capture.status === 'readable' || !canWrite) return bankPanelAgentCommand(command);
+  if (capture.status === 'readable' || !canWrite) return bankPanelCommand(command);
 
   const reply = await rewrite(text, capture.text, route, needs).catch((cause) => {
     throw selectionEditError('reasoningFailed', 'Selection edit failed', cause);
   });
   if (dictation.isCancelled) return text;
-  if (reply.isAnswer) return bankPanelAgentCommand({ ...command, answer: reply.text });
+  if (reply.isAnswer) return bankPanelCommand({ ...command, answer: reply.text });
   dictation.bank({ selectionEdit: { sessionId: capture.sessionId, command } });
   return reply.text;
 }

@@ -29,7 +29,7 @@ export interface TranslationRoute extends ModelCall {
   shouldTranslate: boolean;
 }
 
-export interface AgentRoute extends ModelCall {
+export interface AssistantRoute extends ModelCall {
   kind: 'agent';
   /** Its prompt does not speak of the picture yet. */
   config: ReasoningConfig & { systemPrompt: string };
@@ -42,7 +42,7 @@ export interface AgentRoute extends ModelCall {
 }
 
 export type ReasoningRoute =
-  TranslationRoute | AgentRoute | ({ kind: 'cleanup' } & ModelCall) | { kind: 'skip' };
+  TranslationRoute | AssistantRoute | ({ kind: 'cleanup' } & ModelCall) | { kind: 'skip' };
 
 export interface Dictation {
   text: string;
@@ -100,7 +100,10 @@ function translationRoute({ settings, agentName }: Dictation): TranslationRoute 
   };
 }
 
-function agentRoute({ settings, agentName, screenContext = null }: Dictation, command: string): AgentRoute {
+function assistantRoute(
+  { settings, agentName, screenContext = null }: Dictation,
+  command: string,
+): AssistantRoute {
   const agent = resolveDictationAgentInference(settings);
   const scope = selectResolvedLLMConfig(settings, 'dictationAgent');
   const { attach, override } = resolveScreenTarget(settings, scope, screenContext !== null);
@@ -133,6 +136,6 @@ export function resolveReasoningRoute(dictation: Dictation): ReasoningRoute {
   });
   if (kind === 'translation') return translationRoute(dictation);
   if (kind === 'agent')
-    return agentRoute(dictation, voiceAgentRequested ? text : stripAgentAddress(...heard));
+    return assistantRoute(dictation, voiceAgentRequested ? text : stripAgentAddress(...heard));
   return cleanup ? { kind: 'cleanup', ...cleanup } : { kind: 'skip' };
 }

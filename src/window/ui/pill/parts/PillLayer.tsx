@@ -1,7 +1,7 @@
 import type { CSSProperties, ReactNode } from 'react';
 import { VOICE_PILL_GROW_EASING } from '../presentation/footprint.ts';
 import { VOICE_PILL_DOCK_INSETS, type VoicePillDock } from '../presentation/pillDock.ts';
-import { PILL_FADE_MS } from '../sizing/mainWindowSizeOwner.ts';
+import { PILL_FADE_MS } from '../sizing/pillSizeOwner.ts';
 
 /** Always by its left edge, so that the pill can travel from any dock to any other. */
 function placeOf(dock: VoicePillDock): CSSProperties {

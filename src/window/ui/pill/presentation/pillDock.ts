@@ -1,4 +1,4 @@
-import type { HorizontalDirection, PanelStartPosition } from '../../../../shared/windows/pillPosition.ts';
+import type { HorizontalDirection, PillStartPosition } from '../../../../shared/windows/pillPosition.ts';
 import {
   LIVE_TRANSCRIPT_ENTRANCE_TIMING,
   type LiveTranscriptEntrancePhase,
@@ -6,7 +6,7 @@ import {
 
 /** Where the pill sits in its window. */
 export type VoicePillDock =
-  | PanelStartPosition
+  | PillStartPosition
   | `assistant-bottom-${HorizontalDirection}`
   | `live-transcript-encapsulated-bottom-${HorizontalDirection}`
   | 'live-transcript-bottom-left';
@@ -24,14 +24,14 @@ export const VOICE_PILL_DOCK_INSETS: Readonly<Record<VoicePillDock, { bottom: nu
 };
 
 /** The side towards which a pill unfolds, as long as the service has not named one. */
-export const resolveVoiceHorizontalDirection = (position: PanelStartPosition): HorizontalDirection =>
+export const resolveVoiceHorizontalDirection = (position: PillStartPosition): HorizontalDirection =>
   position === 'bottom-left' ? 'left' : 'right';
 
 export function resolveVoicePillDock(facts: {
   liveTranscriptOpen: boolean;
   liveTranscriptEntrancePhase: LiveTranscriptEntrancePhase;
   assistantOpen: boolean;
-  panelStartPosition: PanelStartPosition;
+  panelStartPosition: PillStartPosition;
   horizontalDirection?: HorizontalDirection;
 }): VoicePillDock {
   const { panelStartPosition } = facts;

@@ -1,5 +1,5 @@
 import type { Bounds, ResizeResult } from '../../../../shared/bridge/windowRecords.ts';
-import type { MainWindowSizeKey } from '../../../../shared/windows/windowSizes.ts';
+import type { PillSizeKey } from '../../../../shared/windows/windowSizes.ts';
 import { waitForPageBounds } from './pageBounds.ts';
 
 export interface PageResizeResult extends ResizeResult {
@@ -8,13 +8,13 @@ export interface PageResizeResult extends ResizeResult {
 }
 
 export interface MainWindowResizeCoordinator {
-  resizeMainWindow(sizeKey: MainWindowSizeKey): Promise<PageResizeResult>;
+  resizeMainWindow(sizeKey: PillSizeKey): Promise<PageResizeResult>;
   resizeAssistantWindowToContent(surfaceHeight: number): Promise<PageResizeResult>;
   dispose(): void;
 }
 
 interface CoordinatorNeeds {
-  resizeMainWindow(sizeKey: MainWindowSizeKey): Promise<ResizeResult>;
+  resizeMainWindow(sizeKey: PillSizeKey): Promise<ResizeResult>;
   resizeAssistantWindowToContent(surfaceHeight: number): Promise<ResizeResult>;
   waitForBounds?: (bounds: Bounds) => Promise<void>;
 }

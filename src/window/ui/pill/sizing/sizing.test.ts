@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, describe, expect, it, test, vi } from 'vitest';
 import type { ResizeResult } from '../../../../shared/bridge/windowRecords.ts';
-import { type MainWindowSizeKey, WINDOW_SIZES } from '../../../../shared/windows/windowSizes.ts';
-import { MainWindowSizeOwner, type SizeOwnerFacts } from './mainWindowSizeOwner.ts';
+import { type PillSizeKey, WINDOW_SIZES } from '../../../../shared/windows/windowSizes.ts';
+import { PillSizeOwner, type SizeOwnerFacts } from './pillSizeOwner.ts';
 import { createPillVisibilityHandoff } from './pillVisibilityHandoff.ts';
 import { createMainWindowResizeCoordinator } from './resizeCoordinator.ts';
 import { calculateWindowAnchorCompensation } from './useWindowResizeCompensation.ts';
@@ -14,7 +14,7 @@ test('every size of the window has a rank', () => {
   expect(Object.keys(SIZE_RANK).sort()).toEqual(Object.keys(WINDOW_SIZES).sort());
 });
 
-test.each<[Partial<WindowSizeFacts>, MainWindowSizeKey]>([
+test.each<[Partial<WindowSizeFacts>, PillSizeKey]>([
   [{}, 'BASE'],
   [{ compactPill: true }, 'RECORDING'],
   [{ compactPill: true, toastCount: 1 }, 'WITH_TOAST'],
@@ -111,7 +111,7 @@ describe('the owner of the size', () => {
 
   function createOwner({ autoHides = false } = {}) {
     const events: string[] = [];
-    const owner = new MainWindowSizeOwner({
+    const owner = new PillSizeOwner({
       requestMainWindowSize: async (size) => void events.push(size),
       hideWindow: async () => void events.push('hidden'),
       autoHides: () => autoHides,

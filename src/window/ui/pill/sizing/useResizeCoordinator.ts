@@ -1,5 +1,5 @@
 import { useLayoutEffect, useMemo, useRef } from 'react';
-import type { MainWindowSizeKey } from '../../../../shared/windows/windowSizes.ts';
+import type { PillSizeKey } from '../../../../shared/windows/windowSizes.ts';
 import { bridge } from '../../../bridge/index.ts';
 import {
   createMainWindowResizeCoordinator,
@@ -19,7 +19,7 @@ export function useResizeCoordinator() {
   }, []);
   return useMemo(
     () => ({
-      requestMainWindowSize: (sizeKey: MainWindowSizeKey) =>
+      requestMainWindowSize: (sizeKey: PillSizeKey) =>
         coordinator.current?.resizeMainWindow(sizeKey) ?? notMounted(),
       resizeToContent: (surfaceHeight: number) =>
         coordinator.current?.resizeAssistantWindowToContent(surfaceHeight) ?? notMounted(),

@@ -1,7 +1,7 @@
-import type { MainWindowSizeKey } from '../../../../shared/windows/windowSizes.ts';
+import type { PillSizeKey } from '../../../../shared/windows/windowSizes.ts';
 
 /** A window grows to a higher rank at once, and shrinks to a lower one only when the state lasts. */
-export const SIZE_RANK: Readonly<Record<MainWindowSizeKey, number>> = {
+export const SIZE_RANK: Readonly<Record<PillSizeKey, number>> = {
   BASE: 0,
   RECORDING: 1,
   DICTATION_ERROR: 2,
@@ -20,7 +20,7 @@ export interface WindowSizeFacts {
   dictationErrorActionCount?: number;
 }
 
-export function resolveMainWindowSizeKey(facts: WindowSizeFacts): MainWindowSizeKey {
+export function resolveMainWindowSizeKey(facts: WindowSizeFacts): PillSizeKey {
   const { panelOpen, menuOpen, toastCount, compactPill, dictationErrorActionCount = 0 } = facts;
   if (panelOpen) return 'ASSISTANT';
   if (dictationErrorActionCount > 1) return 'DICTATION_ERROR_WITH_TRANSCRIPT';

@@ -1,5 +1,5 @@
 import { delay } from '../../../../shared/async/delay.ts';
-import type { MainWindowSizeKey } from '../../../../shared/windows/windowSizes.ts';
+import type { PillSizeKey } from '../../../../shared/windows/windowSizes.ts';
 import { createPillVisibilityHandoff } from './pillVisibilityHandoff.ts';
 import { resolveMainWindowSizeKey, SIZE_RANK } from './windowSizeKey.ts';
 
@@ -14,7 +14,7 @@ export interface SizeOwnerFacts {
 }
 
 interface SizeOwnerNeeds {
-  requestMainWindowSize(sizeKey: MainWindowSizeKey): Promise<unknown>;
+  requestMainWindowSize(sizeKey: PillSizeKey): Promise<unknown>;
   hideWindow(): Promise<unknown>;
   autoHides(): boolean;
   onDictationErrorHandoff(active: boolean): void;
@@ -27,15 +27,15 @@ const SHRINK_DELAY_MS = 340;
 export const PILL_FADE_MS = 150;
 const PANEL_RETURN_FADE_MS = 180;
 
-const isErrorSize = (sizeKey: MainWindowSizeKey | null) => sizeKey?.startsWith('DICTATION_ERROR') ?? false;
+const isErrorSize = (sizeKey: PillSizeKey | null) => sizeKey?.startsWith('DICTATION_ERROR') ?? false;
 
 /** The only one that sizes the window of the pill, as long as no panel is open. */
-export class MainWindowSizeOwner {
+export class PillSizeOwner {
   readonly #needs: SizeOwnerNeeds;
   readonly #errorHandoff;
   readonly #panelReturn;
   #facts: SizeOwnerFacts | null = null;
-  #lastTarget: MainWindowSizeKey | null = null;
+  #lastTarget: PillSizeKey | null = null;
   #isReservedByPanel = false;
   #shrink: ReturnType<typeof setTimeout> | undefined;
 
@@ -109,7 +109,7 @@ export class MainWindowSizeOwner {
 
   /** A menu or a toast can change the wanted size while the window is still on its way. */
   async #reachLastTarget(): Promise<void> {
-    let reached: MainWindowSizeKey | null = null;
+    let reached: PillSizeKey | null = null;
     while (this.#lastTarget && this.#lastTarget !== reached) {
       reached = this.#lastTarget;
       await this.#needs.requestMainWindowSize(reached);
@@ -117,7 +117,7 @@ export class MainWindowSizeOwner {
     }
   }
 
-  #request(sizeKey: MainWindowSizeKey): void {
+  #request(sizeKey: PillSizeKey): void {
     this.#needs.requestMainWindowSize(sizeKey).catch(() => undefined);
   }
 }

@@ -15,7 +15,7 @@ import '../dictationWindow.css';
 
 type Dictation = ReturnType<typeof useMirroredDictation>;
 
-function useCompanionTranscript(dictation: Dictation) {
+function useAgentPillTranscript(dictation: Dictation) {
   const transcript = useLiveTranscriptPanel(
     { resizeToContent: bridge.resizeAgentDictationPillToContent, isAssistantOpen: () => false },
     dictation,
@@ -42,7 +42,7 @@ export function AgentDictationPillApp() {
   const { t } = useTranslation();
   const dictation = useMirroredDictation();
   const { direction, isRecording, isProcessing } = dictation;
-  const transcript = useCompanionTranscript(dictation);
+  const transcript = useAgentPillTranscript(dictation);
   const [hovered, setHovered] = useState(false);
   const [cancelSkinFused, setCancelSkinFused] = useState(false);
   const pill = useRef<HTMLDivElement>(null);
