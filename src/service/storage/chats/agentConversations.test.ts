@@ -129,3 +129,16 @@ test('a search finds titles and messages, each chat once', () => {
   expect(chats.searchAgentConversations('2026')).toMatchObject([{ id: budget, message_count: 3 }]);
   expect(chats.searchAgentConversations('budget', 1)).toHaveLength(1);
 });
+
+test('a search finds words however their letters are written, and those that stand apart last', () => {
+  const cafe = chat('Café');
+  chats.addAgentMessage(cafe, 'user', 'Wie hoch ist das Budget für die Straße?');
+  chats.addAgentMessage(cafe, 'assistant', 'Бюджет — 40%');
+  const found = (query: string) => titles(chats.searchAgentConversations(query));
+  for (const query of ['бюджет', 'cafe', 'strasse', 'STRASSE budget', '40%'])
+    expect(found(query), query).toEqual(['Café']);
+  expect([found('budget boat'), found('41%')]).toEqual([[], []]);
+  letTimePass();
+  chat('A street, and its budget');
+  expect(found('das budget')).toEqual(['Café', 'A street, and its budget']);
+});

@@ -9,6 +9,8 @@ import type {
 } from '../../../shared/bridge/conversations.ts';
 import type { NoteItem } from '../../../shared/bridge/noteRecords.ts';
 import type { IpcResult } from '../../../shared/ipcResult.ts';
+import { tellingWords } from '../../../shared/search/findText.ts';
+import { letterPattern } from '../../../shared/search/letters.ts';
 import type { Containers } from '../notes/containers.ts';
 import type { Store } from '../store.ts';
 
@@ -36,9 +38,11 @@ const previewsWhere = (condition: string): string => `
   FROM agent_conversations c LEFT JOIN agent_messages last ON last.id = ${LAST_MESSAGE_ID}
   WHERE ${SHOWN} AND ${condition} ORDER BY ${NEWEST_FIRST} LIMIT @limit OFFSET @offset`;
 
-const MENTIONED = `
-  (c.title LIKE @pattern OR EXISTS (
-    SELECT 1 FROM agent_messages m WHERE m.conversation_id = c.id AND m.content LIKE @pattern))`;
+/** What can be found, all words of a chat in one text. */
+const TEXTS = `
+  SELECT c.id, c.title || char(10) || IFNULL(
+    (SELECT group_concat(m.content, char(10)) FROM agent_messages m WHERE m.conversation_id = c.id), '') AS text
+  FROM agent_conversations c WHERE ${SHOWN} AND c.archived_at IS NULL ORDER BY ${NEWEST_FIRST}`;
 
 /** Chats with the assistant, and their messages. */
 export class AgentConversations {
@@ -163,13 +167,15 @@ export class AgentConversations {
     );
   }
 
-  /** By words in the title or in any message. "%" and "_" stand for any letters and any letter. */
+  /** By words in the title or in any message. Chats that hold the query as it was typed come first. */
   searchAgentConversations(query: string, limit = 20): ConversationPreview[] {
-    return this.#store.operation('Error searching agent conversations', () =>
-      this.#store
-        .sql<ConversationPreview>(previewsWhere(`c.archived_at IS NULL AND ${MENTIONED}`))
-        .all({ pattern: `%${query}%`, limit, offset: 0 }),
-    );
+    return this.#store.operation('Error searching agent conversations', () => {
+      const ids = this.#holding(query, limit);
+      const previews = this.#store
+        .sql<ConversationPreview>(previewsWhere('c.id IN (SELECT value FROM json_each(@ids))'))
+        .all({ ids: JSON.stringify(ids), limit, offset: 0 });
+      return previews.sort((one, other) => ids.indexOf(one.id) - ids.indexOf(other.id));
+    });
   }
 
   archiveAgentConversation(id: number): IpcResult {
@@ -182,6 +188,20 @@ export class AgentConversations {
     return this.#store.operation('Error unarchiving agent conversation', () =>
       this.#change('archived_at = NULL', id),
     );
+  }
+
+  #holding(query: string, limit: number): number[] {
+    const seeker = (text: string) => new RegExp(letterPattern(text), 'iu');
+    const typed = seeker(query.trim());
+    const words = tellingWords(query).map(seeker);
+    const [whole, scattered]: [number[], number[]] = [[], []];
+    for (const { id, text } of this.#store.sql<{ id: number; text: string }>(TEXTS).iterate()) {
+      if (!words.every((word) => word.test(text))) continue;
+      if (typed.test(text)) whole.push(id);
+      else if (words.length > 0) scattered.push(id);
+      if (whole.length === limit) break;
+    }
+    return [...whole, ...scattered].slice(0, limit);
   }
 
   #change(assignments: string, ...values: unknown[]): IpcResult {

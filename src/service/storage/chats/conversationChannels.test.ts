@@ -34,7 +34,7 @@ beforeEach(() => {
 
 const chat = (title: string) => (call('createAgentConversation', title) as { id: number }).id;
 
-test('the index learns of every third message, and forgets a deleted chat', async () => {
+test('the index learns of the first answer and of every third message, and forgets a deleted chat', async () => {
   const id = chat('a');
   for (let count = 0; count < 7; count++) {
     call('addAgentMessage', id, 'user', 'b');
@@ -43,36 +43,31 @@ test('the index learns of every third message, and forgets a deleted chat', asyn
   call('deleteAgentConversation', id);
   await nextTurn();
   expect(told).toEqual([
+    [id, 'a', 2],
     [id, 'a', 3],
     [id, 'a', 6],
     ['deleted', id],
   ]);
   index.isReady = () => false;
   expect(call('deleteAgentConversation', chat('b'))).toEqual({ success: true });
-  expect(told).toHaveLength(3);
+  expect(told).toHaveLength(4);
 });
 
-test('a search by meaning answers the best first, and by words where it finds nothing', async () => {
-  const [first, second] = [chat('first'), chat('second')];
+test('a search answers the chats that hold the words, then those that mean the same', async () => {
+  const [first, second, third] = [chat('first'), chat('second'), chat('third')];
   call('addAgentMessage', first, 'user', 'question');
   call('addAgentMessage', first, 'assistant', 'answer');
-  const search = (query: string) => call('semanticSearchConversations', query);
-  index.searchConversations = async () =>
-    [second, 99, first].map((conversationId) => ({ conversationId, score: 1 }));
-  expect(await search('x')).toMatchObject([
-    { id: second, message_count: 0 },
-    { id: first, message_count: 2, last_message: 'answer' },
-  ]);
-
+  const search = (query: string, limit?: number) => call('semanticSearchConversations', query, limit);
   const byWords = call('searchAgentConversations', 'question');
-  expect(byWords).toMatchObject([{ id: first }]);
-  for (const broken of [
-    async () => [{ conversationId: 99, score: 1 }],
-    async () => {
-      throw new Error('no server');
-    },
-  ]) {
-    index.searchConversations = broken;
-    expect(await search('question')).toEqual(byWords);
-  }
+  expect(byWords).toMatchObject([{ id: first, message_count: 2, last_message: 'answer' }]);
+  index.searchConversations = async () =>
+    [second, 99, first, third].map((conversationId) => ({ conversationId, score: 1 }));
+  expect(await search('question')).toMatchObject([{ id: first }, { id: second }, { id: third }]);
+  expect(await search('question', 2)).toMatchObject([{ id: first }, { id: second }]);
+  expect(await search('x')).toMatchObject([{ id: second, message_count: 0 }, { id: first }, { id: third }]);
+
+  index.searchConversations = async () => {
+    throw new Error('no server');
+  };
+  expect(await search('question')).toEqual(byWords);
 });

@@ -6,6 +6,9 @@ import type { ConversationIndex } from './conversationIndex.ts';
 
 /** Each update embeds the whole chat anew. */
 const MESSAGES_PER_UPDATE = 3;
+/** Many chats are one question and its answer. */
+const FIRST_UPDATE = 2;
+const MOST_HITS = 20;
 
 export interface ConversationSearchNeeds {
   conversations: AgentConversations;
@@ -13,7 +16,7 @@ export interface ConversationSearchNeeds {
   logger: Logger;
 }
 
-/** Finds chats by meaning, and by words where the vector index cannot help. */
+/** Finds chats by words, and after those by meaning. */
 export class ConversationSearch {
   readonly #needs: ConversationSearchNeeds;
   /** Keeps a deleted chat from coming back into the index. */
@@ -28,7 +31,7 @@ export class ConversationSearch {
     this.#index(async () => {
       const conversation = conversations.getAgentConversation(conversation_id);
       const count = conversation?.messages.filter((message) => message.id <= id).length ?? 0;
-      if (!conversation || count % MESSAGES_PER_UPDATE !== 0) return;
+      if (!conversation || (count !== FIRST_UPDATE && count % MESSAGES_PER_UPDATE !== 0)) return;
       await index.upsertConversationChunks(conversation_id, conversation.title, conversation.messages);
     });
   }
@@ -37,16 +40,23 @@ export class ConversationSearch {
     this.#index(() => this.#needs.index.deleteConversationChunks(id));
   }
 
-  async find(query: string, limit?: number): Promise<ConversationPreview[]> {
-    const { conversations, index, logger } = this.#needs;
+  async find(query: string, limit = MOST_HITS): Promise<ConversationPreview[]> {
+    const byWords = this.#needs.conversations.searchAgentConversations(query, limit);
+    if (byWords.length >= limit) return byWords;
+    const known = new Set(byWords.map(({ id }) => id));
+    const alike = (await this.#alike(query, limit)).filter((id) => !known.has(id));
+    return [...byWords, ...alike.flatMap((id) => this.#preview(id) ?? [])].slice(0, limit);
+  }
+
+  async #alike(query: string, limit: number): Promise<number[]> {
+    const { index, logger } = this.#needs;
     try {
       const hits = index.isReady() ? await index.searchConversations(query, limit) : [];
-      const found = hits.flatMap(({ conversationId }) => this.#preview(conversationId) ?? []);
-      if (found.length > 0) return found;
+      return hits.map(({ conversationId }) => conversationId);
     } catch (error) {
       logger.debug('Semantic conversation search failed', { error: String(error) }, 'database');
+      return [];
     }
-    return conversations.searchAgentConversations(query, limit);
   }
 
   #preview(id: number): ConversationPreview | null {
