@@ -2,7 +2,8 @@ import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, statSync, wri
 import { join } from 'node:path';
 import { describe, expect, it, onTestFinished, test, vi } from 'vitest';
 import { silentLogger } from '../../../shared/logger.ts';
-import { type FileOwner, ownersByNumber } from '../../storage/files/noteFileOwners.ts';
+import type { FileOwner } from '../../storage/files/fileOwner.ts';
+import { ownersByNumber } from '../../storage/files/noteFileOwners.ts';
 import { scratchFolder } from '../testing/madeAudio.ts';
 import { CaptureFolder } from './captureFolder.ts';
 import { CaptureRecovery } from './captureRecovery.ts';

@@ -2,7 +2,8 @@ import { existsSync } from 'node:fs';
 import { mkdir, readdir, readFile, rm } from 'node:fs/promises';
 import { basename, join } from 'node:path';
 import { replaceFile } from '../../core/files/replaceFile.ts';
-import type { FileOwner, FileOwners } from '../../storage/files/noteFileOwners.ts';
+import type { FileOwner } from '../../storage/files/fileOwner.ts';
+import type { FileOwners } from '../../storage/files/noteFileOwners.ts';
 import { type CapturedTrack, type CapturedTracks, pcmPathsOf } from './records.ts';
 
 /** Beside the archive and not among the temporary files, which a restart of the machine may wipe. */

@@ -2,9 +2,7 @@ import { attempt } from '../../../shared/attempt.ts';
 import type { Store } from '../store.ts';
 import { positiveIdOrNull } from '../values.ts';
 import { asFileName } from './fileNames.ts';
-
-/** The number of the note; null when this database has purged it; undefined when it is another database's. */
-export type FileOwner = number | null | undefined;
+import { type FileOwner, fileOwner } from './fileOwner.ts';
 
 export type FileOwners = Pick<NoteFileOwners, 'nameOf' | 'ownerOf'>;
 
@@ -38,17 +36,6 @@ export class NoteFileOwners {
   }
 
   ownerOf(name: string): FileOwner {
-    if (/^\d+$/.test(name)) return this.#ownerOfNumber(Number(name));
-    const identity = attempt(() => decodeURIComponent(name), name);
-    const note = this.#store.sql<number>('SELECT id FROM notes WHERE client_note_id = ?').pluck();
-    const purged = this.#store.sql('SELECT 1 FROM purged_notes WHERE client_note_id = ?');
-    return note.get(identity) ?? (purged.get(identity) ? null : undefined);
-  }
-
-  /** Of an earlier version's file. */
-  #ownerOfNumber(noteId: number): FileOwner {
-    const given = this.#store.sql("SELECT 1 FROM numbered_files WHERE of_table = 'notes' AND up_to >= ?");
-    if (!given.get(noteId)) return undefined;
-    return this.#store.sql<number>('SELECT id FROM notes WHERE id = ?').pluck().get(noteId) ?? null;
+    return fileOwner(this.#store, 'notes', name);
   }
 }

@@ -109,8 +109,8 @@ export class AudioStorageManager implements SetAside {
   }
 
   /**
-   * Goes by the time of the file, not by its name, and leaves what is still to be heard. Other work gets its turn between the
-   * files.
+   * Goes by the time of the file, not by its name, and leaves what may still be heard. Other work gets its turn between
+   * the files.
    */
   async cleanupExpiredAudio(
     days: number,
@@ -121,8 +121,8 @@ export class AudioStorageManager implements SetAside {
     const deleted: string[] = [];
     let kept = 0;
     try {
-      const isHeard = this.#heardOnes();
-      for (const name of readdirSync(this.folder).filter(isRecordingOrPart).filter(isHeard)) {
+      const mayGo = this.#dispensableOnes();
+      for (const name of readdirSync(this.folder).filter(isRecordingOrPart).filter(mayGo)) {
         const path = join(this.folder, name);
         this.#attempt(`Failed to process audio file during cleanup: ${name}`, undefined, () => {
           if (statSync(path).mtimeMs >= cutoff) {
@@ -157,8 +157,8 @@ export class AudioStorageManager implements SetAside {
   /** The user may have put files of his own there. */
   countOthers(): number {
     return this.#attempt('Failed to count recordings', 0, () => {
-      const own = readdirSync(this.folder).filter((name) => name.startsWith('Orvane-') && isRecording(name));
-      return this.#history.countOthersRecordings(own.map((name) => recordingIn(name) ?? ''));
+      const ours = readdirSync(this.folder).filter((name) => name.startsWith('Orvane-') && isRecording(name));
+      return ours.filter((name) => this.#isOthers(name)).length;
     });
   }
 
@@ -168,16 +168,22 @@ export class AudioStorageManager implements SetAside {
       const cutoff = days > 0 ? Date.now() - days * DAY : Number.POSITIVE_INFINITY;
       const files = readdirSync(this.folder)
         .filter(isRecording)
-        .filter(days > 0 ? this.#heardOnes() : () => true)
+        .filter(days > 0 ? this.#dispensableOnes() : () => true)
         .map((name) => statSync(join(this.folder, name)))
         .filter(({ mtimeMs }) => mtimeMs < cutoff);
       return { fileCount: files.length, totalBytes: files.reduce((sum, { size }) => sum + size, 0) };
     });
   }
 
-  #heardOnes(): (name: string) => boolean {
+  /** The words of the others stand nowhere else, or in a database that may come back. */
+  #dispensableOnes(): (name: string) => boolean {
     const unheard = new Set<string | undefined>(this.#history.unheardRecordings());
-    return (name) => !unheard.has(recordingIn(name));
+    return (name) => !unheard.has(recordingIn(name)) && !this.#isOthers(name);
+  }
+
+  #isOthers(name: string): boolean {
+    const recording = recordingIn(name);
+    return recording !== undefined && this.#history.ownerOfRecording(recording) === undefined;
   }
 
   /** Whether all are gone. One file that resists does not keep the others. */

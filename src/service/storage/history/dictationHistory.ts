@@ -1,5 +1,4 @@
 import { randomUUID } from 'node:crypto';
-import { attempt } from '../../../shared/attempt.ts';
 import type {
   HeardText,
   SaveTranscriptionOptions,
@@ -8,6 +7,7 @@ import type {
 } from '../../../shared/bridge/history.ts';
 import { toDbTimestamp } from '../../../shared/storage/dbTimestamp.ts';
 import { asFileName } from '../files/fileNames.ts';
+import { type FileOwner, fileOwner } from '../files/fileOwner.ts';
 import { invalidateAnalyticsHistoryFromTranscription } from '../insights/analyticsHistory.ts';
 import type { Store } from '../store.ts';
 
@@ -228,17 +228,8 @@ export class DictationHistory {
       .map(recordingName);
   }
 
-  /** A number that was given out here, and has no row, is that of a deleted dictation. */
-  countOthersRecordings(recordings: readonly string[]): number {
-    const numbered = "SELECT up_to FROM numbered_files WHERE of_table = 'transcriptions'";
-    const given = this.#store.sql<number>(numbered).pluck().get() ?? 0;
-    const own = this.#store.sql('SELECT 1 FROM transcriptions WHERE client_transcription_id = ? AND id > ?');
-    const isOwn = (name: string) =>
-      own.get(
-        attempt(() => decodeURIComponent(name), name),
-        given,
-      ) !== undefined;
-    return recordings.filter((name) => !(Number(name) <= given) && !isOwn(name)).length;
+  ownerOfRecording(recording: string): FileOwner {
+    return fileOwner(this.#store, 'transcriptions', recording);
   }
 
   /** For recordings that are gone. */

@@ -303,6 +303,19 @@ describe('the time that things are kept', () => {
     expect(files()).toHaveLength(2);
   });
 
+  it('deletes what is left of a deleted dictation, and nothing of another database', async () => {
+    await saveWithAudio('deleted');
+    const [left] = files();
+    exec('DELETE FROM transcriptions');
+    const others = ['Orvane-7.webm', 'Orvane-of-another.webm'];
+    for (const name of others) writeFileSync(join(folder(), name), '');
+    for (const name of [left as string, ...others]) aged(name, 31);
+    expect(hub.call('countExpiredHistory', 30)).toMatchObject({ recordings: { fileCount: 1 } });
+    await days(0, 30);
+    expect(files()).toEqual(others);
+    expect(new AudioStorageManager(bed).countOthers()).toBe(2);
+  });
+
   it('counts only when the pill says so, and then once, even by the defaults', async () => {
     await saveWithAudio();
     const [name] = files();
@@ -314,8 +327,9 @@ describe('the time that things are kept', () => {
     await days('nonsense', -1);
     expect(files()).toEqual([]);
 
-    writeFileSync(join(folder(), 'Orvane-7.webm'), '');
-    aged('Orvane-7.webm', 31);
+    await saveWithAudio();
+    const [newer] = files();
+    aged(newer as string, 31);
     await days(0, 30.9);
     expect(files()).toHaveLength(1);
     await days(0, null);
