@@ -24,8 +24,8 @@ const NO_AUDIO = { hasAudio: false, audioDurationMs: null, provider: null, model
 
 /** Keeps the row of a dictation and its recording in step, and tells the windows. */
 export class DictationArchive {
-  /** Told of the moment at which its dictation began. */
-  onAudioStored: (startedAt: string) => void = () => undefined;
+  /** Told of the moment at which its dictation began, and of its name. */
+  onAudioStored: (startedAt: string, recording: string) => void = () => undefined;
   readonly #needs: ArchiveNeeds;
 
   constructor(needs: ArchiveNeeds) {
@@ -80,7 +80,7 @@ export class DictationArchive {
       if (name) audio.deleteRecordings([name]);
       return { success: false };
     }
-    this.onAudioStored(transcription.timestamp);
+    if (name) this.onAudioStored(transcription.timestamp, name);
     push.broadcastToWindows('onTranscriptionUpdated', transcription);
     return saved;
   }

@@ -93,6 +93,23 @@ it('brings back no dictation that the user has deleted', async () => {
   expect([database.history.getTranscriptions(), kept()]).toEqual([[], []]);
 });
 
+it('leaves the pieces of a dictation to its database, which may come back in the place of an empty one', async () => {
+  const { safe, archive } = start();
+  for (const [segment, piece] of ['one', 'two'].entries())
+    safe.keepRecording(STARTED_AT, segment, Buffer.from(piece));
+  const { id } = archive.saveTranscription('One', null, { analyticsOccurredAt: STARTED_AT });
+  await archive.saveTranscriptionAudio(id, Buffer.from('one'));
+  const own = database;
+  database = new DatabaseManager({ userData: join(userData, 'empty'), logger: silentLogger });
+  await start().safe.recover();
+  expect(database.history.getTranscriptions()).toEqual([]);
+
+  database = own;
+  const { safe: again, audio } = start();
+  await again.recover();
+  expect([String(await audio.getAudioBuffer(id)), kept()]).toEqual(['one+two', []]);
+});
+
 it('keeps a recording that cannot be stored yet, and brings it back when it can', async () => {
   const inTheWay = join(userData, 'audio');
   writeFileSync(inTheWay, '');

@@ -1,4 +1,12 @@
-import { appendFileSync, existsSync, mkdirSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
+import {
+  appendFileSync,
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs';
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { SerialQueue } from '../../../shared/async/serialQueue.ts';
@@ -10,12 +18,12 @@ import type { DictationHistory } from './dictationHistory.ts';
 
 /** The moment at which the recording began, and the number of the segment. */
 const FILE_NAME = /^(\d+)(?:-\d+)?\.webm$/;
-/** Stands beside pieces that the history has had. */
+/** Stands beside pieces that the history has had, and names their recording there. */
 const STORED = '.stored';
 
 interface RecordingSafeNeeds {
   userData: string;
-  history: Pick<DictationHistory, 'findTranscriptionOf'>;
+  history: Pick<DictationHistory, 'findTranscriptionOf' | 'ownerOfRecording'>;
   archive: Pick<DictationArchive, 'saveTranscription' | 'saveTranscriptionAudio' | 'onAudioStored'>;
   /** Makes one recording of what several microphones have heard, one after the other. */
   joinSegments(segments: Uint8Array[]): Promise<Uint8Array>;
@@ -39,7 +47,7 @@ export class RecordingSafe {
     this.#needs = needs;
     this.#folder = join(needs.userData, 'unfinished-recordings');
     mkdirSync(this.#folder, { recursive: true });
-    needs.archive.onAudioStored = (startedAt) => this.#noteStored(momentOf(startedAt));
+    needs.archive.onAudioStored = (startedAt, recording) => this.#noteStored(momentOf(startedAt), recording);
   }
 
   /** A piece is a few kilobytes. Written at once, it is the system's before anything can end this process. */
@@ -60,9 +68,8 @@ export class RecordingSafe {
     const abandoned = new Set(this.#list().map(({ moment }) => moment));
     return this.#recoveries.run(async () => {
       for (const moment of abandoned) {
-        await this.#bringBack(moment).then(
-          () => this.#remove(moment),
-          (error) => this.#needs.logger.error('Could not bring back a recording', { moment }, error),
+        await this.#settle(moment).catch((error) =>
+          this.#needs.logger.error('Could not bring back a recording', { moment }, error),
         );
       }
     });
@@ -78,9 +85,15 @@ export class RecordingSafe {
   }
 
   /** Pieces that could not be joined stay for the next start. The user may delete their dictation before that. */
-  #noteStored(moment: number): void {
+  #noteStored(moment: number, recording: string): void {
     if (this.#pathsOf(moment).length > 0)
-      attempt(() => writeFileSync(join(this.#folder, moment + STORED), ''), undefined);
+      attempt(() => writeFileSync(join(this.#folder, moment + STORED), recording), undefined);
+  }
+
+  /** A dictation that this database has never had is not one that the user has deleted: its own may come back. */
+  #isOthers(moment: number): boolean {
+    const recording = attempt(() => readFileSync(join(this.#folder, moment + STORED), 'utf8'), '');
+    return recording !== '' && this.#needs.history.ownerOfRecording(recording) === undefined;
   }
 
   #pathsOf(moment: number): string[] {
@@ -94,6 +107,12 @@ export class RecordingSafe {
     } catch (error) {
       this.#needs.logger.error('Could not let go of a recording', error);
     }
+  }
+
+  async #settle(moment: number): Promise<void> {
+    if (this.#isOthers(moment)) return;
+    await this.#bringBack(moment);
+    this.#remove(moment);
   }
 
   async #bringBack(moment: number): Promise<void> {
