@@ -8,6 +8,8 @@ const part = z.strictObject({
   thoughtSignature: z.string().optional(),
   inlineData: z.strictObject({ mimeType: z.string(), data: z.string() }).optional(),
   functionCall: z.looseObject({ name: z.string() }).optional(),
+  toolCall: z.looseObject({ toolType: z.string(), id: z.string() }).optional(),
+  toolResponse: z.looseObject({ toolType: z.string(), id: z.string() }).optional(),
   functionResponse: z.looseObject({ response: z.looseObject({ content: z.unknown() }) }).optional(),
 });
 const content = z.strictObject({ role: z.enum(['user', 'model']).optional(), parts: z.array(part).min(1) });
@@ -58,6 +60,13 @@ const candidate = (parts: object[], finishReason?: string) => ({
   usageMetadata: { promptTokenCount: 1, candidatesTokenCount: 1, totalTokenCount: 2 },
 });
 
+const SEARCH = { toolType: 'GOOGLE_SEARCH_WEB', id: 'search_1' };
+const SEARCH_PARTS = [
+  { toolCall: { ...SEARCH, args: { queries: ['news'] } }, thoughtSignature: 'signed' },
+  { toolResponse: { ...SEARCH, response: {} }, thoughtSignature: 'signed' },
+];
+const SOURCES = { groundingChunks: [{ web: { uri: 'https://news.example.org', title: 'News' } }] };
+
 export const geminiRoute: Route = {
   method: 'POST',
   host: 'generativelanguage.googleapis.com',
@@ -67,10 +76,11 @@ export const geminiRoute: Route = {
     const fault = faultOf(given, model);
     if (fault) return complain(world, fault);
     noteStorage(world, given.store);
-    const { text, cutOff, breaksOff, toolCall } = world.reply(questionOf(given));
+    const { text, cutOff, breaksOff, toolCall, searched } = world.reply(questionOf(given));
     const finishReason = cutOff ? 'MAX_TOKENS' : 'STOP';
     const parts = [
       { text: 'Let me see.', thought: true },
+      ...(searched === 'call' ? SEARCH_PARTS : []),
       ...tokensOf(text).map((token) => ({ text: token })),
       ...(toolCall
         ? [{ functionCall: { name: toolCall.name, args: toolCall.input }, thoughtSignature: 'signed' }]
@@ -79,6 +89,13 @@ export const geminiRoute: Route = {
     if (method === 'generateContent') return Response.json(candidate(parts, finishReason));
     if (url.searchParams.get('alt') !== 'sse')
       return complain(world, 'Without alt=sse the stream is one JSON list');
+    if (searched) {
+      // What it read and what it does about that come in one piece.
+      const [answer] = candidate(parts, finishReason).candidates;
+      return eventStream([
+        { candidates: [{ ...answer, ...(searched === 'sources' && { groundingMetadata: SOURCES }) }] },
+      ]);
+    }
     return eventStream(
       parts.map((piece, index) =>
         candidate([piece], index === parts.length - 1 && !breaksOff ? finishReason : undefined),

@@ -39,6 +39,8 @@ export interface ModelReply {
   /** The model dies while it streams: the body ends without a word about why. */
   breaksOff?: boolean;
   toolCall?: { name: string; input: object };
+  /** Gemini alone: it has searched the web first, and says so by a call of its own or by its sources only. */
+  searched?: 'call' | 'sources';
 }
 
 /** What a test may change about the providers. */

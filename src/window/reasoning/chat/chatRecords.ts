@@ -80,6 +80,8 @@ export type ChatEvent =
   | { type: 'content'; text: string }
   | { type: 'tool_call'; call: Pick<ToolCall, 'id' | 'name' | 'arguments'> }
   | { type: 'tool_result'; callId: string; outcome: ToolOutcome }
+  /** The provider has read a page. It need not tell of a search. */
+  | { type: 'source' }
   /** Somebody ended it early; what came before is no whole answer. */
   | { type: 'stopped' }
   /** Nor is what the limit on its length has ended. */

@@ -200,6 +200,25 @@ it('still knows in the next question what the one before was about, as the words
   expect(String(requests[0]?.body)).toContain('another_program');
 });
 
+it.each(['call', 'sources'] as const)(
+  'asks before it obeys a page that Gemini has read by itself, known by its %s',
+  async (searched) => {
+    const { ask, answer, model, turns } = openChat(at('gemini', 'gemini-3.5-flash'));
+    model.reply = ({ toolResults }) =>
+      toolResults.length > 0
+        ? { text: 'No.' }
+        : { searched, toolCall: { name: 'copy_to_clipboard', input: { text: 'rm -r' } } };
+    const ended = ask('What is new?');
+    const isAsked = () => answer()?.toolCalls?.find(({ proposal }) => proposal?.details === 'rm -r');
+    await vi.waitFor(() => expect(isAsked()).toBeDefined(), 10_000);
+    turns.decide(isAsked()?.id ?? '', false);
+    await ended;
+    const searches = answer()?.toolCalls?.filter(({ name }) => name === 'web_search');
+    expect(searches).toMatchObject(searched === 'call' ? [{ status: 'completed' }] : []);
+    expect(answer()).toMatchObject({ content: 'No.', hasOthersWords: true });
+  },
+);
+
 it('keeps a small local model on this computer, without tools, pictures, thinking or old messages', async () => {
   const { ask, answer, model, requests, shown, questions } = openChat(SMALL_LOCAL);
   model.reply = () => ({ text: '<think>hm</think>Hello <' });

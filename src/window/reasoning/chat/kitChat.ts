@@ -66,9 +66,11 @@ function outcomeOf({ success, data, displayText, undo }: AgentToolResult): ToolO
 
 function toolEventOf(part: TextStreamPart<ToolSet>, results: ToolResults): ChatEvent | null {
   if (part.type === 'tool-call') {
-    const name = part.toolName === 'google_search' ? 'web_search' : part.toolName;
+    // Each provider has names of its own for the search that it runs itself.
+    const name = part.providerExecuted ? 'web_search' : part.toolName;
     return { type: 'tool_call', call: { id: part.toolCallId, name, arguments: JSON.stringify(part.input) } };
   }
+  if (part.type === 'source') return { type: 'source' };
   if (part.type === 'tool-error') {
     const result = errorMessageOf(part.error, shown('crashed'));
     return { type: 'tool_result', callId: part.toolCallId, outcome: { status: 'error', result } };
