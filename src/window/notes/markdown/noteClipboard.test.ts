@@ -116,6 +116,16 @@ test.each([
 });
 
 test.each([
+  '# install\napt install foo',
+  '# Backup of the laptop\n\n# mount\n# and copy\nmount /dev/sdb1 /mnt\n\ncp -a ~ /mnt\n# done',
+])('the comments of a script stay comments: %j', (script) => {
+  const editor = open();
+  editor.view.pasteText(script);
+  expect([copied(editor), copied(open(saved(editor)))]).toEqual([script, script]);
+});
+
+test.each([
+  ['', '# Trip\n\n\nBy train.\n\n## Plan\n- pack', '# Trip\n\nBy train.\n\n## Plan\n\n\\- pack'],
   ['', '## Plan\n- [ ] pack', '## Plan\n\n- [ ] pack'],
   ['Hello', ' dear ', 'Hello dear'],
   ['', '**two** and _three_\n\n* a\n* b\n    * c', '**two** and *three*\n\n- a\n- b\n  - c'],

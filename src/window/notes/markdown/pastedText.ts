@@ -79,12 +79,31 @@ interface Part {
 const isApart = (text: string, before: Part, part: Part) =>
   /\n[ \t]*\n/.test(text.slice(before.end, part.start));
 
+const isText = ({ json }: Part) => json === null || json.type === 'paragraph';
+
+/**
+ * "# install" right above "apt install foo" is a comment: as a heading it would lose its mark, and leave the note as
+ * a command. Where one is, so are the others with as many marks.
+ */
+function keepComments(text: string, parts: readonly Part[]): Part[] {
+  const depthOf = ({ json }: Part) => (json?.type === 'heading' ? json.attrs?.level : null);
+  const depths = parts
+    .filter((part, at) => {
+      const next = parts[at + 1];
+      if (!next || next.start === next.end || isApart(text, part, next)) return false;
+      return isText(next) && !MARKER.test(text.slice(next.start, next.end));
+    })
+    .map(depthOf);
+  return parts.map((part) =>
+    depthOf(part) && depths.includes(depthOf(part)) ? { ...part, json: null } : part,
+  );
+}
+
 /** The lines around one that is no Markdown belong to it, as far as nothing parts them. */
 function joinLines(text: string, parts: readonly Part[]): Part[] {
   const joined: Part[] = [];
   for (const part of parts) {
     const before = joined.at(-1);
-    const isText = ({ json }: Part) => json === null || json.type === 'paragraph';
     const belongs =
       before &&
       (!before.json || !part.json) &&
@@ -103,7 +122,7 @@ function readLines(text: string, schema: Schema): JSONContent[] {
     const isSure = start === block.end || isSurelyMarkdown(json, text.slice(start, block.end), schema);
     return { json: isSure ? json : null, start, end: block.end };
   });
-  const lines = joinLines(text, parts);
+  const lines = joinLines(text, keepComments(text, parts));
   const indented = lines
     .filter(({ json }) => !json)
     .flatMap(({ start, end }) => text.slice(start, end).match(INDENTED) ?? []);
