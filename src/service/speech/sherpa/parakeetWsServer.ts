@@ -81,18 +81,28 @@ export class ParakeetWsServer {
     return this.#use(model, async () => undefined, signal);
   }
 
-  /** Decodes one clip. A server of another model takes over only between clips. */
-  transcribe(model: ServedModel, samples: Float32Array, signal?: AbortSignal): Promise<DecodedAudio> {
+  /** Decodes one clip. A server of another model takes over only between clips; one that dies of it is replaced once. */
+  async transcribe(model: ServedModel, samples: Float32Array, signal?: AbortSignal): Promise<DecodedAudio> {
+    const { stops } = this.#shared;
+    let hasDied = false;
     const decode = async (server: ParakeetWsChild) => {
       try {
         return await this.#decode(server, samples, signal);
       } catch (failure) {
+        const isSilent = failure instanceof SilentServerError;
+        hasDied = !isSilent && !signal?.aborted && (await waitForClose(server.process, EXIT_WAIT_MS));
         // The next clip would wait as long for it, so the next start replaces it.
-        if (failure instanceof SilentServerError) server.ready = false;
+        if (isSilent || hasDied) server.ready = false;
         throw failure;
       }
     };
-    return this.#use(model, decode, signal);
+    try {
+      return await this.#use(model, decode, signal);
+    } catch (failure) {
+      if (!hasDied || this.#shared.stops !== stops) throw failure;
+      this.#needs.logger.warn('parakeet-ws died during transcription', { model: model.id }, 'whisper');
+      return this.#use(model, decode, signal);
+    }
   }
 
   /** Runs work that can wait, as `SharedServer.useBetween`, on a server of this model. */
