@@ -74,6 +74,8 @@ export interface RetentionSettings {
 /** What a shorter time would delete at once. */
 export interface ExpiredHistory {
   dictations: number;
+  /** In Insights, which also counts dictations that the user has deleted. */
+  counters: number;
   recordings: { fileCount: number; totalBytes: number };
 }
 

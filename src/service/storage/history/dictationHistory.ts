@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import type {
+  ExpiredHistory,
   HeardText,
   SaveTranscriptionOptions,
   TranscriptionItem,
@@ -124,9 +125,13 @@ export class DictationHistory {
     });
   }
 
-  countExpiredBefore(days: number): number {
-    const expired = "SELECT COUNT(*) FROM transcriptions WHERE created_at < datetime('now', ?)";
-    return this.#store.sql<number>(expired).pluck().get(`-${days} days`) ?? 0;
+  countExpiredBefore(days: number): Pick<ExpiredHistory, 'dictations' | 'counters'> {
+    const count = (table: string) =>
+      this.#store
+        .sql<number>(`SELECT COUNT(*) FROM ${table} WHERE created_at < datetime('now', ?)`)
+        .pluck()
+        .get(`-${days} days`) ?? 0;
+    return { dictations: count('transcriptions'), counters: count('analytics_events') };
   }
 
   /** Counters can outlive their dictations, so they are purged by their own age. */

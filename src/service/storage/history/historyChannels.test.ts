@@ -271,7 +271,7 @@ describe('the time that things are kept', () => {
       INSERT INTO analytics_events (event_id, occurred_at, local_date, word_count, mode, created_at) VALUES
         ('a', 'b', 'c', 1, 'local', datetime('now', '-8 days')), ('d', 'e', 'f', 1, 'local', datetime('now'));`);
     const recordings = { fileCount: 0, totalBytes: 0 };
-    expect(hub.call('countExpiredHistory', 7)).toEqual({ dictations: 1, recordings });
+    expect(hub.call('countExpiredHistory', 7)).toEqual({ dictations: 1, counters: 1, recordings });
     await days(7, 0);
     expect(hub.pushed).toEqual([['onTranscriptionDeleted', { id: old }], ['onAnalyticsChanged']]);
     expect(list()).toMatchObject([{ text: 'new' }]);
@@ -289,7 +289,7 @@ describe('the time that things are kept', () => {
     writeFileSync(join(folder(), 'Orvane-7.webm.tmp'), '');
     aged('Orvane-7.webm.tmp', 31);
     const recordings = { fileCount: 1, totalBytes: SOUND.length };
-    expect(hub.call('countExpiredHistory', 30)).toEqual({ dictations: 0, recordings });
+    expect(hub.call('countExpiredHistory', 30)).toEqual({ dictations: 0, counters: 0, recordings });
     await days(0, 30);
     expect(
       list(50)

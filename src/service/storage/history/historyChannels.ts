@@ -32,7 +32,7 @@ export function registerHistoryChannels(hub: Hub, needs: HistoryChannelNeeds): v
       }
     },
     countExpiredHistory: (_window, days) => ({
-      dictations: history.countExpiredBefore(days),
+      ...history.countExpiredBefore(days),
       recordings: audio.getStorageUsage(days),
     }),
     syncRetentionSettings: async (window, settings) => {

@@ -10,14 +10,34 @@ it.each([
     /deletes 31 dictations/,
     'Delete dictations',
     'transcriptRetentionDays',
+    31,
   ],
-  ['Keep dictation audio for', '1 day', /deletes 4 audio files, 3 KB/, 'Delete audio', 'audioRetentionDays'],
+  [
+    'Delete transcripts after',
+    '1 day',
+    /deletes the figures of older dictations/,
+    'Delete',
+    'transcriptRetentionDays',
+    0,
+  ],
+  [
+    'Keep dictation audio for',
+    '1 day',
+    /deletes 4 audio files, 3 KB/,
+    'Delete audio',
+    'audioRetentionDays',
+    0,
+  ],
 ] as const)(
   'asks before "%s" takes a time that deletes something',
-  async (row, option, warning, yes, setting) => {
+  async (row, option, warning, yes, setting, dictations) => {
     const { user } = showSettings('privacy', {
       answers: {
-        countExpiredHistory: () => ({ dictations: 31, recordings: { fileCount: 4, totalBytes: 3072 } }),
+        countExpiredHistory: () => ({
+          dictations,
+          counters: 31,
+          recordings: { fileCount: 4, totalBytes: 3072 },
+        }),
       },
     });
     const before = getSettings()[setting];

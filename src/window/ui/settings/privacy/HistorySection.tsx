@@ -76,16 +76,21 @@ function useRetentionChange() {
 
   return {
     changeTranscriptDays: (chosen: number) =>
-      change(
-        chosen,
-        setTranscriptRetentionDays,
-        ({ dictations: count }) =>
-          count > 0 && {
+      change(chosen, setTranscriptRetentionDays, ({ dictations: count, counters }) => {
+        if (count > 0)
+          return {
             title: t('settingsView.privacy.olderHistoryTitle'),
             description: t('settingsView.privacy.olderHistoryDescription', { count }),
             confirmText: t('settingsView.privacy.olderHistoryConfirm'),
-          },
-      ),
+          };
+        return (
+          counters > 0 && {
+            title: t('settingsView.privacy.olderInsightsTitle'),
+            description: t('settingsView.privacy.olderInsightsDescription'),
+            confirmText: t('notes.context.delete'),
+          }
+        );
+      }),
     changeAudioDays: (chosen: number) =>
       change(
         chosen,
