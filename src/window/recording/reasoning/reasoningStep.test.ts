@@ -63,6 +63,11 @@ function dictation(key: 'dictation' | 'assistant' | 'translation', stored: Store
   return { ...bed, spoken, say, cancel };
 }
 
+const neverAnswers: ReturnType<typeof startReasoning>['scripts'][number] = (_request, signal) =>
+  new Promise((_resolve, reject) => {
+    signal?.addEventListener('abort', () => reject(signal.reason));
+  });
+
 const ABOUT_IT = { selectedContext: { text: 'Wordy', sourceMessageId: null } };
 const forPanel = (transcript: string, more?: object) => ({
   assistantConversation: { transcript, screenContext: null, ...more },
@@ -108,12 +113,7 @@ it.each([
   onTestFinished(() => void vi.useRealTimers());
   const spoken = dictation('dictation', CLEANUP);
   const { say, scripts, requests } = spoken;
-  scripts.push(
-    (_request, signal) =>
-      new Promise((_resolve, reject) => {
-        signal?.addEventListener('abort', () => reject(signal.reason));
-      }),
-  );
+  scripts.push(neverAnswers);
   const first = say();
   await vi.advanceTimersByTimeAsync(30_000);
   const unanswered = { text: 'spoken', cleanupFailure: { messageKey: 'reasoning.errors.timedOut' } };
@@ -149,6 +149,20 @@ describe('a translation', () => {
   ])('%s leaves the language as it is', async (_what, stored, outcome) => {
     const { say, spoken } = dictation('translation', stored);
     expect([await say(), spoken.translationApplied]).toEqual([outcome, false]);
+  });
+
+  it('that never answers is waited for once', async () => {
+    vi.useFakeTimers();
+    onTestFinished(() => void vi.useRealTimers());
+    const { say, scripts, requests } = dictation('translation', TRANSLATION);
+    scripts.push(neverAnswers);
+    const first = say();
+    await vi.advanceTimersByTimeAsync(30_000);
+    expect(await first).toEqual({ text: 'spoken', notices: ['failed'] });
+    expect(await say()).toEqual({ text: 'spoken', notices: ['failed', 'failed'] });
+    expect(requests).toHaveLength(1);
+    await vi.advanceTimersByTimeAsync(5 * 60_000);
+    expect(await say()).toMatchObject({ text: 'Übersetzt' });
   });
 
   it('goes on after a failed clean-up, and gives the spoken words when it fails itself', async () => {

@@ -21,7 +21,7 @@ import {
   resolveReasoningRoute,
 } from './reasoningRoute.ts';
 import { runTranslationChain } from './runTranslationChain.ts';
-import { UnansweredCleanup } from './unansweredCleanup.ts';
+import { UnansweredModel } from './unansweredModel.ts';
 
 const REASONING_CACHE_TTL = 30_000;
 
@@ -35,7 +35,8 @@ interface ReasoningStepNeeds extends Pick<EngineCore, 'state'> {
 /** Has a language model clean up, translate or obey a transcript. Where that fails, the spoken words stand. */
 export class ReasoningStep implements ReasoningPart {
   readonly #needs: ReasoningStepNeeds;
-  readonly #unanswered = new UnansweredCleanup();
+  readonly #unansweredCleanup = new UnansweredModel();
+  readonly #unansweredTranslation = new UnansweredModel();
   #availableUntil = 0;
 
   constructor(needs: ReasoningStepNeeds) {
@@ -131,9 +132,16 @@ export class ReasoningStep implements ReasoningPart {
     const ask = async (input: string, { model, config }: ModelCall) =>
       dictation.isCancelled ? input : models.processText(input, model, getAgentName(), config);
     const settings = getSettings();
-    const cleanupModel = JSON.stringify(selectResolvedLLMConfig(settings, 'dictationCleanup'));
-    const cleanUp = async (input: string, call: ModelCall) =>
-      checkedCleanup(input, await this.#unanswered.ask(cleanupModel, () => ask(input, call)), settings);
+    const modelOf = (scope: 'dictationCleanup' | 'dictationTranslation') =>
+      JSON.stringify(selectResolvedLLMConfig(settings, scope));
+    const cleanUp = async (input: string, call: ModelCall) => {
+      const answer = this.#unansweredCleanup.ask(modelOf('dictationCleanup'), () => ask(input, call));
+      return checkedCleanup(input, await answer, settings);
+    };
+    const translate = async (input: string, call: ModelCall) => {
+      const answer = this.#unansweredTranslation.ask(modelOf('dictationTranslation'), () => ask(input, call));
+      return checkedTranslation(input, await answer, settings);
+    };
     if (route.kind === 'skip') return text;
     if (route.kind === 'cleanup') return cleanUp(text, route);
     if (route.kind === 'agent') {
@@ -141,7 +149,7 @@ export class ReasoningStep implements ReasoningPart {
       return processAgentCommand(text, route, { dictation, getSettings, ask, onScreenshotSkipped });
     }
     const result = await runTranslationChain(text, route, {
-      ask: async (input, call) => checkedTranslation(input, await ask(input, call), settings),
+      ask: translate,
       cleanUp,
       logger,
       onCleanupFailure: (error) =>

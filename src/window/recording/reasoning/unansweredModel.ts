@@ -5,15 +5,15 @@ import { fieldsOf } from '../../../shared/looseJson.ts';
 const PAUSE_MS = 5 * 60_000;
 
 /** A model that takes a request and never answers costs one dictation its wait, not each of those behind it. */
-export class UnansweredCleanup {
+export class UnansweredModel {
   #last: { model: string; failure: unknown; until: number } | null = null;
 
   /** `model` tells one that the user has chosen meanwhile, which is asked at once. */
-  async ask(model: string, cleanUp: () => Promise<string>): Promise<string> {
+  async ask(model: string, send: () => Promise<string>): Promise<string> {
     if (this.#last?.model === model && Date.now() < this.#last.until) throw this.#last.failure;
     this.#last = null;
     try {
-      return await cleanUp();
+      return await send();
     } catch (failure) {
       if (fieldsOf(failure).code === LLM_REQUEST_TIMEOUT_CODE)
         this.#last = { model, failure, until: Date.now() + PAUSE_MS };
