@@ -11,6 +11,7 @@ import { SidecarPidFiles } from '../core/processes/sidecarPidFiles.ts';
 import { reapStaleSidecars } from '../core/processes/sidecarReaper.ts';
 import { SidecarRegistry } from '../core/processes/sidecarRegistry.ts';
 import { bundledFFmpegCandidates, getFFmpegPath } from '../speech/audio/ffmpegUtils.ts';
+import { clearFreePages } from '../storage/clearFreePages.ts';
 import { DatabaseManager } from '../storage/databaseManager.ts';
 import { removeRetiredFiles } from './retiredFiles.ts';
 
@@ -25,6 +26,7 @@ export type Background = ReturnType<typeof prepareBackground>;
 /** Builds every part that needs no window, each once, from the settings file up to the speech engines. */
 export function prepareBackground({ userData, environment, scope }: BackgroundNeeds) {
   scope.onStop(() => logger.flush());
+  scope.onStop(() => clearFreePages({ userData, logger }));
   trustSystemAuthorities();
   void followSystemProxy(logger);
   scope.onStop(() => environment.idle());

@@ -33,7 +33,8 @@ import { Leftovers } from './trash/leftovers.ts';
  * operation of one group can be part of another's.
  */
 export class DatabaseManager extends Store {
-  readonly history = new DictationHistory(this);
+  readonly words = new WordSearch(this);
+  readonly history = new DictationHistory(this, this.words.index);
   readonly counters = new Counters(this);
   readonly analyticsHistory = new AnalyticsHistory(this);
   readonly dictionary = new Dictionary(this);
@@ -42,7 +43,6 @@ export class DatabaseManager extends Store {
   readonly notes = new Notes(this, this.containers);
   readonly noteFileOwners = new NoteFileOwners(this);
   readonly noteLists = new NoteLists(this);
-  readonly words = new WordSearch(this);
   readonly noteSearch = new NoteSearch(this, this.words);
   readonly dictationSearch = new DictationSearch(this, this.words);
   readonly unreadNotes = new UnreadNotes(this);

@@ -16,6 +16,9 @@ export interface DatabaseNeeds {
 export const databasePath = (userData: string): string =>
   join(userData, process.env.NODE_ENV === 'development' ? 'transcriptions-dev.db' : 'transcriptions.db');
 
+/** The quit before this start may still write the file anew. */
+const OPENING_MS = 5000;
+
 /** What a user can do about a database that does not open, by the first code that fits. */
 const REMEDIES: ReadonlyArray<readonly [RegExp, string]> = [
   [/BUSY|LOCKED/, 'startup.reasons.databaseBusy'],
@@ -40,7 +43,7 @@ export function openDatabase({ userData, logger }: DatabaseNeeds): Database {
   let db: Database | undefined;
   try {
     mkdirSync(userData, { recursive: true });
-    db = new BetterSqlite(path, { timeout: 1000 });
+    db = new BetterSqlite(path, { timeout: OPENING_MS });
     refuseNewerFile(db);
     db.pragma('journal_mode = WAL');
     // A power cut takes nothing that a window was told is stored.
@@ -49,6 +52,7 @@ export function openDatabase({ userData, logger }: DatabaseNeeds): Database {
     // What is deleted for good can't be read in the file either.
     db.pragma('secure_delete = ON');
     initDatabase(db, logger);
+    db.pragma('busy_timeout = 1000');
     return db;
   } catch (error) {
     db?.close();

@@ -10,6 +10,7 @@ import { toDbTimestamp } from '../../../shared/storage/dbTimestamp.ts';
 import { asFileName } from '../files/fileNames.ts';
 import { type FileOwner, fileOwner } from '../files/fileOwner.ts';
 import { invalidateAnalyticsHistoryFromTranscription } from '../insights/analyticsHistory.ts';
+import type { WordIndex } from '../search/wordIndex.ts';
 import type { Store } from '../store.ts';
 
 /** How a kept recording was transcribed. */
@@ -45,9 +46,11 @@ const heardTextOf = ({ text, raw_text: rawText, provider, model }: Transcription
 /** The dictation history: one row a dictation, whatever became of it. */
 export class DictationHistory {
   readonly #store: Store;
+  readonly #index: Pick<WordIndex, 'expectChanges'>;
 
-  constructor(store: Store) {
+  constructor(store: Store, index: Pick<WordIndex, 'expectChanges'>) {
     this.#store = store;
+    this.#index = index;
   }
 
   saveTranscription(
@@ -107,6 +110,7 @@ export class DictationHistory {
   deleteTranscription(id: number): { success: boolean; id: number } {
     return this.#store.operation('Error deleting transcription', () => {
       const { changes } = this.#store.sql('DELETE FROM transcriptions WHERE id = ?').run(id);
+      this.#index.expectChanges();
       return { success: changes > 0, id };
     });
   }
@@ -115,6 +119,7 @@ export class DictationHistory {
   clearTranscriptions(): { cleared: number; success: true } {
     return this.#store.operation('Error clearing transcriptions', () => {
       const { changes } = this.#store.sql('DELETE FROM transcriptions').run();
+      this.#index.expectChanges();
       this.#store
         .sql(`
           INSERT INTO analytics_device_clear_state (id, cleared_through) VALUES (1, ?)
@@ -147,6 +152,7 @@ export class DictationHistory {
           `DELETE FROM transcriptions WHERE created_at < ? RETURNING id, ${RECORDING} AS owner`,
         )
         .all(cutoff);
+      if (expired.length > 0) this.#index.expectChanges();
       const counters = this.#store.sql('DELETE FROM analytics_events WHERE created_at < ?');
       return {
         ids: expired.map(({ id }) => id),

@@ -5,10 +5,11 @@ const MARK = "INSERT OR REPLACE INTO unread_notes VALUES (NEW.id, unixepoch('sub
 /** The part of a note that the index of meanings once read; what stands behind it was never found. */
 const ONCE_READ = 26_000;
 
-/** What the searches have still to read. */
+/** What the searches have still to read, and where words of deleted texts may still stand. */
 export const searchTables: TableGroup = {
   tables: {
     unread_notes: { columns: 'note_id INTEGER PRIMARY KEY, changed_at REAL NOT NULL' },
+    traces_of_deleted: { columns: 'place TEXT PRIMARY KEY' },
   },
   indexes: `
     CREATE TRIGGER IF NOT EXISTS unread_notes_insert AFTER INSERT ON notes WHEN NEW.deleted_at IS NULL
@@ -21,6 +22,9 @@ export const searchTables: TableGroup = {
     CREATE TRIGGER IF NOT EXISTS unread_notes_delete AFTER DELETE ON notes
       BEGIN ${MARK.replace('NEW', 'OLD')}; END`,
   migrate(db, joined) {
+    // Earlier versions left there what they deleted
+    if (joined.has('traces_of_deleted'))
+      db.exec("INSERT INTO traces_of_deleted VALUES ('word index'), ('free pages')");
     if (!joined.has('unread_notes')) return;
     db.prepare(`
       INSERT OR IGNORE INTO unread_notes SELECT id, 0 FROM notes

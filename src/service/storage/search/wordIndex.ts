@@ -28,7 +28,7 @@ export class WordIndex {
   readonly #store: Store;
   readonly #readAll = singleFlight(() => this.catchUpInTurns());
   #timer: NodeJS.Timeout | undefined;
-  #holdsDeleted = false;
+  #deletedTexts = 0;
 
   constructor(store: Store) {
     this.#store = store;
@@ -37,6 +37,7 @@ export class WordIndex {
   /** For a search. After an import or an update of the application the newest texts are read, and the others later. */
   catchUp(): void {
     this.#read(LONGEST_WAIT_MS);
+    if (this.#holdsDeleted()) this.expectChanges();
   }
 
   /** Has what changed read in a moment, once for many changes. */
@@ -52,7 +53,7 @@ export class WordIndex {
     try {
       do await delay(TURN_MS);
       while (this.#store.db && this.#read(TURN_MS));
-      if (this.#holdsDeleted) await this.#forgetDeleted();
+      while (this.#store.db && this.#holdsDeleted()) await this.#forgetDeleted();
     } catch {
       // The log has it, and each search reads on
     }
@@ -60,7 +61,7 @@ export class WordIndex {
 
   /** An index keeps the words of a deleted text until it is merged: whoever reads the file would find them. */
   async #forgetDeleted(): Promise<void> {
-    this.#holdsDeleted = false;
+    const known = this.#deletedTexts;
     for (const index of ['notes_fts', 'transcriptions_fts']) {
       const merge = `INSERT INTO ${index} (${index}, rank) VALUES ('merge', ?)`;
       // The first number has all parts merged, the others go on with it
@@ -69,6 +70,18 @@ export class WordIndex {
     }
     for (let last: string | undefined = ''; last !== undefined; await delay(TURN_MS))
       last = this.#checkWords(last);
+    if (known === this.#deletedTexts)
+      this.#store.sql("DELETE FROM traces_of_deleted WHERE place = 'word index'").run();
+  }
+
+  /** Stands in the database, so that a quit or a crash only puts it off. */
+  #holdsDeleted(): boolean {
+    return !!this.#store.sql("SELECT 1 FROM traces_of_deleted WHERE place = 'word index'").get();
+  }
+
+  #noteDeleted(): void {
+    this.#deletedTexts++;
+    this.#store.sql("INSERT OR IGNORE INTO traces_of_deleted VALUES ('word index')").run();
   }
 
   #changesOf(statement: string, value: number): number {
@@ -120,7 +133,7 @@ export class WordIndex {
       .get(id);
     this.#store.sql('DELETE FROM notes_fts WHERE rowid = ?').run(id);
     if (!note) {
-      this.#holdsDeleted = true;
+      this.#noteDeleted();
       return;
     }
     this.#store
@@ -139,7 +152,7 @@ export class WordIndex {
   #indexDictation(id: number): void {
     const text = this.#store.sql<string>('SELECT text FROM transcriptions WHERE id = ?').pluck().get(id);
     this.#store.sql('DELETE FROM transcriptions_fts WHERE rowid = ?').run(id);
-    if (text === undefined) this.#holdsDeleted = true;
+    if (text === undefined) this.#noteDeleted();
     if (!text) return;
     this.#store.sql('INSERT INTO transcriptions_fts (rowid, text) VALUES (?, ?)').run(id, this.#words(text));
   }
