@@ -174,25 +174,34 @@ it('lends the text anew when the user has copied something before he answered a 
   expect(shell.held).toEqual({ clipboard: { text: 'new' }, primary: { text: 'marked anew' } });
 });
 
-it('presses no key while the user speaks on with his hotkey held, and then pastes the text, not what he copied', async () => {
-  let isHeld = true;
-  const pressed = vi.fn();
-  const press: PasteKeys['press'] = async ({ lent, untilHotkeyIsUp }) => {
-    await lent;
-    await untilHotkeyIsUp();
-    pressed(shell.held.clipboard.text);
-    return { method: 'test', restoreAfterMs: 0 };
-  };
-  const { manager, shell } = aManager(press, { isHotkeyHeld: () => isHeld });
-  const pasting = manager.pasteText('spoken');
-  await vi.advanceTimersByTimeAsync(60_000);
-  expect(pressed).not.toHaveBeenCalled();
-  shell.held.clipboard = { text: 'copied meanwhile' };
-  isHeld = false;
-  await vi.runAllTimersAsync();
-  await (await pasting).restoreComplete;
-  expect([pressed.mock.calls, shell.held.clipboard.text]).toEqual([[['spoken']], 'copied meanwhile']);
-});
+it.each([
+  ['', 0],
+  [', also from a moment before the keys on', 30],
+])(
+  'presses no key while the user speaks on with his hotkey held%s, and then pastes the text, not what he copied',
+  async (_when, heldFromMs) => {
+    let isHeld = heldFromMs === 0;
+    setTimeout(() => {
+      isHeld = true;
+    }, heldFromMs);
+    const pressed = vi.fn();
+    const press: PasteKeys['press'] = async ({ lent, untilHotkeyIsUp }) => {
+      await lent;
+      await untilHotkeyIsUp(50);
+      pressed(shell.held.clipboard.text);
+      return { method: 'test', restoreAfterMs: 0 };
+    };
+    const { manager, shell } = aManager(press, { isHotkeyHeld: () => isHeld });
+    const pasting = manager.pasteText('spoken');
+    await vi.advanceTimersByTimeAsync(60_000);
+    expect(pressed).not.toHaveBeenCalled();
+    shell.held.clipboard = { text: 'copied meanwhile' };
+    isHeld = false;
+    await vi.runAllTimersAsync();
+    await (await pasting).restoreComplete;
+    expect([pressed.mock.calls, shell.held.clipboard.text]).toEqual([[['spoken']], 'copied meanwhile']);
+  },
+);
 
 it('takes the text back only when a busy program has read it to its end', async () => {
   const { manager, shell } = aManager();

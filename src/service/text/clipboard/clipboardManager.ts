@@ -81,9 +81,13 @@ export class ClipboardManager {
       await this.#refuseOwnPage();
       if (!(await this.#isStillLent(text))) await lend();
     };
-    const untilHotkeyIsUp = async () => {
+    const untilHotkeyIsUp = async (settleMs = 0) => {
+      await delay(settleMs);
       if (!this.#needs.isHotkeyHeld()) return;
-      while (this.#needs.isHotkeyHeld()) await delay(KEY_CHECK_MS);
+      while (this.#needs.isHotkeyHeld()) {
+        while (this.#needs.isHotkeyHeld()) await delay(KEY_CHECK_MS);
+        await delay(settleMs);
+      }
       if (this.#needs.isScreenLocked()) throw new PasteSimulationError('nobodyInFront');
       await lendAgain();
     };

@@ -1,4 +1,4 @@
-import { expect, it } from 'vitest';
+import { expect, it, onTestFinished, vi } from 'vitest';
 import type { LinuxSessionInfo } from '../../../shared/linuxSession.ts';
 import { silentLogger } from '../../../shared/logger.ts';
 import { textDesktopOf } from '../linuxDesktop.ts';
@@ -130,6 +130,15 @@ it('waits for a held hotkey, which takes the keys of every program', async () =>
   )();
   expect(outcome).toMatchObject({ method: 'xtest' });
   expect(presses).toEqual(Array(3).fill('linux-fast-paste --window 7'));
+});
+
+it('looks at the hotkey last, after the time that the program in front settles', async () => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  const untilHotkeyIsUp = vi.fn(async () => undefined);
+  const programs = new FakePrograms({ 'linux-fast-paste': helper('konsole'), xdotool: {} });
+  expect((await aPaste(programs)({ untilHotkeyIsUp })).outcome).toMatchObject({ method: 'xdotool' });
+  expect(untilHotkeyIsUp).toHaveBeenCalledExactlyOnceWith(50);
 });
 
 it('never takes the window that asks for the one in front', async () => {

@@ -37,7 +37,7 @@ export class LinuxPaste implements PasteKeys {
 
     let isMarkedLent = false;
     const failed: FailedAttempt[] = [];
-    for await (const { method, chord, press, tool, types = false } of desktop.ways(target, text)) {
+    for await (const { method, chord, press, settleMs, tool, types = false } of desktop.ways(target, text)) {
       const takesMarked = chord !== 'plain';
       if (takesMarked && !isMarkedLent) await lending.lendPrimarySelection();
       isMarkedLent ||= takesMarked;
@@ -45,7 +45,7 @@ export class LinuxPaste implements PasteKeys {
         await lending.lendAgain();
         if (takesMarked) await lending.lendPrimarySelection();
       };
-      await lending.untilHotkeyIsUp();
+      await lending.untilHotkeyIsUp(settleMs);
       try {
         await press(lendAgain);
         logger.debug('Keys pressed', { method, windowClass: target.windowClass }, 'clipboard');

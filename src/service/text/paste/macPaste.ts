@@ -44,21 +44,25 @@ export class MacPaste implements PasteKeys {
       if (mayLeaveOnClipboard) return null;
       throw new Error(translate('pasteFailure.accessibility'));
     }
-    await untilHotkeyIsUp();
+    const untilSettled = () => untilHotkeyIsUp(this.#settleMs(fromStreaming));
+    await untilSettled();
     try {
-      return await this.#pressOnce(fromStreaming);
+      return await this.#pressOnce();
     } catch {
       await this.#needs.writeText(text);
       await delay(RETRY_MS);
-      await untilHotkeyIsUp();
-      return this.#pressOnce(fromStreaming);
+      await untilSettled();
+      return this.#pressOnce();
     }
   }
 
-  async #pressOnce(fromStreaming: boolean): Promise<PressedKeys> {
+  #settleMs(fromStreaming: boolean): number {
+    if (!fromStreaming) return PASTE_DELAYS.darwin;
+    return this.helper === null ? STREAMED_DELAYS.script : STREAMED_DELAYS.helper;
+  }
+
+  async #pressOnce(): Promise<PressedKeys> {
     const { helper } = this;
-    const streamed = helper === null ? STREAMED_DELAYS.script : STREAMED_DELAYS.helper;
-    await delay(fromStreaming ? streamed : PASTE_DELAYS.darwin);
     if (helper !== null && (await this.#runHelper(helper))) {
       return { method: 'cgevent', restoreAfterMs: RESTORE_DELAYS.darwin };
     }

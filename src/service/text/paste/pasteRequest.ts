@@ -25,9 +25,9 @@ export interface PasteRequest extends PasteOptions {
   lendAgain(): Promise<void>;
   /**
    * To be awaited right before any key. Pressed while the user holds his hotkey, they would go wrong, and could end what
-   * he dictates meanwhile.
+   * he dictates meanwhile. What the program in front needs to settle passes before the last look, not after it.
    */
-  untilHotkeyIsUp(): Promise<void>;
+  untilHotkeyIsUp(settleMs?: number): Promise<void>;
   /**
    * Linux only: puts the text also where terminals look for it, in place of what was last marked with the mouse. Any
    * other program would lose its selection, which the text is to replace.

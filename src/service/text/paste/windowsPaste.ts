@@ -1,4 +1,3 @@
-import { delay } from '../../../shared/async/delay.ts';
 import { translate } from '../../core/i18nMain.ts';
 import type { OutsidePrograms } from '../outsidePrograms.ts';
 import { PASTE_DELAYS, RESTORE_DELAYS } from './pasteDelays.ts';
@@ -30,23 +29,23 @@ export class WindowsPaste implements PasteKeys {
   /** The helper can bring the right window back first; PowerShell types into whichever is in front. */
   async press({ targetWindow, lent, untilHotkeyIsUp }: PasteRequest): Promise<PressedKeys> {
     await lent;
-    await untilHotkeyIsUp();
     const { helper } = this;
-    if (helper !== null && (await this.#pasteWithFastPaste(helper, targetWindow))) {
-      return { method: 'sendinput', restoreAfterMs: RESTORE_DELAYS.win32_fast };
+    if (helper !== null) {
+      await untilHotkeyIsUp(PASTE_DELAYS.win32_fast);
+      if (await this.#pasteWithFastPaste(helper, targetWindow))
+        return { method: 'sendinput', restoreAfterMs: RESTORE_DELAYS.win32_fast };
     }
+    await untilHotkeyIsUp(PASTE_DELAYS.win32_pwsh);
     await this.#pasteWithPowerShell();
     return { method: 'powershell', restoreAfterMs: RESTORE_DELAYS.win32_pwsh };
   }
 
   async #pasteWithFastPaste(helper: string, targetWindow: string | null | undefined): Promise<boolean> {
-    await delay(PASTE_DELAYS.win32_fast);
     const args = targetWindow ? ['--restore-window', targetWindow] : [];
     return (await this.#programs.run(helper, args, { timeoutMs: HELPER_MS })).code === 0;
   }
 
   async #pasteWithPowerShell(): Promise<void> {
-    await delay(PASTE_DELAYS.win32_pwsh);
     const { code, ended, error } = await this.#programs.run('powershell.exe', POWERSHELL_ARGUMENTS, {
       timeoutMs: POWERSHELL_MS,
     });

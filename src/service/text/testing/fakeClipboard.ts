@@ -1,3 +1,4 @@
+import { delay } from '../../../shared/async/delay.ts';
 import type { Clipboard, ClipboardContent, Selection } from '../../../shell/index.ts';
 
 /** Keeps what was written last, as a desktop without other programs would. */
@@ -31,5 +32,5 @@ export const lentText = {
   lent: Promise.resolve(),
   lendAgain: async () => undefined,
   lendPrimarySelection: async () => undefined,
-  untilHotkeyIsUp: async () => undefined,
+  untilHotkeyIsUp: (settleMs = 0) => delay(settleMs),
 };

@@ -8,6 +8,8 @@ export interface PasteWay {
   chord: PasteChord;
   /** `afterQuestion` is called before the keys, where the user was asked about them first. */
   press(afterQuestion: () => Promise<void>): Promise<void>;
+  /** How long the program in front settles before. */
+  settleMs?: number;
   /** Named to the user when every way has failed: a program that he can install. */
   tool?: string;
   /** It types the text itself, so that no program fetches it. */

@@ -1,4 +1,3 @@
-import { delay } from '../../../../shared/async/delay.ts';
 import type { OutsidePrograms } from '../../outsidePrograms.ts';
 import type { LinuxPasteTarget, PasteChord } from '../linuxPasteTarget.ts';
 import {
@@ -93,15 +92,16 @@ export class KeyTools {
   xdotool(target: LinuxPasteTarget): PasteWay[] {
     if (!this.has('xdotool')) return [];
     const args = [...activation(target), 'key', CHORDS[target.chord].xdotool];
-    const press = () => this.#pressLater({ program: 'xdotool', args });
-    return [{ method: 'xdotool', chord: target.chord, press, tool: 'xdotool' }];
+    const press = () => this.#press({ program: 'xdotool', args });
+    return [{ method: 'xdotool', chord: target.chord, press, settleMs: PASTE_DELAYS.linux, tool: 'xdotool' }];
   }
 
   typeWithXdotool(target: LinuxPasteTarget, text: string): PasteWay[] {
     if (!this.has('xdotool')) return [];
     const args = [...activation(target), 'type', '--clearmodifiers', '--file', '-'];
-    const press = () => this.#pressLater({ program: 'xdotool', args, input: text });
-    return [{ method: 'xdotool-type', chord: target.chord, press, tool: 'xdotool type', types: true }];
+    const press = () => this.#press({ program: 'xdotool', args, input: text });
+    const way = { method: 'xdotool-type', chord: target.chord, settleMs: PASTE_DELAYS.linux } as const;
+    return [{ ...way, press, tool: 'xdotool type', types: true }];
   }
 
   /** Only where its daemon runs, which the user has to set up. */
@@ -115,11 +115,6 @@ export class KeyTools {
 
   #press(command: PasteCommand): Promise<void> {
     return runPasteCommand(this.#needs.programs, command);
-  }
-
-  async #pressLater(command: PasteCommand): Promise<void> {
-    await delay(PASTE_DELAYS.linux);
-    await this.#press(command);
   }
 }
 
