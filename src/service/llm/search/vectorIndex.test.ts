@@ -75,6 +75,8 @@ test('what stands at the end of a long note is found there, until it is gone', a
   await vectors.reindexAll([note(1, long), note(2, 'rain')]);
   const [best] = await vectors.search('puppy', 5);
   expect([best?.noteId, long.slice(best?.start)]).toEqual([1, expect.stringContaining('a dog')]);
+  await vectors.reindexAll([{ ...note(1, 'a dog'), enhanced_content: 'tax '.repeat(500) }]);
+  expect((await vectors.search('puppy', 1))[0]?.score).toBeGreaterThan(0.3);
   await vectors.reindexAll([note(1, 'tax')]);
   expect((await vectors.search('puppy', 5)).filter(({ score }) => score > 0.3)).toEqual([]);
 });

@@ -35,7 +35,8 @@ const SHORTEST_PASSAGE = 400;
 /** Letters that tell one place from another. */
 const PLACE_LENGTH = 24;
 
-const textOf = ({ content, enhanced_content }: NoteText): string => enhanced_content || content;
+const textOf = ({ content, enhanced_content }: NoteText): string =>
+  [enhanced_content, content].filter(Boolean).join('\n\n');
 
 /** The part of a note that tells what it is about. */
 export const noteEmbedText = (note: NoteText): string =>

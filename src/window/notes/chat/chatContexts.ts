@@ -1,8 +1,12 @@
 // What a chat's model is told of the note or the folder that the user asks about.
 import type { FolderItem, NoteItem, NoteListItem, SpaceItem } from '../../../shared/bridge/noteRecords.ts';
 import { quoted, quoteNote } from '../../reasoning/chat/noteData.ts';
+import { writtenTextsOf } from '../../reasoning/tools/noteTools.ts';
 
-export type ChatNote = Pick<NoteItem, 'id' | 'folder_id' | 'note_type' | 'title' | 'content' | 'transcript'>;
+export type ChatNote = Pick<
+  NoteItem,
+  'id' | 'folder_id' | 'note_type' | 'title' | 'content' | 'enhanced_content' | 'transcript'
+>;
 
 export interface ChatContainer {
   space: Pick<SpaceItem, 'id' | 'name'>;
@@ -19,16 +23,19 @@ const MAX_CONTEXT_NOTES = 12;
 const NOTE_SNIPPET_LENGTH = 600;
 const CONVERSATION_TITLE_MAX = 40;
 
-export const describeNote = ({ id, folder_id, title, content }: ChatNote, transcript: string): string =>
-  [
-    `Note ID: ${id}`,
-    folder_id !== null && `Folder ID: ${folder_id}`,
-    `Title: ${quoted(title)}`,
+export function describeNote(note: ChatNote, transcript: string): string {
+  const { content, own_notes } = writtenTextsOf(note);
+  return [
+    `Note ID: ${note.id}`,
+    note.folder_id !== null && `Folder ID: ${note.folder_id}`,
+    `Title: ${quoted(note.title)}`,
     `Content:\n${quoted(content)}`,
+    own_notes && `\nThe user's own notes:\n${quoted(own_notes)}`,
     transcript && `\nTranscript:\n${quoted(transcript)}`,
   ]
     .filter(Boolean)
     .join('\n');
+}
 
 export function describeContainer({ space, folder, notes, total }: ChatContainer): string {
   const place = `${folder ? `the folder "${folder.name}" in ` : ''}the space "${space.name}"`;

@@ -88,7 +88,10 @@ it.each<[string, Fields, boolean, string]>([
 
 it("writes a note's new text where it read the old, so a summary never replaces what the user typed", async () => {
   const { use, sent } = toolsWith();
-  expect((await use('get_note', { id: 2 }))?.data).toMatchObject({ content: 'Summary' });
+  expect((await use('get_note', { id: 2 }))?.data).toMatchObject({
+    content: 'Summary',
+    own_notes: 'Typed',
+  });
   await use('update_note', { id: 2, content: 'Summary and Bob' });
   await use('update_note', { id: 1, content: 'Typed and Bob' });
   const act = { act: expect.any(String) };

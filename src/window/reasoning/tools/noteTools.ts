@@ -48,9 +48,17 @@ const DICTATED_SHARE = 0.75;
 const REUSE_FOLDERS =
   'list the folders first and reuse one whose name fits the topic, even when the user named none; be tolerant of case, plurals and typos, and give a new folder name only when none fits.';
 
+type WrittenTexts = Pick<NoteItem, 'content' | 'enhanced_content'>;
+
 /** The model reads the summary where there is one, so that is what it writes back, and never over the user's own notes. */
-const shownFieldOf = (note: NoteItem) => (note.enhanced_content ? 'enhanced_content' : 'content');
-export const shownTextOf = (note: NoteItem): string => note[shownFieldOf(note)] ?? '';
+const shownFieldOf = (note: WrittenTexts) => (note.enhanced_content ? 'enhanced_content' : 'content');
+const shownTextOf = (note: WrittenTexts): string => note[shownFieldOf(note)] ?? '';
+
+/** `content` is what `update_note` writes. */
+export const writtenTextsOf = (note: WrittenTexts) => ({
+  content: shownTextOf(note),
+  ...(note.enhanced_content && note.content && { own_notes: note.content }),
+});
 
 /** A call that nobody has summed up has its transcript alone. */
 export const passageOf = (note: FoundNote): string =>
@@ -178,7 +186,7 @@ export const searchNotesTool = (
 export const getNoteTool = (bridge: NotesBridge, reading: Reading): AgentTool => ({
   name: 'get_note',
   description:
-    'Get the full content of a specific note by ID, and what was said in its meeting. A long transcript comes in parts. Use search_notes first to find the note ID.',
+    'Get the full content of a specific note by ID, and what was said in its meeting. Where the content is a summary, own_notes holds what the user wrote. A long transcript comes in parts. Use search_notes first to find the note ID.',
   plainly: 'Read a note by its id.',
   instruction:
     "Use get_note to read all of a note. Take the current note's ID where the context gives it; otherwise search first to find the ID.",
@@ -195,7 +203,7 @@ export const getNoteTool = (bridge: NotesBridge, reading: Reading): AgentTool =>
     await noteReading(reading, bridge, [note]);
     const { id, title, note_type: type, folder_id, created_at, updated_at } = note;
     const data = {
-      ...{ id, title, content: shownTextOf(note), type, folder_id, created_at, updated_at },
+      ...{ id, title, ...writtenTextsOf(note), type, folder_id, created_at, updated_at },
       ...(await transcriptPart(bridge, note, input.transcript_part)),
     };
     return succeeded(data, shown('gotNote', { title }));

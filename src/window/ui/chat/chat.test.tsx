@@ -12,7 +12,7 @@ import { formatCompactAge, neighbourOf } from './conversationRows.ts';
 import { NoteChat } from './NoteChat.tsx';
 
 const NOTE = {
-  ...{ id: 7, folder_id: null, title: '', content: 'Oak', transcript: null },
+  ...{ id: 7, folder_id: null, title: '', content: 'Oak', enhanced_content: null, transcript: null },
   note_type: 'personal' as const,
 };
 
@@ -68,6 +68,9 @@ it('tells the model of a note and of a folder', () => {
   expect(describeNote(NOTE, '')).toBe('Note ID: 7\nTitle: \nContent:\nOak');
   expect(describeNote({ ...NOTE, folder_id: 2 }, 'Hi')).toBe(
     'Note ID: 7\nFolder ID: 2\nTitle: \nContent:\nOak\n\nTranscript:\nHi',
+  );
+  expect(describeNote({ ...NOTE, enhanced_content: 'Wood' }, '')).toBe(
+    "Note ID: 7\nTitle: \nContent:\nWood\n\nThe user's own notes:\nOak",
   );
   const notes = Array.from({ length: 14 }, (_, id) => ({
     id,
