@@ -3,7 +3,7 @@ export type LiveTranscriptEntrancePhase =
   'idle' | 'encapsulate' | 'horizontal' | 'controls' | 'prepare' | 'panel' | 'content';
 
 /** How much of the surface above the pill shows. */
-export type VoiceSurfaceStage = 'encapsulated' | 'footer' | 'content';
+export type PillSurfaceStage = 'encapsulated' | 'footer' | 'content';
 
 export const LIVE_TRANSCRIPT_ENTRANCE_TIMING = {
   encapsulateMs: 180,
@@ -34,7 +34,7 @@ export function getLiveTranscriptEntranceTimeline(
 }
 
 interface LiveTranscriptEntrancePresentation {
-  coreStage: VoiceSurfaceStage;
+  coreStage: PillSurfaceStage;
   controlsVisible: boolean;
   contentVisible: boolean;
 }

@@ -6,8 +6,8 @@ import { getLiveTranscriptEntranceTimeline } from './liveTranscriptEntrance.ts';
 import { resolveVoicePillDock, type VoicePillDock } from './pillDock.ts';
 import { isVoicePillActivationKey, resolveVoicePillInteraction } from './pillInteraction.ts';
 import { resolvePillVisualSuppression, shouldSuppressPillForAssistantActions } from './pillSuppression.ts';
+import { resolveVoicePanelCorePresentation } from './pillSurface.ts';
 import { useListeningEntrancePhase } from './useListeningEntrancePhase.ts';
-import { resolveVoicePanelCorePresentation } from './voiceSurface.ts';
 
 describe('the entrance of a recording', () => {
   beforeEach(() => void vi.useFakeTimers());

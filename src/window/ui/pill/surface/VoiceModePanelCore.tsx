@@ -10,20 +10,20 @@ import type { HorizontalDirection } from '../../../../shared/windows/pillPositio
 import { LIVE_TRANSCRIPT_SURFACE_LIMITS } from '../../../../shared/windows/voiceSurfaceGeometry.ts';
 import {
   LIVE_TRANSCRIPT_ENTRANCE_TIMING,
-  type VoiceSurfaceStage,
+  type PillSurfaceStage,
 } from '../presentation/liveTranscriptEntrance.ts';
-import type { VoiceSurfaceMode } from '../presentation/voiceSurface.ts';
+import type { PillSurfaceMode } from '../presentation/pillSurface.ts';
 import { ExpandingPanelSurface } from './ExpandingPanelSurface.tsx';
 
 /** A transition can be cut short, and then it never says that it has ended. */
 const CLOSING_FADE_AT_LAST_MS = 220;
 
 interface VoiceModePanelCoreProps {
-  mode: VoiceSurfaceMode | null;
+  mode: PillSurfaceMode | null;
   open: boolean;
   closing?: boolean;
   /** How far the live transcript has unfolded. */
-  stage?: VoiceSurfaceStage;
+  stage?: PillSurfaceStage;
   horizontalDirection?: HorizontalDirection;
   label: string;
   measurementRevision?: unknown;

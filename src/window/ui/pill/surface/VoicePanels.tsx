@@ -3,7 +3,7 @@ import { useTranslation } from 'react-i18next';
 import type { HorizontalDirection } from '../../../../shared/windows/pillPosition.ts';
 import type { AssistantPanel } from '../assistant/useAssistantPanel.ts';
 import { resolveLiveTranscriptEntrancePresentation } from '../presentation/liveTranscriptEntrance.ts';
-import { resolveVoicePanelCorePresentation } from '../presentation/voiceSurface.ts';
+import { resolveVoicePanelCorePresentation } from '../presentation/pillSurface.ts';
 import { LiveTranscriptPanelView } from '../transcript/LiveTranscriptPanelView.tsx';
 import type { LiveTranscriptPanel } from '../transcript/useLiveTranscriptPanel.ts';
 import { VoiceModePanelCore } from './VoiceModePanelCore.tsx';
