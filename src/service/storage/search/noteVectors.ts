@@ -35,8 +35,10 @@ const SHORTEST_PASSAGE = 400;
 /** Letters that tell one place from another. */
 const PLACE_LENGTH = 24;
 
-const textOf = ({ content, enhanced_content }: NoteText): string =>
-  [enhanced_content, content].filter(Boolean).join('\n\n');
+const GAP = '\n\n';
+const textsOf = ({ content, enhanced_content }: NoteText): string[] =>
+  [enhanced_content ?? '', content].filter(Boolean);
+const textOf = (note: NoteText): string => textsOf(note).join(GAP);
 
 /** The part of a note that tells what it is about. */
 export const noteEmbedText = (note: NoteText): string =>
@@ -63,10 +65,20 @@ function cutAfter(text: string, start: number): number {
   );
 }
 
-/** The passages of a long note that its first part does not show. */
-export function furtherPassages(note: NoteText): Array<{ start: number; text: string }> {
-  const text = textOf(note);
+function startsIn(text: string): number[] {
   const starts: number[] = [0];
   for (let start = 0; text.length - start > PASSAGE_LENGTH; starts.push(start)) start = cutAfter(text, start);
+  return starts;
+}
+
+/** The passages that a note's first part does not show. What the user wrote beside a summary begins one of its own. */
+export function furtherPassages(note: NoteText): Array<{ start: number; text: string }> {
+  const text = textOf(note);
+  let begin = 0;
+  const starts = textsOf(note).flatMap((one) => {
+    const found = startsIn(one).map((start) => begin + start);
+    begin += one.length + GAP.length;
+    return found;
+  });
   return starts.map((start, at) => ({ start, text: text.slice(start, starts[at + 1]) })).slice(1);
 }
