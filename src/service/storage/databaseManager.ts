@@ -59,6 +59,6 @@ export class DatabaseManager extends Store {
   readonly speakerCorrections = new SpeakerCorrections(this);
   readonly voiceDirectory = new VoiceDirectoryRecords(this);
   readonly labels = new Labels(this);
-  readonly labelLinks = new LabelLinks(this, this.labels, this.words.index);
+  readonly labelLinks = new LabelLinks(this, this.labels, this.words);
   readonly labelPasses = new LabelPasses(this, this.labels);
 }

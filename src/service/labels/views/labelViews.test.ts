@@ -40,6 +40,7 @@ it.each<[LabelListFilters, string[]]>([
   [{}, ['Talk', '1000 more', '100% sure']],
   [{ query: '%' }, ['100% sure']],
   [{ query: 'pineap' }, ['100% sure']],
+  [{ query: 'apples' }, ['100% sure']],
   [{ from: '2024-05-03' }, ['Talk']],
   [{ to: '2024-05-03' }, ['1000 more', '100% sure']],
   [{ to: 'yesterday', openActions: true }, ['Talk']],
@@ -64,6 +65,7 @@ it('pages by key, so that a note that joins at the top repeats no row', async ()
 
 it.each([
   ['pine', ['100% sure']],
+  ['apples', ['100% sure']],
   ['?!', []],
 ])("searches a label's notes for %j", async (query, titles) => {
   expect((await bridge.getLabelNotes(labelId, { query })).map(({ title }) => title)).toEqual(titles);

@@ -10,7 +10,6 @@ import { type Fields, fieldsOf, textOf } from '../../../shared/looseJson.ts';
 import { sanitizeNoteIds } from '../../../shared/storage/noteTrash.ts';
 import type { DatabaseManager } from '../../storage/databaseManager.ts';
 import { LIST_ORDER, NOTE_LIST_COLUMNS, NOTE_WHEN_SQL } from '../../storage/notes/noteList.ts';
-import { matchWords, searchWords } from '../../storage/search/noteSearchQuery.ts';
 import { positiveIdOrNull, sanitizeNoteCursor } from '../../storage/values.ts';
 import { metaCounts } from '../../transcripts/metaCounts.ts';
 import type { NoteCache } from '../../transcripts/noteCache.ts';
@@ -31,7 +30,7 @@ const CARRIES_LABEL = `
   id IN (SELECT note_id FROM note_labels WHERE label_id = @labelId AND state = 'applied') AND deleted_at IS NULL`;
 
 const TITLE_MATCHES = "title LIKE @pattern ESCAPE '\\'";
-const TEXT_MATCHES = 'id IN (SELECT rowid FROM notes_fts WHERE notes_fts MATCH @match)';
+const TEXT_MATCHES = 'id IN (SELECT value FROM json_each(@found))';
 
 const dateOrNull = (value: unknown): string | null => (DATE.test(textOf(value)) ? textOf(value) : null);
 
@@ -48,20 +47,24 @@ function cleanFilters(sent: unknown): Filters {
   };
 }
 
-/** SQL for the notes that pass. `kept` are those that passed the filters which SQL cannot judge. */
-function listCondition(labelId: number, { from, to, query }: Filters, kept: number[] | null) {
-  const match = matchWords([...new Set(searchWords(query))]);
+/** SQL for the notes that pass: `found` hold the words, and `kept` passed the filters which SQL cannot judge. */
+function listCondition(
+  labelId: number,
+  { from, to, query }: Filters,
+  found: number[],
+  kept: number[] | null,
+) {
   const conditions = [
     CARRIES_LABEL,
     kept && 'id IN (SELECT value FROM json_each(@kept))',
-    query && (match ? `(${TITLE_MATCHES} OR ${TEXT_MATCHES})` : TITLE_MATCHES),
+    query && `(${TITLE_MATCHES} OR ${TEXT_MATCHES})`,
     from && `${NOTE_WHEN_SQL} >= @from`,
     to && `${NOTE_WHEN_SQL} < @to`,
   ];
   const pattern = `%${query.replace(/[\\%_]/g, '\\$&')}%`;
   return {
     where: conditions.filter(Boolean).join(' AND '),
-    values: { labelId, from, to, match, pattern, kept: JSON.stringify(kept) },
+    values: { labelId, from, to, found: JSON.stringify(found), pattern, kept: JSON.stringify(kept) },
   };
 }
 
@@ -140,8 +143,8 @@ export class LabelViews {
   async #filtered(labelId: number, sent: unknown) {
     const filters = cleanFilters(sent);
     const { person, openActions, unnamed } = filters;
-    if (filters.query) this.#store.words.index.catchUp();
-    if (!person && !openActions && !unnamed) return listCondition(labelId, filters, null);
+    const found = this.#store.labelLinks.findLabelNotes(labelId, filters.query, MAX_ID_LIST);
+    if (!person && !openActions && !unnamed) return listCondition(labelId, filters, found, null);
     const notes = await this.#factsOfLabel(labelId);
     const withPerson =
       person && new Set(mergePeople(notes, this.#selfEmails()).find(({ key }) => key === person)?.noteIds);
@@ -153,6 +156,7 @@ export class LabelViews {
     return listCondition(
       labelId,
       filters,
+      found,
       kept.map(({ id }) => id),
     );
   }

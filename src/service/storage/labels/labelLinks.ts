@@ -2,6 +2,7 @@ import type {
   LabelColor,
   LabelDecisionResult,
   LabelLinkSnapshot,
+  LabelLinkState,
   LabelNoteItem,
   LabelResult,
   NoteLabelLink,
@@ -10,8 +11,8 @@ import type { NoteItem } from '../../../shared/bridge/noteRecords.ts';
 import { MAX_REVIEW_ITEMS } from '../../../shared/labels/labelLimits.ts';
 import { type Fields, fieldsOf, recordsOf, textOrNull } from '../../../shared/looseJson.ts';
 import { sanitizeNoteIds } from '../../../shared/storage/noteTrash.ts';
-import { buildNoteSearchQuery } from '../search/noteSearchQuery.ts';
-import type { WordIndex } from '../search/wordIndex.ts';
+import { notesIn } from '../search/noteSearch.ts';
+import type { WordSearch } from '../search/wordSearch.ts';
 import type { Store } from '../store.ts';
 import { positiveIdOrNull } from '../values.ts';
 import { isLinkState, readColor, readReason, refusal, type WithStoredReason } from './labelRows.ts';
@@ -49,10 +50,13 @@ const labelNotes = (searched: boolean) => `
   SELECT n.id, n.title, n.note_type, n.folder_id, n.space_id, n.source_file, n.audio_duration_seconds,
     n.calendar_event_id, n.participants, n.created_at, n.updated_at, n.deleted_at, n.client_note_id,
     '' AS content, NULL AS transcript, NULL AS enhanced_content, state, source, score, reason, confirmed_at
-  FROM ${searched ? 'notes_fts CROSS JOIN note_labels link ON link.note_id = notes_fts.rowid' : 'note_labels link'}
-    JOIN notes n ON n.id = link.note_id
-  WHERE label_id = @labelId AND state = @state AND n.deleted_at IS NULL ${searched ? 'AND notes_fts MATCH @match' : ''}
-  ORDER BY ${searched ? 'notes_fts.rank' : 'datetime(n.created_at) DESC, n.id DESC'} LIMIT @limit`;
+  FROM note_labels link JOIN notes n ON n.id = link.note_id
+    ${searched ? 'JOIN json_each(@found) found ON found.value = link.note_id' : ''}
+  WHERE label_id = @labelId AND state = @state AND n.deleted_at IS NULL
+  ORDER BY ${searched ? 'found.key' : 'datetime(n.created_at) DESC, n.id DESC'} LIMIT @limit`;
+
+const LABELLED =
+  'rowid + 0 IN (SELECT note_id FROM note_labels WHERE label_id = @labelId AND state = @state)';
 
 const PENDING_SUGGESTIONS = `
   SELECT note_id, label_id, score, reason, labels.name AS label_name, labels.color AS label_color, n.title,
@@ -78,12 +82,12 @@ const RESTORE = `
 export class LabelLinks {
   readonly #store: Store;
   readonly #labels: Labels;
-  readonly #index: Pick<WordIndex, 'catchUp'>;
+  readonly #words: WordSearch;
 
-  constructor(store: Store, labels: Labels, index: Pick<WordIndex, 'catchUp'>) {
+  constructor(store: Store, labels: Labels, words: WordSearch) {
     this.#store = store;
     this.#labels = labels;
-    this.#index = index;
+    this.#words = words;
   }
 
   /** Every note that was asked for has an entry, also one in the trash. */
@@ -126,20 +130,28 @@ export class LabelLinks {
     }));
   }
 
+  /** The ids of those that hold the words, as the search in all notes finds them: the best match first. */
+  findLabelNotes(labelId: number, query: string, limit: number, state: LabelLinkState = 'applied'): number[] {
+    const { condition, scope, ...notes } = notesIn({ spaceId: null, folderId: null }, query);
+    const labelled = {
+      ...notes,
+      condition: `${condition} AND ${LABELLED}`,
+      scope: { ...scope, labelId, state },
+    };
+    return this.#words.find(labelled, query, limit);
+  }
+
   /** Newest first; with a query, the best match first. */
   getLabelNotes(
     labelId: number,
     { state, query = '', limit }: { state?: unknown; query?: string; limit?: unknown } = {},
   ): LabelNoteItem[] {
-    const match = buildNoteSearchQuery(query);
-    if (query && !match) return [];
-    if (match) this.#index.catchUp();
-    const rows = this.#store.sql<LabelNoteRow>(labelNotes(match !== '')).all({
-      labelId,
-      match,
-      state: isLinkState(state) ? state : 'applied',
-      limit: Math.min(positiveIdOrNull(limit) ?? DEFAULT_LIMIT, MAX_LIMIT),
-    });
+    const wanted = isLinkState(state) ? state : 'applied';
+    const most = Math.min(positiveIdOrNull(limit) ?? DEFAULT_LIMIT, MAX_LIMIT);
+    const found = query ? this.findLabelNotes(labelId, query, most, wanted) : [];
+    const rows = this.#store
+      .sql<LabelNoteRow>(labelNotes(query !== ''))
+      .all({ labelId, state: wanted, found: JSON.stringify(found), limit: most });
     return rows.map(({ state, source, score, reason, confirmed_at, ...note }) => ({
       ...note,
       link: { state, source, score, reason: readReason(reason), confirmed_at },

@@ -20,7 +20,7 @@ const WHEN = `(SELECT ${NOTE_WHEN_SQL} FROM notes WHERE id = notes_fts.rowid)`;
 /** A title that holds nothing else goes before one that was written later. */
 const FITS = '(SELECT length(title) > @length FROM notes WHERE id = notes_fts.rowid)';
 
-const notesIn = ({ spaceId, folderId }: SearchScope, query: string): SearchedTable => ({
+export const notesIn = ({ spaceId, folderId }: SearchScope, query: string): SearchedTable => ({
   name: 'notes',
   hasTitle: true,
   condition: `
