@@ -65,7 +65,12 @@ const SEARCH_PARTS = [
   { toolCall: { ...SEARCH, args: { queries: ['news'] } }, thoughtSignature: 'signed' },
   { toolResponse: { ...SEARCH, response: {} }, thoughtSignature: 'signed' },
 ];
-const SOURCES = { groundingChunks: [{ web: { uri: 'https://news.example.org', title: 'News' } }] };
+/** They come last, after what the model does about them. */
+const SOURCES = {
+  candidates: [
+    { groundingMetadata: { groundingChunks: [{ web: { uri: 'https://news.example.org', title: 'News' } }] } },
+  ],
+};
 
 export const geminiRoute: Route = {
   method: 'POST',
@@ -89,17 +94,9 @@ export const geminiRoute: Route = {
     if (method === 'generateContent') return Response.json(candidate(parts, finishReason));
     if (url.searchParams.get('alt') !== 'sse')
       return complain(world, 'Without alt=sse the stream is one JSON list');
-    if (searched) {
-      // What it read and what it does about that come in one piece.
-      const [answer] = candidate(parts, finishReason).candidates;
-      return eventStream([
-        { candidates: [{ ...answer, ...(searched === 'sources' && { groundingMetadata: SOURCES }) }] },
-      ]);
-    }
-    return eventStream(
-      parts.map((piece, index) =>
-        candidate([piece], index === parts.length - 1 && !breaksOff ? finishReason : undefined),
-      ),
+    const events: object[] = parts.map((piece, index) =>
+      candidate([piece], index === parts.length - 1 && !breaksOff ? finishReason : undefined),
     );
+    return eventStream(searched === 'sources' ? [...events, SOURCES] : events);
   }),
 };
