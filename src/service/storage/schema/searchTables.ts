@@ -22,9 +22,12 @@ export const searchTables: TableGroup = {
     CREATE TRIGGER IF NOT EXISTS unread_notes_delete AFTER DELETE ON notes
       BEGIN ${MARK.replace('NEW', 'OLD')}; END`,
   migrate(db, joined) {
-    // Earlier versions left there what they deleted
+    // Earlier versions left there what they deleted, and read for its meaning only the summary of a note that has one
     if (joined.has('traces_of_deleted'))
-      db.exec("INSERT INTO traces_of_deleted VALUES ('word index'), ('free pages')");
+      db.exec(`
+        INSERT INTO traces_of_deleted VALUES ('word index'), ('free pages');
+        INSERT OR IGNORE INTO unread_notes SELECT id, 0 FROM notes
+          WHERE enhanced_content <> '' AND content <> '' AND deleted_at IS NULL`);
     if (!joined.has('unread_notes')) return;
     db.prepare(`
       INSERT OR IGNORE INTO unread_notes SELECT id, 0 FROM notes

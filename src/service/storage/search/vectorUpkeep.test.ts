@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { DatabaseManager } from '../databaseManager.ts';
 import { idleVectors } from '../testing/idleNeighbours.ts';
 import { storageTestBed } from '../testing/storageTestBed.ts';
 import type { NoteVectors } from './noteVectors.ts';
@@ -73,4 +74,17 @@ test('what a quit or a failure left unread is read after the next start, and del
   vectors.reindexAll = reindexAll;
   start();
   await indexed([kept, 'changed']);
+});
+
+test('a file of an earlier version has the notes read anew of which only the summary was', () => {
+  const both = add('typed');
+  add('alone');
+  bed.database.notes.updateNote(both, { enhanced_content: 'Summary' });
+  bed.database.db?.exec('DELETE FROM unread_notes; DROP TABLE traces_of_deleted');
+  for (const unread of [[{ note_id: both }], []]) {
+    bed.database.close();
+    bed.database = new DatabaseManager(bed);
+    expect(bed.database.unreadNotes.rested(0, 9)).toMatchObject(unread);
+    bed.database.db?.exec('DELETE FROM unread_notes');
+  }
 });
