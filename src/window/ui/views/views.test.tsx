@@ -210,6 +210,20 @@ test('words and a snippet are added by keys', async () => {
   });
 });
 
+test('a removed snippet is back in its place after "Undo"', async () => {
+  const snippets = ['cal', 'sig', 'terms'].map((trigger) => ({ trigger, replacement: 'text' }));
+  serve({}, { snippets });
+  // Else none of the list is in sight
+  const height = vi.spyOn(HTMLElement.prototype, 'clientHeight', 'get').mockReturnValue(500);
+  onTestFinished(() => height.mockRestore());
+  show(<DictionaryView />);
+  await press('Snippets', 'tab');
+  await press('Remove sig');
+  expect(getSettings().snippets).toEqual([snippets[0], snippets[2]]);
+  await press('Undo');
+  expect(getSettings().snippets).toEqual(snippets);
+});
+
 test('an edited snippet is kept in its place, also when another window has removed it', () => {
   const snippet = (trigger: string) => ({ trigger, replacement: 'text' });
   const [cal, sig, edited] = [snippet('cal'), snippet('sig'), snippet('Cal')];
