@@ -1,36 +1,17 @@
-import { useCallback, useEffect, useMemo, useState } from 'react';
+import { useCallback, useMemo } from 'react';
 import { useTranslation } from 'react-i18next';
 import { bridge } from '../bridge/index.ts';
 import { parseLabelQuery } from '../labels/labelQuery.ts';
 import { useLabels } from '../labels/labelStore.ts';
+import { pauseFor, useNewestAnswer } from '../useNewestAnswer.ts';
 import { buildSearchRows, type FoundNote, noteRow, type SearchRow } from './commandSearchRows.ts';
 
-const TYPING_PAUSE_MS = 200;
 const MOST_LABELED_NOTES = 50;
 const MOST_TRANSCRIPTS = 5;
 const MOST_CONVERSATIONS = 20;
-const NOTHING: never[] = [];
-
-/** The answer to the newest `ask`. Until it has come, and when it fails, the last one stays. */
-function useNewestAnswer<Row>(ask: () => Promise<Row[]>, pause = 0): { rows: Row[]; isPending: boolean } {
-  const [answered, setAnswered] = useState<{ ask?: unknown; rows: Row[] }>({ rows: NOTHING });
-  useEffect(() => {
-    let isNewest = true;
-    const timer = setTimeout(async () => {
-      const rows = await ask().catch(() => null);
-      if (isNewest) setAnswered((last) => ({ ask, rows: rows ?? last.rows }));
-    }, pause);
-    return () => {
-      isNewest = false;
-      clearTimeout(timer);
-    };
-  }, [ask, pause]);
-  return { rows: answered.rows, isPending: answered.ask !== ask };
-}
 
 const askSpaces = () => bridge.getSpaces();
 const askFolders = () => bridge.getFolders();
-const pauseFor = (query: string) => (query.trim() ? TYPING_PAUSE_MS : 0);
 
 /** Labels, places, notes and dictations. */
 export function useEverythingSearch(query: string, spaceId: number | null) {

@@ -1,4 +1,4 @@
-import { useEffect, useMemo, useState } from 'react';
+import { useCallback, useMemo, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { NoteListItem } from '../../../../shared/bridge/noteRecords.ts';
 import { bridge } from '../../../bridge/index.ts';
@@ -7,6 +7,7 @@ import { listedName } from '../../../notes/listedName.ts';
 import { loadInBackground } from '../../../notes/loadInBackground.ts';
 import { loadFolderNotes, refreshFolders } from '../../../notes/store/index.ts';
 import { useUiLocale } from '../../../settings/index.ts';
+import { pauseFor, useNewestAnswer } from '../../../useNewestAnswer.ts';
 import { Button, Checkbox } from '../../kit/controls/index.ts';
 import { formatDateGroup } from '../../kit/dates/dateFormatting.ts';
 import { Dialog, DialogContent, DialogTitle } from '../../kit/dialogs/index.ts';
@@ -21,24 +22,27 @@ interface AddExistingNotesDialogProps {
   targetFolderId: number;
 }
 
-/** The notes outside the folder that match the search, by the day on which they were last changed. */
+async function askNotes(search: string): Promise<NoteListItem[]> {
+  if (!search.trim()) return bridge.getNotes(null, MOST_NOTES, null);
+  const found = await bridge.searchNoteList(search);
+  return found.toSorted((one, other) => other.updated_at.localeCompare(one.updated_at));
+}
+
+/** The notes outside the folder that the search finds, by the day on which they were last changed. */
 function useCandidates(folderId: number, search: string): Array<[day: string, notes: NoteListItem[]]> | null {
   const { t } = useTranslation();
   const locale = useUiLocale();
-  const [notes, setNotes] = useState<NoteListItem[] | null>(null);
-  useEffect(() => loadInBackground(bridge.getNotes(null, MOST_NOTES, null).then(setNotes)), []);
+  const ask = useCallback(() => askNotes(search), [search]);
+  const { rows, isPending } = useNewestAnswer(ask, pauseFor(search));
   return useMemo(() => {
-    if (!notes) return null;
-    const wanted = search.trim() ? search.toLowerCase() : '';
     const days = new Map<string, NoteListItem[]>();
-    for (const note of notes) {
-      const matches = [note.title, note.preview].some((text) => text.toLowerCase().includes(wanted));
-      if (note.folder_id === folderId || !matches) continue;
+    for (const note of rows) {
+      if (note.folder_id === folderId) continue;
       const day = formatDateGroup(note.updated_at, t, locale);
       days.set(day, [...(days.get(day) ?? []), note]);
     }
-    return [...days];
-  }, [notes, folderId, search, t, locale]);
+    return isPending && days.size === 0 ? null : [...days];
+  }, [rows, isPending, folderId, t, locale]);
 }
 
 function NotePicker({ targetFolderId, onOpenChange }: Omit<AddExistingNotesDialogProps, 'open'>) {
