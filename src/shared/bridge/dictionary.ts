@@ -18,6 +18,8 @@ export const dictionaryMembers = {
   getSnippets: request<() => Snippet[]>({ prefix: 'db' }),
   setSnippets: request<(snippets: Snippet[]) => IpcResult>({ prefix: 'db' }),
   onSnippetsUpdated: push<Snippet[]>(),
+  /** By one that can't tell the user itself. `written` stands in the place of some that are lost. */
+  onSnippetsLostToProgram: push<{ lost: Snippet[]; written: Snippet[] }>(),
   setAutoLearnEnabled: send<[enabled: boolean]>({ channel: 'auto-learn-changed' }),
   onCorrectionsLearned: push<string[]>(),
   undoLearnedCorrections: request<(words: string[]) => IpcResult>(),

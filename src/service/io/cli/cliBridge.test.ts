@@ -231,8 +231,9 @@ it('keeps what it replaces, and has the windows offer it back', async () => {
   expect((await ask('PATCH notes/1', { content: 'My diary' })).data.earlier_version_id).toBe(
     data.earlier_version_id,
   );
-  snippets.setSnippets([{ trigger: 'terms', replacement: 'Net 30' }]);
-  await ask('POST snippets/update', { remove: ['terms'] });
+  const terms = (replacement: string) => ({ trigger: 'terms', replacement });
+  snippets.setSnippets([terms('Net 30')]);
+  await ask('POST snippets/update', { add: [terms('Net 90'), { trigger: 'sig', replacement: 'Bye' }] });
   expect(deletedNotes.getDeletedNotes().map(({ id }) => notes.getNote(id))).toMatchObject([
     { title: 'terms (earlier version)', content: 'Net 30' },
     { id: data.earlier_version_id, title: 'Diary (earlier version)', content: 'Monday\n\nTuesday' },
@@ -240,6 +241,8 @@ it('keeps what it replaces, and has the windows offer it back', async () => {
   await expect
     .poll(() => pushed)
     .toContainEqual(['onNoteChangedByProgram', { title: 'Diary', keptId: data.earlier_version_id }]);
+  const lost = { lost: [terms('Net 30')], written: [terms('Net 90')] };
+  await expect.poll(() => pushed).toContainEqual(['onSnippetsLostToProgram', lost]);
 });
 
 it('changes only the words and snippets that a request names', async () => {

@@ -64,10 +64,14 @@ export const dictionaryRoutes = ({
       snippets.setSnippets([...before.filter(({ trigger }) => !replaced.has(keyOf(trigger))), ...add]);
       const after = snippets.getSnippets();
       const texts = new Set(after.map(({ replacement }) => replacement));
-      for (const { trigger: title, replacement: content } of before)
-        if (!texts.has(content)) notes.keepTexts(0, { title, content });
-      const stored = new Set(keysOf(after));
-      afterAnswer(() => push.broadcastToWindows('onSnippetsUpdated', after));
+      const lost = before.filter(({ replacement }) => !texts.has(replacement));
+      for (const { trigger: title, replacement: content } of lost) notes.keepTexts(0, { title, content });
+      const [stored, lostKeys] = [new Set(keysOf(after)), new Set(keysOf(lost))];
+      const written = after.filter(({ trigger }) => lostKeys.has(keyOf(trigger)));
+      afterAnswer(() => {
+        push.broadcastToWindows('onSnippetsUpdated', after);
+        if (lost.length > 0) push.broadcastToWindows('onSnippetsLostToProgram', { lost, written });
+      });
       return item({
         snippets: after,
         added: keysOf(add).filter((key) => stored.has(key)).length,

@@ -6,12 +6,18 @@ import { useAttempt } from '../../notes/useAttempt.ts';
 import { useTextUndo } from '../../notes/useTextUndo.ts';
 import { noteActions, queueNoteAutoTitle } from '../../reasoning/noteActions/index.ts';
 import { useOrvaneCloudToast } from '../../reasoning/noteActions/useOrvaneCloudToast.tsx';
+import { undoToolUse } from '../../reasoning/tools/toolUndo.ts';
 import { sayFailure } from '../../sayFailure.ts';
+import { getSettings } from '../../settings/index.ts';
 import { useUndoToast } from '../kit/toasts/index.ts';
 
 type NoteChangeByProgram = Parameters<Parameters<Bridge['onNoteChangedByProgram']>[0]>[0];
+type LostSnippets = Parameters<Parameters<Bridge['onSnippetsLostToProgram']>[0]>[0];
 
-/** Whichever view is open: titles the recordings that the service has finished, and tells what others do to the notes. */
+/**
+ * Whichever view is open: titles the recordings that the service has finished, and tells what others do to the notes and
+ * snippets.
+ */
 export function NoteWorkHost() {
   const { t } = useTranslation();
   const toast = useOrvaneCloudToast();
@@ -50,5 +56,12 @@ export function NoteWorkHost() {
     undoToast(t('notes.trash.deletedByProgram', { title }), restore);
   });
   useEffect(() => bridge.onNoteChangedByProgram((change) => void tell(change)), []);
+
+  const tellLost = useEffectEvent((change: LostSnippets) => {
+    const title = change.lost.map(({ trigger }) => trigger).join(t('common.listSeparator'));
+    const text = change.written.length > 0 ? 'notes.trash.replacedByProgram' : 'notes.trash.deletedByProgram';
+    undoToast(t(text, { title }), () => undoToolUse(change, { bridge, getVocabulary: getSettings }));
+  });
+  useEffect(() => bridge.onSnippetsLostToProgram(tellLost), []);
   return null;
 }
