@@ -1,4 +1,6 @@
+import { setImmediate as nextTurn } from 'node:timers/promises';
 import { expect, it, vi } from 'vitest';
+import { START_SETTINGS } from '../../shared/config/startSettings.ts';
 import { getLinuxSessionInfo } from '../../shared/linuxSession.ts';
 import { silentLogger } from '../../shared/logger.ts';
 import { fakeHub } from '../core/hub/testing/fakeHub.ts';
@@ -6,7 +8,7 @@ import { FakeShell } from './testing/fakeShell.ts';
 import { registerWindowChannels } from './windowChannels.ts';
 import { WindowManager } from './windowManager.ts';
 
-it('takes reports about the dictation from the page of the pill only', async () => {
+async function openPill() {
   const shell = new FakeShell();
   const { hub, callFrom } = fakeHub();
   const windows = new WindowManager({
@@ -18,17 +20,23 @@ it('takes reports about the dictation from the page of the pill only', async () 
     translate: (key) => key,
     logger: silentLogger,
   });
-  const save = () => undefined;
+  const stored = { ...START_SETTINGS };
   const settings = {
-    saveFloatingIconAutoHide: save,
-    savePanelStartPosition: save,
-    saveStartMinimized: save,
+    getFloatingIconAutoHide: () => stored.floatingIconAutoHide,
+    saveFloatingIconAutoHide: (on: boolean) => Object.assign(stored, { floatingIconAutoHide: on }),
+    getPanelStartPosition: () => stored.panelStartPosition,
+    savePanelStartPosition: (position: string) => Object.assign(stored, { panelStartPosition: position }),
+    getStartMinimized: () => stored.startMinimized,
+    saveStartMinimized: (on: boolean) => Object.assign(stored, { startMinimized: on }),
   };
   registerWindowChannels(hub, { windows, settings, logger: silentLogger });
   void windows.pill.createMainWindow();
   const pill = await vi.waitUntil(() => windows.pill.window);
-  const other = await shell.open({ path: '/' });
+  return { callFrom, windows, pill, other: await shell.open({ path: '/' }) };
+}
 
+it('takes reports about the dictation from the page of the pill only', async () => {
+  const { callFrom, windows, pill, other } = await openPill();
   const idle = windows.input.now;
   callFrom(other, 'dictationLifecycleStateChanged', 'recording', 'dictation');
   expect(windows.input.now).toEqual(idle);
@@ -39,4 +47,19 @@ it('takes reports about the dictation from the page of the pill only', async () 
 
   expect(callFrom(other, 'setMainWindowInputRegion', null)).toBeNull();
   expect(callFrom(pill, 'setMainWindowInputRegion', null)).toBe(false);
+});
+
+it('leaves a pill where it stands until another place is chosen', async () => {
+  const { callFrom, pill, other } = await openPill();
+  const place = () => pill.getBounds().x;
+  const tell = async (position: string) => {
+    callFrom(other, 'notifyPanelStartPositionChanged', position);
+    await nextTurn();
+    return place();
+  };
+  await pill.setBounds({ ...pill.getBounds(), x: 77 });
+  expect(await tell('bottom-right')).toBe(77);
+  const centre = await tell('center');
+  expect(centre).not.toBe(77);
+  expect(await tell('bottom-right')).toBeGreaterThan(centre);
 });

@@ -15,8 +15,11 @@ import type { WindowManager } from './windowManager.ts';
 export interface WindowChannelNeeds {
   windows: WindowManager;
   settings: {
+    getFloatingIconAutoHide(): boolean;
     saveFloatingIconAutoHide(enabled: boolean): unknown;
+    getPanelStartPosition(): string;
     savePanelStartPosition(position: string): unknown;
+    getStartMinimized(): boolean;
     saveStartMinimized(enabled: boolean): unknown;
   };
   logger: Pick<Logger, 'info'>;
@@ -94,17 +97,21 @@ export function registerWindowChannels(hub: Hub, { windows, settings, logger }: 
     },
   });
 
+  // Each window that opens says what it has, and a pill that stands where the user put it must stay there
   hub.handle(windowPreferenceMembers, {
     notifyFloatingIconAutoHideChanged: (_from, enabled) => {
+      if (enabled === settings.getFloatingIconAutoHide()) return;
       pill.setFloatingIconAutoHide(enabled);
       settings.saveFloatingIconAutoHide(enabled);
       hub.push.to(pill.window, 'onFloatingIconAutoHideChanged', enabled);
     },
     notifyPanelStartPositionChanged: (_from, position) => {
+      if (position === settings.getPanelStartPosition()) return;
       void placement.setPanelStartPosition(position);
       settings.savePanelStartPosition(position);
     },
     notifyStartMinimizedChanged: (_from, enabled) => {
+      if (enabled === settings.getStartMinimized()) return;
       logger.info('Start minimized changed', { enabled });
       settings.saveStartMinimized(enabled);
     },

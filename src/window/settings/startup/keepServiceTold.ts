@@ -46,10 +46,19 @@ function send<Picked extends object>(
   });
 }
 
+/** Else it hears only of changes, and would never learn of what was there before the first start. */
+function tellOfPill({ service, state, storage }: SettingsKeeper): void {
+  const isStored = (key: keyof StoredSettings) => storage.getItem(key) !== null;
+  if (isStored('panelStartPosition')) service.notifyPanelStartPositionChanged(state.panelStartPosition);
+  if (isStored('floatingIconAutoHide')) service.notifyFloatingIconAutoHideChanged(state.floatingIconAutoHide);
+  if (isStored('startMinimized')) service.notifyStartMinimizedChanged(state.startMinimized);
+}
+
 /** The service keeps these for itself: it sweeps old recordings and readies servers while no window is open. */
 export function keepServiceTold(settings: SettingsKeeper): void {
   const { service, state, log } = settings;
   service.setAutoLearnEnabled(state.autoLearnCorrections);
+  tellOfPill(settings);
   send(settings, retentionOf, service.syncRetentionSettings);
   send(settings, startupPreferencesOf, (preferences) => {
     service

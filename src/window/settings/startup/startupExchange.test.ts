@@ -237,3 +237,17 @@ test('whichever window starts first lets the service go on with the note files',
     ['noteFilesSetEnabled', true, '/notes', { skipRebuild: true }],
   ]);
 });
+
+test('the service learns at the start where a prepared pill stands, and nothing that nobody chose', async () => {
+  const chosen = [
+    'notifyPanelStartPositionChanged',
+    'notifyFloatingIconAutoHideChanged',
+    'notifyStartMinimizedChanged',
+  ];
+  const prepared = await start({ panelStartPosition: 'center', startMinimized: 'true' });
+  expect(callsOf(prepared, ...chosen)).toEqual([
+    ['notifyPanelStartPositionChanged', 'center'],
+    ['notifyStartMinimizedChanged', true],
+  ]);
+  expect(callsOf(await start(), ...chosen)).toEqual([]);
+});
