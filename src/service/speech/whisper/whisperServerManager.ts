@@ -34,7 +34,7 @@ import {
 } from './whisperServerArgs.ts';
 import { type ServerLaunch, WhisperServerChild } from './whisperServerChild.ts';
 import { findBundledServer, findPackServer } from './whisperServerPrograms.ts';
-import { DEFAULT_WHISPER_THREADS, resolveWhisperThreads } from './whisperThreads.ts';
+import { resolveWhisperThreads } from './whisperThreads.ts';
 
 const PORT_RANGE_START = 8178;
 const PORT_RANGE_END = 8199;
@@ -306,7 +306,6 @@ export class WhisperServerManager extends EventEmitter<WhisperServerEvents> {
         model: basename(modelPath),
         backend,
         ...threads,
-        threads: threads.threads ?? DEFAULT_WHISPER_THREADS,
       },
       'whisper',
     );

@@ -3,7 +3,7 @@ import { clamp } from '../../../shared/clamp.ts';
 import { getAvailableParallelism } from '../../core/processes/availableParallelism.ts';
 
 /** What the server takes when it is told no number. */
-export const DEFAULT_WHISPER_THREADS = 4;
+const DEFAULT_WHISPER_THREADS = 4;
 const MAX_AUTO_WHISPER_THREADS = 12;
 const MAX_MANUAL_WHISPER_THREADS = 64;
 const AUTO_THREAD_RATIO = 0.75;
