@@ -62,10 +62,11 @@ function useMissingLinesNotice(): void {
 
 function useSilenceNotice(): void {
   const show = useEffectEvent(useNotice());
-  const isSilent = useMeetingRecordingStore((state) => state.systemAudioSilentWarning);
-  useEffect(() => {
-    if (isSilent) show('notes.meeting.systemAudioSilent', { duration: LONG_NOTICE_MS });
-  }, [isSilent]);
+  const isSilent = useMeetingRecordingStore((state) => state.isRecording && state.systemAudioSilentWarning);
+  useEffect(
+    () => (isSilent ? show('notes.meeting.systemAudioSilent', { duration: LONG_NOTICE_MS }) : undefined),
+    [isSilent],
+  );
 }
 
 type Interruption = NonNullable<MeetingRecordingState['systemAudioInterrupted']>;

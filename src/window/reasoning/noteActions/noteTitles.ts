@@ -10,6 +10,7 @@ import {
   resolveAutoTitle,
   transcriptTextForTitle,
 } from '../../../shared/notes/autoNoteTitle.ts';
+import { nameOfNote } from '../../../shared/notes/noteName.ts';
 import { orvaneContextFor } from '../../../shared/reasoning/orvaneCloud.ts';
 import type { NoteWorkNeeds } from './actionProcessingStore.ts';
 import {
@@ -76,15 +77,20 @@ export class NoteTitles {
     const { models, getSettings, translate } = this.#needs;
     const note = await this.#liveNote(noteId);
     if (!note) return false;
+    const placeholders = placeholderTitles(translate);
+    const isMeeting = note.note_type === 'meeting';
     const title = await resolveAutoTitle(note, {
-      placeholders: placeholderTitles(translate),
+      placeholders,
       calendarTitle: await this.#calendarTitle(note),
       generate: async (transcript) => {
         const target = getSettings().autoGenerateNoteTitle && (await this.#resolveTitleModel(note));
         return target ? generateMeetingTitle(models, transcript, target) : '';
       },
       fallback() {
-        const kind = translate(note.note_type === 'meeting' ? 'notes.kind.meeting' : 'notes.kind.note');
+        // By them the lists have called it until now
+        const firstWords = isMeeting ? '' : nameOfNote('', note.content, placeholders);
+        if (firstWords) return firstWords;
+        const kind = translate(isMeeting ? 'notes.kind.meeting' : 'notes.kind.note');
         const date = formatFallbackTitleDate(
           recordingDate(startedAt, note.created_at),
           getSettings().uiLanguage,
