@@ -35,6 +35,9 @@ export const SNIPPET_LENGTH = 90;
 /** More than any snippet is made of; a note may be a megabyte long. */
 const SNIPPET_SOURCE_LENGTH = 2000;
 
+/** Not the stars of a sum, nor the lines in a file's name. */
+const MARKS = /\\([^\w\s])|(?<![\p{L}\p{N}])[*_~`]+(?=\S)|(?<=\S)[*_~`]+(?![\p{L}\p{N}])/gu;
+
 /** The passage that was found, else the beginning. */
 function snippetOf(note: FoundNote): string {
   const found = 'found' in note && note.found;
@@ -42,7 +45,8 @@ function snippetOf(note: FoundNote): string {
   return text
     .slice(0, SNIPPET_SOURCE_LENGTH)
     .replace(/^ *(?:[-+>]|\d+\.) +(?:\[[ x]\] )?/gm, '')
-    .replace(/#{1,6}\s+|[*_~`]+/g, '')
+    .replace(/(?<!\S)#{1,6}\s+/g, '')
+    .replace(MARKS, '$1')
     .replace(/\[([^\]]*)\]\([^)]*\)/g, '$1')
     .trim()
     .replace(/\s*[\r\n]\s*/g, ' · ')

@@ -88,7 +88,9 @@ test('the search waits for a pause in the typing, and an early Enter for its ans
     getAgentConversationsWithPreview: () => [],
     semanticSearchConversations: () => [],
     getLabels: () => [],
-    searchNoteList: () => [toNoteListItem(madeNote({ id: 9, content: '## A **tent**' }))],
+    searchNoteList: () => [
+      toNoteListItem(madeNote({ id: 9, content: '## A **tent** for 3 \\* 4 in C# or a_b' })),
+    ],
   });
   openSettings();
   setCommandSearchOpen(true);
@@ -96,7 +98,7 @@ test('the search waits for a pause in the typing, and an early Enter for its ans
   const type = (value: string) => fireEvent.change(screen.getByRole('combobox'), { target: { value } });
   type('te');
   type('tent');
-  await screen.findByText('Trips · A tent');
+  await screen.findByText('Trips · A tent for 3 * 4 in C# or a_b');
   expect(asked('searchNoteList').map(([, query]) => query)).toEqual(['tent']);
   type('label:acme');
   await screen.findByText('No label called “acme”');
