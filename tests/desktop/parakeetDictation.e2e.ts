@@ -1,6 +1,7 @@
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, it } from 'vitest';
 import { installTestModel, OFFLINE } from '../../src/service/speech/testing/sherpaTestBed.ts';
+import { delay } from '../../src/shared/async/delay.ts';
 import { installSmallRecogniser } from '../servers/installSmallRecogniser.ts';
 import { openTextField } from './openTextField.ts';
 import { launchOrvane, type Orvane } from './orvane.ts';
@@ -17,7 +18,12 @@ beforeAll(async () => {
   installTestModel(OFFLINE, inHome('models'));
   await desktop.run('flite', ['-voice', 'rms', '-t', SENTENCE, '-o', inHome('spoken.wav')]);
   orvane = await launchOrvane(desktop, {
-    env: { ORVANE_RESOURCES: inHome('resources'), ORVANE_CACHE_ROOT: inHome('models') },
+    env: {
+      ORVANE_RESOURCES: inHome('resources'),
+      ORVANE_CACHE_ROOT: inHome('models'),
+      // Each recording is listened to for long enough to end the server in the middle of it
+      SMALL_RECOGNISER_DELAY_MS: '1000',
+    },
     settings: { localTranscriptionProvider: 'nvidia', parakeetModel: OFFLINE },
   });
 });
@@ -31,4 +37,14 @@ it('puts what a Parakeet model hears into the program that the user is in', asyn
   await orvane.waitFor('Paste successful', await orvane.say(inHome('spoken.wav')));
   expect((await closeField()).toLowerCase()).toBe(`${SENTENCE}.`);
   expect(orvane.log).toContain('parakeet-ws server started successfully');
+});
+
+it('writes down a sentence although the speech server dies while it listens', async () => {
+  const closeField = await openTextField(desktop);
+  const from = await orvane.say(inHome('spoken.wav'));
+  await delay(500);
+  await desktop.run('pkill', ['-KILL', '-P', String(orvane.process.pid), '-f', 'sherpa-onnx-ws']);
+  await orvane.waitFor('parakeet-ws died during transcription', from);
+  await orvane.waitFor('Paste successful', from);
+  expect((await closeField()).toLowerCase()).toBe(`${SENTENCE}.`);
 });
