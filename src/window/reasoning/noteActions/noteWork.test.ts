@@ -184,7 +184,12 @@ describe('a title', () => {
     ['by the model', { transcript }, true, 'Launch plan'],
     ['by the calendar', { transcript, calendar_event_id: 'e' }, true, 'Weekly'],
     ['by the date', { transcript }, false, expect.stringMatching(/^Meeting · .*Mar/)],
-    ["by the user's first words", { transcript, note_type: 'note', content: '# Oak\n\nTwo' }, false, 'Oak'],
+    [
+      "by the user's first words",
+      { transcript, note_type: 'personal', content: '# Oak\n\nTwo' },
+      false,
+      'Oak',
+    ],
     ["never over the user's", { transcript, title: 'Mine' }, true, null],
     ['never in the trash', { transcript, deleted_at: '2026-03-11' }, true, null],
   ])('comes by itself %s', async (_how, fields, autoGenerateNoteTitle, title) => {
