@@ -215,6 +215,8 @@ char *read_selected_text(const Element *element) {
   g_autoptr(GVariant) answer = ask(element, text, "GetSelection", g_variant_new("(i)", 0), "(ii)");
   int start = 0, end = 0;
   if (answer) g_variant_get(answer, "(ii)", &start, &end);
+  /* Some programs answer so with nothing selected. A sheet has no text itself, but its marked cells have. */
+  else if (read_number(element, text, "CharacterCount") < 0) return NULL;
   char *selected = start < end ? read_part(element, start, end) : g_strdup("");
   return selected && strstr(selected, PARAGRAPH) ? NULL : selected;
 }

@@ -66,6 +66,11 @@ it('finds it on the accessibility bus as well, where Wayland tells nothing, but 
   await select('zenity --password');
   expect(await selection()).toBe('no answer');
   await press('Escape');
+  // What is marked there is no text to the bus, and only a copy tells it
+  await open('Zenity', 'zenity --list --column=Wood oak beech', join(desktop.home, 'any.txt'));
+  const code = () => desktop.run('sh', ['-c', `${HELPER} --atspi-selection >&2; echo $?`]);
+  await expect.poll(code).toBe('1\n');
+  await press('Escape');
 });
 
 it('replaces nothing once the user has selected something else', async () => {
