@@ -108,6 +108,7 @@ it('asks about the next call, and gives it a note of its own from its first word
   expect(orvane.rows('SELECT title FROM notes')).toHaveLength(2);
   await button(/^Stop/).click();
   second.kill();
+  await goTo('Home');
 });
 
 it('says what to set when a calendar has no client id', async () => {
