@@ -290,6 +290,8 @@ const toThisComputer = (page: string, step: string) =>
   move(page, step, 'On this computer', () => inPicker('radio', 'Whisper Base').click());
 const toServer = (addressField: string, address: string, fillModel: () => Promise<unknown>) => async () => {
   await picker().getByLabel(addressField).fill(address);
+  // A window that isn't in front tells no page that a field was left
+  await picker().getByLabel(addressField).press('Enter');
   await picker().getByLabel(addressField).blur();
   await fillModel();
 };
