@@ -131,7 +131,8 @@ export function takeMainRoads(startDesktop: () => Promise<WaylandDesktop>): void
     await orvane.waitFor('Paste successful', await greet(tap));
     await expect.poll(copied).toBe(COPIED);
     await field.save();
-    await expect.poll(async () => (await field.read()).includes(heard() ?? GREETING)).toBe(true);
+    const isWritten = async () => (await field.read()).includes(heard() ?? GREETING);
+    await expect.poll(isWritten, { interval: 2000 }).toBe(true);
     await field.end();
   });
 

@@ -72,11 +72,17 @@ export async function openTextProgram(desktop: WaylandDesktop, program: TextProg
     (await desktop.windows()).filter(({ isInFront }) => isInFront).map(({ title }) => title);
   const isInFront = async () => (await titles()).some((title) => title.includes(file));
   await expect.poll(isInFront, { timeout: 90_000 }).toBe(true);
+  const save = async () => {
+    for (const key of saveKeys) await desktop.key(key);
+  };
   return {
-    async save(): Promise<void> {
-      for (const key of saveKeys) await desktop.key(key);
+    save,
+    async read(): Promise<string> {
+      if (saveKeys.length === 0) return (await titles()).join();
+      // A busy one may have saved before it took the text
+      if (saveKeys.length === 1) await save();
+      return readFileSync(path, 'utf8');
     },
-    read: async () => (saveKeys.length > 0 ? readFileSync(path, 'utf8') : (await titles()).join()),
     /** Some end themselves as they save. */
     end: () => desktop.run('pkill', ['--full', path]).catch(() => ''),
   };
