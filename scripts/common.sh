@@ -47,8 +47,13 @@ require_node_and() {
   # A desktop that starts Orvane at login may not know the Node.js that the user's shell knows.
   node_fits || [ ! -e build/node-folder ] || PATH=$(cat build/node-folder):$PATH
   if ! node_fits; then
-    offers_node || stop "Orvane needs Node.js 20.19 or newer, with npm. This system's own is older or missing:" \
-      'https://nodejs.org/en/download has it.'
+    if ! offers_node; then
+      say "Orvane needs Node.js 20.19 or newer, with npm. This system's own is older or missing:" \
+        'https://nodejs.org/en/download has it.'
+      # Root has them installed at the next start
+      [ "$(id -u)" -eq 0 ] || install_packages "$@"
+      exit 1
+    fi
     node_packages=(nodejs npm)
   elif ! command -v npm >/dev/null; then
     node_packages=(npm)
