@@ -1,5 +1,5 @@
 // Whatever somebody chooses in the first run, every job goes by it, or he is told there what can't.
-import { rmSync, writeFileSync } from 'node:fs';
+import { rmSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Locator, Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, it, vi } from 'vitest';
@@ -29,7 +29,7 @@ const field = (name: string) => panel.getByLabel(name, { exact: true });
 const see = (text: string | RegExp) => panel.getByText(text).first().waitFor();
 const goTo = (view: string) => panel.locator('.panel-sidebar').getByRole('button', { name: view }).click();
 
-beforeAll(async () => {
+async function start(): Promise<void> {
   [desktop, server] = await Promise.all([startVirtualDesktop({ sound: true }), startProviderServer()]);
   const listed = [...transcriptionProviders, ...cloudProviders].flatMap(({ models }) => models);
   server.world.models = ['ears', 'brain', ...listed.map(({ id }) => id)];
@@ -42,11 +42,13 @@ beforeAll(async () => {
   panel = await orvane.window('control-panel');
   panel.setDefaultTimeout(60_000);
   await button('Allow').waitFor();
-});
-afterAll(async () => {
+}
+async function stop(): Promise<void> {
   await orvane?.quit();
   await Promise.all([desktop?.stop(), server?.stop()]);
-});
+}
+beforeAll(start);
+afterAll(stop);
 
 /** The first run, from where it asks what shall do the work. */
 async function beginAnew(): Promise<void> {
@@ -301,7 +303,9 @@ const OPENAI = 'api.openai.com';
 const ASSEMBLYAI = 'streaming.assemblyai.com';
 
 it('begins with one provider for what is said and another for the rest', async () => {
-  writeFileSync(modelFile(), '');
+  // The keys of all those above would go along to the next server
+  await stop();
+  await start();
   await beginAnew();
   await useProvider('Groq', key('groq'));
   await button('Start using Orvane').click();
