@@ -7,7 +7,7 @@ const LINK = /\[([^\]]*)\]\([^)]*\)/g;
 const ESCAPED_OR_MARKED = /\\([^\w\s])|(\*{1,3}|`+|~~)(?=\S)(.+?)(?<=\S)\2/g;
 
 /** Its first line, as it stands on the screen. */
-function openingOf(text: string): string {
+export function openingOf(text: string): string {
   const [line = ''] = text.replace(BLOCK_MARKS, '').split('\n', 1);
   const shown = line.replace(LINK, '$1').replace(ESCAPED_OR_MARKED, '$1$3').trim();
   const [opening = ''] = OPENING.exec(shown) ?? [];

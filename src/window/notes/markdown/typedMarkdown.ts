@@ -179,8 +179,8 @@ export const TypedMarkdown = Extension.create({
 });
 
 /**
- * Tab belongs to whoever is writing, or has clicked where he will: what he typed next would go into another field. Who has only come by with the keys goes
- * on with it, as does a writer after Escape.
+ * Tab belongs to whoever is writing, or has clicked where he will: what he typed next would go into another field. Who has
+ * only come by with the keys goes on with it, as does a writer after Escape.
  */
 export const TypedTab = Extension.create<object, { isWriting: boolean }>({
   name: 'typedTab',

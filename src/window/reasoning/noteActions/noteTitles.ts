@@ -10,7 +10,7 @@ import {
   resolveAutoTitle,
   transcriptTextForTitle,
 } from '../../../shared/notes/autoNoteTitle.ts';
-import { nameOfNote } from '../../../shared/notes/noteName.ts';
+import { openingOf } from '../../../shared/notes/noteName.ts';
 import { orvaneContextFor } from '../../../shared/reasoning/orvaneCloud.ts';
 import type { NoteWorkNeeds } from './actionProcessingStore.ts';
 import {
@@ -77,10 +77,9 @@ export class NoteTitles {
     const { models, getSettings, translate } = this.#needs;
     const note = await this.#liveNote(noteId);
     if (!note) return false;
-    const placeholders = placeholderTitles(translate);
     const isMeeting = note.note_type === 'meeting';
     const title = await resolveAutoTitle(note, {
-      placeholders,
+      placeholders: placeholderTitles(translate),
       calendarTitle: await this.#calendarTitle(note),
       generate: async (transcript) => {
         const target = getSettings().autoGenerateNoteTitle && (await this.#resolveTitleModel(note));
@@ -88,7 +87,7 @@ export class NoteTitles {
       },
       fallback() {
         // By them the lists have called it until now
-        const firstWords = isMeeting ? '' : nameOfNote('', note.content, placeholders);
+        const firstWords = isMeeting ? '' : openingOf(note.content);
         if (firstWords) return firstWords;
         const kind = translate(isMeeting ? 'notes.kind.meeting' : 'notes.kind.note');
         const date = formatFallbackTitleDate(
