@@ -170,12 +170,13 @@ export class AgentConversations {
   /** By words in the title or in any message. Chats that hold the query as it was typed come first. */
   searchAgentConversations(query: string, limit = 20): ConversationPreview[] {
     return this.#store.operation('Error searching agent conversations', () => {
-      const ids = this.#holding(query, limit);
-      const previews = this.#store
-        .sql<ConversationPreview>(previewsWhere('c.id IN (SELECT value FROM json_each(@ids))'))
-        .all({ ids: JSON.stringify(ids), limit, offset: 0 });
-      return previews.sort((one, other) => ids.indexOf(one.id) - ids.indexOf(other.id));
+      return this.#previews(this.#holding(query, limit));
     });
+  }
+
+  /** Those of them that a search may show, in the same order. */
+  getFoundConversations(ids: readonly number[]): ConversationPreview[] {
+    return this.#store.operation('Error getting found conversations', () => this.#previews(ids));
   }
 
   archiveAgentConversation(id: number): IpcResult {
@@ -202,6 +203,15 @@ export class AgentConversations {
       if (whole.length === limit) break;
     }
     return [...whole, ...scattered].slice(0, limit);
+  }
+
+  #previews(ids: readonly number[]): ConversationPreview[] {
+    return this.#store
+      .sql<ConversationPreview>(
+        previewsWhere('c.archived_at IS NULL AND c.id IN (SELECT value FROM json_each(@ids))'),
+      )
+      .all({ ids: JSON.stringify(ids), limit: ids.length, offset: 0 })
+      .sort((one, other) => ids.indexOf(one.id) - ids.indexOf(other.id));
   }
 
   #change(assignments: string, ...values: unknown[]): IpcResult {

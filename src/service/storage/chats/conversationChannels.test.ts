@@ -66,6 +66,15 @@ test('a search answers the chats that hold the words, then those that mean the s
   expect(await search('question', 2)).toMatchObject([{ id: first }, { id: second }]);
   expect(await search('x')).toMatchObject([{ id: second, message_count: 0 }, { id: first }, { id: third }]);
 
+  const { id: noteId } = bed.database.notes.saveNote('', '').note;
+  const { id: ofNote } = call('createAgentConversation', 'fourth', noteId) as { id: number };
+  index.searchConversations = async () =>
+    [third, ofNote, second].map((conversationId) => ({ conversationId, score: 1 }));
+  expect(await search('x')).toMatchObject([{ id: third }, { id: ofNote }, { id: second }]);
+  call('archiveAgentConversation', third);
+  bed.database.deletedNotes.deleteNotes([noteId]);
+  expect(await search('x')).toMatchObject([{ id: second }]);
+
   index.searchConversations = async () => {
     throw new Error('no server');
   };

@@ -45,7 +45,7 @@ export class ConversationSearch {
     if (byWords.length >= limit) return byWords;
     const known = new Set(byWords.map(({ id }) => id));
     const alike = (await this.#alike(query, limit)).filter((id) => !known.has(id));
-    return [...byWords, ...alike.flatMap((id) => this.#preview(id) ?? [])].slice(0, limit);
+    return [...byWords, ...this.#needs.conversations.getFoundConversations(alike)].slice(0, limit);
   }
 
   async #alike(query: string, limit: number): Promise<number[]> {
@@ -57,13 +57,6 @@ export class ConversationSearch {
       logger.debug('Semantic conversation search failed', { error: String(error) }, 'database');
       return [];
     }
-  }
-
-  #preview(id: number): ConversationPreview | null {
-    const conversation = this.#needs.conversations.getAgentConversation(id);
-    if (!conversation) return null;
-    const { messages } = conversation;
-    return { ...conversation, message_count: messages.length, last_message: messages.at(-1)?.content };
   }
 
   /** The chat itself is stored already, so nobody waits for this or hears of its failure. */
