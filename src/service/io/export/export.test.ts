@@ -171,6 +171,9 @@ it('proposes a name that a file can have, and tells a cancel from a failure', as
     'a\n"b,c"\n',
   ]);
   expect(proposed).toEqual([`a-b- c-${'é'.repeat(96)}.txt`, 'dictionary.txt']);
+  const unnamed = setUp([], { title: 'Untitled Note' });
+  await unnamed.call('exportNote', unnamed.id, 'md', 'notes');
+  expect(unnamed.proposed).toEqual(['Body.md']);
   expect(await setUp([], { chosen: null }).call('exportNote', id, 'md')).toEqual({ success: false });
   expect(await setUp([], { chosen: 'out/in it' }).call('exportNote', id, 'md')).toMatchObject({
     error: expect.stringContaining('EEXIST'),

@@ -12,6 +12,7 @@ import {
   headOfTxt,
 } from '../../../shared/transcripts/transcriptFormatter.ts';
 import type { Translate } from '../../../shared/translate.ts';
+import { shownNameOf } from '../../storage/notes/shownName.ts';
 
 type Extension = 'txt' | 'srt' | 'json' | 'md';
 
@@ -30,7 +31,8 @@ export async function noteFile(
   shown: NoteTab,
   translate: Translate,
 ): Promise<ExportFile> {
-  const { title, content, enhanced_content: summary } = note;
+  const { content, enhanced_content: summary } = note;
+  const title = shownNameOf(note);
   const text = withoutMentionLinks((shown !== 'notes' && summary) || content);
   if (format !== 'txt')
     return { title, extension: 'md', text: [...headOfMd(note, translate), text].join('\n') };
@@ -50,7 +52,7 @@ export function transcriptFile(
   if (segments.length === 0) throw new Error(translate('exportedFile.noTranscript'));
   const extension = Object.hasOwn(FORMATTERS, format) ? format : 'txt';
   const text = FORMATTERS[extension](note, segments, names, translate, audioOrigin);
-  return { title: note.title, extension, text };
+  return { title: shownNameOf(note), extension, text };
 }
 
 export const dictionaryFile = (words: unknown): ExportFile & { count: number } => ({

@@ -109,6 +109,13 @@ test('files follow a note through new titles, folders, deletion and restore', as
   expect(await files()).toEqual([`Play/${id}-new.md`]);
 });
 
+test('the file of a note without a name is found by its first words', async () => {
+  const id = save('Untitled Note');
+  expect(await files()).toEqual([`Personal/${id}-text.md`]);
+  call('updateNote', id, { content: '# Tent and *stove*\nTwo mats' });
+  expect(await files()).toEqual([`Personal/${id}-tent-and-stove.md`]);
+});
+
 test('what another program has written into a file stays beside the next one', async () => {
   const id = save('Recipe');
   const [file = ''] = await files();

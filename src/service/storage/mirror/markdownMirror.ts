@@ -6,6 +6,7 @@ import { formatMd } from '../../../shared/transcripts/transcriptFormatter.ts';
 import type { Translate } from '../../../shared/translate.ts';
 import type { DatabaseManager } from '../databaseManager.ts';
 import type { NoteFiles } from '../notes/noteFiles.ts';
+import { shownNameOf } from '../notes/shownName.ts';
 import { MirrorFolder } from './mirrorFolder.ts';
 import { noteDocument, slugOf } from './noteDocument.ts';
 import type { NoteFilesOnDisk } from './noteFilesOnDisk.ts';
@@ -155,7 +156,7 @@ export class MarkdownMirror implements NoteFiles {
     try {
       if (isLive) {
         const texts = { note: noteDocument(note, folderName), transcript: this.#transcriptOf(note) };
-        await files.write(filed, { ...texts, folderName, slug: slugOf(note.title) });
+        await files.write(filed, { ...texts, folderName, slug: slugOf(shownNameOf(note)) });
       } else {
         await files.delete(filed);
       }

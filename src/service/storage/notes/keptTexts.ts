@@ -1,11 +1,10 @@
 import { createHash, randomUUID } from 'node:crypto';
 import type { NoteItem, NoteText, TranscriptMeta } from '../../../shared/bridge/noteRecords.ts';
-import { placeholderTitles, transcriptTextForTitle } from '../../../shared/notes/autoNoteTitle.ts';
-import { nameOfNote } from '../../../shared/notes/noteName.ts';
 import { translate } from '../../core/i18nMain.ts';
 import type { Store } from '../store.ts';
 import { parseJsonObject } from '../values.ts';
 import { NOTE_TEXTS, type NoteTexts, stillStands } from './missedTexts.ts';
+import { shownNameOf } from './shownName.ts';
 
 /** Replaced texts, and the note that they stood in. */
 export interface KeptCopy {
@@ -48,11 +47,6 @@ const printOf = (text: string | null | undefined) =>
     .digest('base64');
 
 const metaOf = ({ transcript_meta }: NoteItem): TranscriptMeta => parseJsonObject(transcript_meta ?? null);
-
-function nameOf({ title, content, enhanced_content, transcript }: NoteItem): string {
-  const text = content || enhanced_content || transcriptTextForTitle(transcript);
-  return nameOfNote(title, text, placeholderTitles(translate)) || translate('notes.list.untitledNote');
-}
 
 /** These columns of a row, with what belongs to them. */
 function rowTextsOf(note: NoteItem, names: readonly NoteText[]): RowTexts {
@@ -134,7 +128,7 @@ export class KeptTexts {
 
   #write(copyId: number, note: NoteItem, names: readonly NoteText[], isBack = false): void {
     const texts = { ...NO_TEXTS, ...rowTextsOf(note, names) };
-    const title = translate('notes.trash.earlierVersion', { title: nameOf(note) });
+    const title = translate('notes.trash.earlierVersion', { title: shownNameOf(note) });
     const { transcript_meta } = note;
     const earlierOf = {
       noteId: note.client_note_id,
