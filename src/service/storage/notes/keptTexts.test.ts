@@ -46,7 +46,8 @@ test.each<[string, NoteWrite, NoteChanges, Partial<NoteItem> | null]>([
   ],
   ['a longer text', outside, { content: 'July\nMonday, rain, 12 mm\nand\nTuesday, sun' }, null],
   ['the same text', outside, { content: DIARY.content, folder_id: null }, null],
-  ['another name', outside, { title: 'Log' }, null],
+  ['another name', outside, { title: 'Log' }, {}],
+  ['the same name', outside, { title: 'Diary ' }, null],
   [
     'a transcript without its names',
     outside,

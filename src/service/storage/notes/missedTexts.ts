@@ -102,7 +102,7 @@ function isSweptAway(before: string, after: string): boolean {
   return before.length - lostIn(after, before) < least;
 }
 
-/** Those texts of a note that a change takes away from its user. A name alone fills no note. */
+/** Those texts of a note that a change takes away from its user. Who types another name has seen the old one. */
 export function missedTexts(before: NoteItem, changes: NoteTexts, writer?: NoteWriter): NoteText[] {
   if (writer === 'recording') return [];
   const missed = NOTE_TEXTS.filter((text) => {
@@ -114,5 +114,5 @@ export function missedTexts(before: NoteItem, changes: NoteTexts, writer?: NoteW
       return next?.trim() !== old.trim() && !isAppOwnedTitle(before, placeholderTitles(translate));
     return !stillStands(old, next ?? '');
   });
-  return missed.some((text) => text !== 'title') ? missed : [];
+  return !writer || missed.some((text) => text !== 'title') ? missed : [];
 }

@@ -44,7 +44,7 @@ test('an update writes what belongs to the user and leaves the rest alone', () =
     client_note_id: 'stolen',
     deleted_at: 'now',
   } as unknown as NoteChanges;
-  expect(notes.updateNote(note.id, sent)).toEqual({
+  expect(notes.updateNote(note.id, sent, { origin: 'typing' })).toEqual({
     success: true,
     note: { ...note, title: 'New', folder_id: work, updated_at: expect.any(String) },
   });
