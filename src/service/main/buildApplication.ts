@@ -82,8 +82,8 @@ export function buildApplication(given: Ground, scope: Scope) {
       ...ground,
       isBusy,
       isAwaited: () => isAwaited() || hasKeyboard(),
-      relaunch: () => relaunch(ground.quit),
-      relaunchAsItStands: startAgain,
+      relaunch: () => void windows.controlPanel.letPageReturn().then(() => relaunch(ground.quit)),
+      relaunchAsItStands: () => void windows.controlPanel.letPageReturn().then(startAgain),
     }),
   );
   own(watchDatabaseFile({ ...ground, isBusy: () => isBusy() || isAwaited(), startAgain }));

@@ -4,8 +4,17 @@ import type { PendingMeetingNote } from '../../shared/bridge/meetingRecords.ts';
 import { createNote, createNoteIn } from '../notes/createNote.ts';
 import * as notes from '../notes/store/index.ts';
 
-export type ControlPanelView =
-  'home' | 'insights' | 'chat' | 'personal-notes' | 'upload' | 'dictionary' | 'voices' | 'integrations';
+export const CONTROL_PANEL_VIEWS = [
+  'home',
+  'insights',
+  'chat',
+  'personal-notes',
+  'upload',
+  'dictionary',
+  'voices',
+  'integrations',
+] as const;
+export type ControlPanelView = (typeof CONTROL_PANEL_VIEWS)[number];
 
 /** The service has made a note for a meeting, which the notes are to record into. */
 type MeetingRecordingRequest = Pick<PendingMeetingNote, 'noteId' | 'folderId' | 'event' | 'endsRunning'>;

@@ -9,7 +9,7 @@ import { isWlroots } from '../../../shared/linuxSession.ts';
 import type { Logger } from '../../../shared/logger.ts';
 import { messageOf } from '../../../shared/messageOf.ts';
 import type { Translate } from '../../../shared/translate.ts';
-import { PAGE_ENDING } from '../../../shared/windows/pageEnding.ts';
+import { PAGE_ENDING, PAGE_RETURNING } from '../../../shared/windows/pageEnding.ts';
 import type { PageGoneReason, Shell, ShellWindow } from '../../../shell/index.ts';
 import { replaceFile } from '../../core/files/replaceFile.ts';
 import type { Push } from '../../core/hub/hub.ts';
@@ -269,8 +269,17 @@ export class ControlPanelWindow {
   }
 
   /** A page that ends takes its views with it unasked, and what was typed in the last second. */
-  async letPageSave(): Promise<void> {
-    const saved = this.#window?.evaluate(`dispatchEvent(new Event('${PAGE_ENDING}'))`);
+  letPageSave(): Promise<void> {
+    return this.#letPageHear(PAGE_ENDING);
+  }
+
+  /** Whoever reads on in it while another version takes over finds the same page afterwards. */
+  letPageReturn(): Promise<void> {
+    return this.#letPageHear(PAGE_RETURNING);
+  }
+
+  async #letPageHear(event: string): Promise<void> {
+    const saved = this.#window?.evaluate(`dispatchEvent(new Event('${event}'))`);
     // All that the page sends meanwhile arrives before this answer. One that is gone has nothing to save.
     if (saved) await answerWithin(saved, LAST_WORDS_MS, undefined).catch(() => undefined);
   }

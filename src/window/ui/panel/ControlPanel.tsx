@@ -3,6 +3,7 @@ import { useTranslation } from 'react-i18next';
 import { followCalendarConnections } from '../../calendar/followCalendarConnections.ts';
 import { followNavigationRequests } from '../../panel/navigationRequests.ts';
 import { closeSettings, reviewLabels, showView, usePanelStore } from '../../panel/panelNavigation.ts';
+import { returnToPlace } from '../../panel/returnToPlace.ts';
 import { runStartUpTasks } from '../../panel/startUpTasks.ts';
 import { useSidebarCollapse } from '../../panel/useSidebarCollapse.ts';
 import { useSidePanelLayout } from '../../panel/useSidePanelLayout.ts';
@@ -58,6 +59,7 @@ export function ControlPanel() {
   const sidebar = useSidebarCollapse();
   const sidePanel = useSidePanelLayout();
   useEffect(runStartUpTasks, []);
+  useEffect(returnToPlace, []);
   useEffect(followNavigationRequests, []);
   useEffect(followWindowEvents, []);
   useEffect(followCalendarConnections, []);

@@ -4,11 +4,19 @@ import type { PendingMeetingNote } from '../../../shared/bridge/meetingRecords.t
 import type { FolderItem, SpaceItem } from '../../../shared/bridge/noteRecords.ts';
 import { toNoteListItem } from '../../../shared/notes/notePaging.ts';
 import { madeNote } from '../../../shared/notes/testing/madeNote.ts';
+import { PAGE_RETURNING } from '../../../shared/windows/pageEnding.ts';
 import { fakeService } from '../../bridge/testing/fakeService.ts';
-import { getNoteState } from '../../notes/store/index.ts';
+import { getNoteState, setActiveNoteId } from '../../notes/store/index.ts';
 import { dropTyping } from '../../notes/typedAhead.ts';
 import { followNavigationRequests } from '../../panel/navigationRequests.ts';
-import { openSettings, setCommandSearchOpen, showView, usePanelStore } from '../../panel/panelNavigation.ts';
+import {
+  openNote,
+  openSettings,
+  setCommandSearchOpen,
+  showView,
+  usePanelStore,
+} from '../../panel/panelNavigation.ts';
+import { returnToPlace } from '../../panel/returnToPlace.ts';
 import { followTitleBarDrag } from '../../panel/titleBarDrag.ts';
 import { useSidebarCollapse } from '../../panel/useSidebarCollapse.ts';
 import { useSettingsStore } from '../../settings/index.ts';
@@ -75,6 +83,24 @@ test.each([
     expect(asked('snapToMeetingMode')).toHaveLength(docks);
   },
 );
+
+test('the page of the next version begins once where this one was', () => {
+  service = fakeService({ getNote: (id) => madeNote({ id }), getNotesPage: emptyPage });
+  const end = returnToPlace();
+  openNote(7);
+  dispatchEvent(new Event(PAGE_RETURNING));
+  end();
+  const begin = () => {
+    setActiveNoteId(null);
+    showView('home');
+    returnToPlace()();
+    return [usePanelStore.getState().activeView, getNoteState().activeNoteId];
+  };
+  expect([begin(), begin()]).toEqual([
+    ['personal-notes', 7],
+    ['home', null],
+  ]);
+});
 
 test('the search waits for a pause in the typing, and an early Enter for its answer, which no settings hide', async () => {
   service = fakeService({
