@@ -8,6 +8,7 @@ import { registerConversationChannels } from './chats/conversationChannels.ts';
 import type { ConversationIndex } from './chats/conversationIndex.ts';
 import { ConversationSearch } from './chats/conversationSearch.ts';
 import { UnstoredMessages } from './chats/unstoredMessages.ts';
+import { replacedDatabases } from './databaseFile.ts';
 import type { DatabaseManager } from './databaseManager.ts';
 import { registerDictionaryChannels } from './dictionary/dictionaryChannels.ts';
 import { registerSetAsideChannels } from './files/setAsideChannels.ts';
@@ -20,6 +21,7 @@ import { MarkdownMirror } from './mirror/markdownMirror.ts';
 import { registerMirrorChannels } from './mirror/mirrorChannels.ts';
 import { createNotes } from './notes/createNotes.ts';
 import type { NoteNeighbours } from './notes/noteNeighbours.ts';
+import { databasePath } from './openDatabase.ts';
 import type { NoteVectors } from './search/noteVectors.ts';
 import { registerSearchChannels } from './search/searchChannels.ts';
 import { VectorUpkeep } from './search/vectorUpkeep.ts';
@@ -108,7 +110,12 @@ export function createStorage({
     hub,
     logger,
   });
-  registerSetAsideChannels(hub, [meetingAudio, audio, notes.unwritten], (path) => shell.openPath(path));
+  const replaced = {
+    folder: userData,
+    countOthers: () => replacedDatabases(databasePath(userData)).length,
+  };
+  const setAside = { files: [meetingAudio, audio, notes.unwritten], databases: [replaced] };
+  registerSetAsideChannels(hub, setAside, (path) => shell.openPath(path));
   registerActionChannels(hub, database.actions);
   const { conversations } = database;
   const search = new ConversationSearch({ conversations, index: vectors, logger });

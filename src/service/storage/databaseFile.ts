@@ -5,6 +5,15 @@ import { attempt } from '../../shared/attempt.ts';
 
 const JOURNAL = '-wal';
 const replacedName = (path: string, time: string): string => path.replace(/\.db$/, `-replaced-${time}.db`);
+/** Each database in whose place the user has put another one. */
+export function replacedDatabases(path: string): string[] {
+  const folder = dirname(path);
+  const [beginning = ''] = basename(replacedName(path, '.')).split('.');
+  return readdirSync(folder)
+    .filter((name) => name.startsWith(beginning))
+    .map((name) => join(folder, name));
+}
+
 const fileAt = (path: string): number | undefined => attempt(() => statSync(path).ino, undefined);
 
 /**
@@ -42,9 +51,6 @@ export class DatabaseFile {
   /** With all that it ever replaced. */
   delete(): void {
     for (const ending of ['', JOURNAL, '-shm']) rmSync(this.#path + ending, { force: true });
-    const [beginning = ''] = basename(replacedName(this.#path, '.')).split('.');
-    const folder = dirname(this.#path);
-    for (const name of readdirSync(folder))
-      if (name.startsWith(beginning)) rmSync(join(folder, name), { force: true });
+    for (const path of replacedDatabases(this.#path)) rmSync(path, { force: true });
   }
 }

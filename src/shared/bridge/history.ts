@@ -138,10 +138,12 @@ export const dictationSearchMembers = {
   searchTranscriptions: request<(query: string, limit?: number) => TranscriptionItem[]>({ prefix: 'db' }),
 };
 
-/** Recordings and texts that lie beside the database and belong to another one. */
+/** What lies beside the database: recordings and texts of another one, or those that it has replaced. */
+export type SetAsideKind = 'files' | 'databases';
+
 export const setAsideMembers = {
-  countSetAside: request<() => number>(),
-  showSetAside: request<() => IpcResult>(),
+  countSetAside: request<(kind: SetAsideKind) => number>(),
+  showSetAside: request<(kind: SetAsideKind) => IpcResult>(),
 };
 
 /** The recordings behind the history. */

@@ -1,6 +1,7 @@
 import { useEffect, useRef } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { StorageTrouble } from '../../../shared/bridge/applicationRecords.ts';
+import type { SetAsideKind } from '../../../shared/bridge/history.ts';
 import { bridge } from '../../bridge/index.ts';
 import { openSettings } from '../../panel/panelNavigation.ts';
 import { readFlag, readPreference, writePreference } from '../../preferences.ts';
@@ -114,29 +115,33 @@ function useStorageTroubleToast(): void {
   }, [t, toast, dismiss]);
 }
 
-const SET_ASIDE_TOLD = 'setAsideTold';
+const SET_ASIDE = {
+  files: { told: 'setAsideTold', text: 'controlPanel.setAside' },
+  databases: { told: 'replacedDatabasesTold', text: 'controlPanel.replacedDatabase' },
+} satisfies Record<SetAsideKind, object>;
 
-/** Once for what has come: after a damaged database was replaced, the user must not believe that all sound is lost. */
-function useSetAsideToast(): void {
+/** Once for what has come: after a database was replaced, the user must not believe that all is lost. */
+function useSetAsideToast(kind: SetAsideKind): void {
   const { t } = useTranslation();
   const { toast } = useToast();
   useEffect(() => {
-    void bridge.countSetAside().then((count) => {
-      const told = Number(readPreference(SET_ASIDE_TOLD));
-      if (count !== told) writePreference(SET_ASIDE_TOLD, count);
+    const { told: toldUnder, text } = SET_ASIDE[kind];
+    void bridge.countSetAside(kind).then((count) => {
+      const told = Number(readPreference(toldUnder));
+      if (count !== told) writePreference(toldUnder, count);
       if (count <= told) return;
       toast({
-        title: t('controlPanel.setAside.title'),
-        secondaryDescription: t('controlPanel.setAside.description'),
+        title: t(`${text}.title`),
+        secondaryDescription: t(`${text}.description`),
         duration: 0,
         action: (
-          <ToastActionButton onClick={() => void bridge.showSetAside()}>
+          <ToastActionButton onClick={() => void bridge.showSetAside(kind)}>
             {t('controlPanel.setAside.show')}
           </ToastActionButton>
         ),
       });
     });
-  }, [t, toast]);
+  }, [kind, t, toast]);
 }
 
 /** What the control panel tells the user without being asked. */
@@ -145,7 +150,8 @@ export function PanelNotices() {
   useGpuPackMigrationToast();
   useAccessibilityMissingToast();
   useStorageTroubleToast();
-  useSetAsideToast();
+  useSetAsideToast('files');
+  useSetAsideToast('databases');
   useSharedFolderToasts();
   useSyncToasts();
   useUploadToasts();
