@@ -187,6 +187,17 @@ test('a list of boxes comes in with its ticks', () => {
   expect(saved(editor)).toBe('- [x] done\n  - [ ] **open**\n\n- a');
 });
 
+test('a list out of an office’s mail is one', () => {
+  const line = (mark: string, margin: number, words: string) =>
+    `<p class="MsoListParagraph" style="margin-left:${margin}pt;text-indent:-18pt"><span>${mark}<span>&nbsp;&nbsp;&nbsp; </span></span><span lang="DE">${words}<o:p></o:p></span></p>`;
+  const editor = open();
+  editor.view.pasteHTML(
+    `<p>Prices:</p>${line('·', 36, '<b>Oak</b> 4200')}\n${line('o', 72, 'planed')}\n${line('·', 36, 'Ash')}<p>o\u00a0là</p>
+    ${line('2.', 36, 'Saw')}${line('3.', 36, 'Oil')}`,
+  );
+  expect(saved(editor)).toBe('Prices:\n\n- **Oak** 4200\n  - planed\n- Ash\n\no\u00a0là\n\n2. Saw\n3. Oil');
+});
+
 test('a copy is what stands on the screen, and a word out of a list is only the word', () => {
   const editor = open('- one_two\n- **three**\n\nC:\\\\\\_build');
   expect([copied(editor, 3, 10), copied(editor, 3, 19), copied(editor)]).toEqual([

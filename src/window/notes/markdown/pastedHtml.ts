@@ -1,5 +1,6 @@
 // What other programs copy as HTML, in the form that a note can hold.
 
+import { readOfficeLists } from './officeLists.ts';
 import { writeTable } from './tableText.ts';
 
 const ENDS_WORD = 'br, p, div, li, h1, h2, h3, h4, h5, h6';
@@ -100,6 +101,7 @@ export function readPastedHtml(html: string): { html: string } | { text: string 
   if (code !== null) return { text: code };
   page.querySelectorAll('pre').forEach(dropLastLineEnd);
   for (const table of page.querySelectorAll('table')) replaceTable(table);
+  readOfficeLists(page);
   for (const list of page.querySelectorAll('ul')) markTasks(list);
   for (const image of page.querySelectorAll('img')) if (isEmoji(image)) image.replaceWith(image.alt);
   return { html: page.body.innerHTML };
