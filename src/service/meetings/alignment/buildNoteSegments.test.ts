@@ -121,6 +121,19 @@ test.each([undefined, 'Bob'])('a turn that was given to Ana stays hers, and the 
   expect(call.map(({ speakerName }) => speakerName)).toEqual(['Ana', name, name]);
 });
 
+test('a name that was given to a turn before a crash is that of the voice that spoke in it', () => {
+  const live = (timestamp: number, speakerName?: string) =>
+    old('speaker_0', timestamp, {
+      endTimestamp: timestamp + 10,
+      ...(speakerName
+        ? { speakerName, speakerLocked: true, speakerLockSource: 'turn' }
+        : { speakerStatus: 'provisional' }),
+    });
+  const segments = [said(A, 10), { ...said(B, 15), text: 'Yes' }, said(B, 25), said(A, 40)];
+  const { call } = buildNoteSegments({ segments, callEndedAt: null }, [live(10, 'Ana'), live(25), live(40)]);
+  expect(call.map(({ speakerName }) => speakerName)).toEqual(['Ana', undefined, undefined, 'Ana']);
+});
+
 test('names and locks survive, guesses do not, and talk after the call counts from its end', () => {
   const previous = [
     old('speaker_0', 10, { speakerName: 'Sam' }),

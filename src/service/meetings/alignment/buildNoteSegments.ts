@@ -6,6 +6,7 @@ import {
   type TranscriptSegment,
   YOU_SPEAKER_KEY,
 } from '../../../shared/meetings/transcript/segmentFields.ts';
+import { isNamedByTurn, nameVoices, settleTurnNames } from '../../../shared/meetings/view/turnNames.ts';
 import { type Inheritance, inheritIds } from './inheritIds.ts';
 import { placeLines, sharedSeconds } from './placeLines.ts';
 import {
@@ -61,10 +62,11 @@ export function buildNoteSegments(
       : { source: 'system', ...named };
   };
   const built: NoteSegments = { call: [], afterCall: [], speakerIds };
+  const ofKnownVoice = new Map<string, TranscriptSegment>();
   for (const [index, segment] of segments.entries()) {
     const { speaker, text, timestamp, end, afterCall } = segment;
     const zero = afterCall ? (callEndedAt ?? 0) : 0;
-    built[afterCall ? 'afterCall' : 'call'].push({
+    const line: TranscriptSegment = {
       id: `reprocessed-${index}`,
       text,
       ...(segment.words?.some(({ isEdited }) => isEdited) && { textEdited: true }),
@@ -72,10 +74,17 @@ export function buildNoteSegments(
       endTimestamp: end - zero,
       ...whoSaid(speaker),
       ...(speaker === REMOTE_UNKNOWN && speakerBefore(segment)),
+    };
+    if (speakerIds[speaker] !== undefined) ofKnownVoice.set(line.id, line);
+    built[afterCall ? 'afterCall' : 'call'].push({
+      ...line,
       ...(speaker !== YOU_SPEAKER_KEY && assignedName(segment)),
     });
   }
-  return built;
+  // After a crash nobody has told yet whose voice the user named in a turn
+  const { names: told, overheard } = settleTurnNames(built.call.filter(({ id }) => ofKnownVoice.has(id)));
+  const call = built.call.map((line) => (overheard.has(line.id) && ofKnownVoice.get(line.id)) || line);
+  return { ...built, call: nameVoices(call, told) };
 }
 
 /** Without the speaker models nobody tells the call's voices apart, and its lines keep the speakers that they had. */
@@ -120,7 +129,8 @@ function assignedByHand(previous: readonly StoredTranscriptSegment[]): Set<Store
   const assigned = [...groupBy(previous, ({ speaker }) => speaker)].flatMap(([speaker, lines]) => {
     const named = lines.filter((line) => line.speakerName && isTranscriptSpeakerLocked(line));
     const byName = [...groupBy(named, ({ speakerName }) => speakerName).values()];
-    const ofVoice = speaker && byName.find(({ length }) => length * 2 >= lines.length);
+    const ofVoice =
+      speaker && byName.find((same) => same.length * 2 >= lines.length && !same.some(isNamedByTurn));
     return speaker === YOU_SPEAKER_KEY ? [] : byName.filter((same) => same !== ofVoice).flat();
   });
   return new Set(assigned);
