@@ -168,8 +168,11 @@ export interface MeetingStopResult extends IpcResult {
   diarizationSessionId?: string;
   noteType?: NoteType | null;
   reason?: 'stale-session';
-  /** What was said from then on belongs to the note that records next. By the clock of the lines. */
-  nextBeganAt?: number;
+  /**
+   * What was said from then on belongs to the note that records next. By the clock of the lines, which is behind that of
+   * the next ones by as long as the computer has slept.
+   */
+  next?: { beganAt: number; isAheadBy: number };
 }
 
 export interface MeetingCaptureEvent {

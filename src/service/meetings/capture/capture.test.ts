@@ -46,7 +46,11 @@ describe('a capture', () => {
       clock.now += 100;
     }
     const { archiveTracks } = await capture.finish();
-    const { earlier, later, forgetLater } = await capture.divide(archiveTracks, 1150, 8);
+    const { earlier, later, forgetLater } = await capture.divide(archiveTracks, {
+      noteId: 8,
+      since: 1150,
+      isAheadBy: 60_000,
+    });
     const half = 2400;
     expect(readFileSync(earlier.mic?.pcmPath ?? '')).toEqual(Buffer.concat([chunk(1), chunk(2).slice(half)]));
     expect(readFileSync(later.mic?.pcmPath ?? '')).toEqual(Buffer.concat([chunk(2).slice(half), chunk(3)]));
@@ -55,7 +59,7 @@ describe('a capture', () => {
       [{ at: 0, seconds: expect.closeTo(0.05) }],
     ]);
     expect([later.mic?.startedAt, later.system, (await folder.recordNames()).length]).toEqual([
-      1150,
+      61_150,
       null,
       2,
     ]);

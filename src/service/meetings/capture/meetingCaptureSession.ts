@@ -5,7 +5,7 @@ import { SerialQueue } from '../../../shared/async/serialQueue.ts';
 import type { MeetingTrackKind } from '../../../shared/bridge/meetingRecords.ts';
 import type { CaptureFolder } from './captureFolder.ts';
 import { CaptureTrack, EMPTY_TRACK_STATS } from './captureTrack.ts';
-import { divideTracks } from './divideTracks.ts';
+import { divideTracks, type LaterPart } from './divideTracks.ts';
 import { type CapturedTrack, type CapturedTracks, type CaptureStats, pcmPathsOf } from './records.ts';
 
 export interface CaptureOptions {
@@ -18,6 +18,8 @@ export interface CaptureOptions {
   /** Who writes down what is said. */
   transcribedBy?: string;
   now?: () => number;
+  /** Epoch milliseconds of what was heard before it opened and will be written first. */
+  soundSince?: number | undefined;
   onWriteFailure?(track: MeetingTrackKind, error: unknown): void;
 }
 
@@ -44,7 +46,7 @@ export class MeetingCaptureSession {
   constructor(options: CaptureOptions) {
     this.#options = options;
     this.#now = options.now ?? Date.now;
-    this.#openedAt = this.#now();
+    this.#openedAt = options.soundSince ?? this.#now();
     this.#name = `${this.#openedAt}-${randomBytes(4).toString('hex')}`;
   }
 
@@ -95,15 +97,14 @@ export class MeetingCaptureSession {
     return { archiveTracks: this.#describe(), stats: this.stats() };
   }
 
-  /** Leaves what was recorded since then to another note. To be called with what `finish` has answered. */
+  /** Leaves a part of it to another note. To be called with what `finish` has answered. */
   async divide(
     tracks: CapturedTracks,
-    since: number,
-    noteId: number,
+    { noteId, ...part }: LaterPart & { noteId: number },
   ): Promise<{ earlier: CapturedTracks; later: CapturedTracks; forgetLater(): Promise<void> }> {
     const { folder, sessionId = null } = this.#options;
     const name = `${this.#name}-next`;
-    const divided = await divideTracks(tracks, since, (later) =>
+    const divided = await divideTracks(tracks, part, (later) =>
       folder.writeRecord(name, { noteId, sessionId, tracks: later }),
     );
     return { ...divided, forgetLater: () => forgetIfGone(folder, name, divided.later) };

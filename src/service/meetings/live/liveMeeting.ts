@@ -26,6 +26,7 @@ import { LoggedCapture } from './loggedCapture.ts';
 import { resolveDiarizationInput } from './meetingDiarizationInput.ts';
 import { PieceTranscriber } from './pieceTranscriber.ts';
 import type { MeetingChunk, MeetingTranscriber, PushToOwner } from './records.ts';
+import type { SoundBetween } from './soundBetween.ts';
 import type { MeetingStreams } from './streams/meetingStreams.ts';
 import { StreamingTranscriber } from './streams/streamingTranscriber.ts';
 
@@ -38,6 +39,7 @@ export interface MeetingSetup {
   streams: MeetingStreams | null;
   /** For how long the computer has slept since the note's recording began. */
   asleepBefore: number;
+  between: SoundBetween;
 }
 
 /** The sound of a meeting that waits to be recorded is lost meanwhile. */
@@ -64,7 +66,7 @@ export class LiveMeeting {
   #pageBack: Promise<unknown> | null = null;
 
   constructor(needs: LiveMeetingNeeds, setup: MeetingSetup) {
-    const { options, plan, push, streams } = setup;
+    const { options, plan, push, streams, between } = setup;
     const noteId = options.noteId ?? null;
     const ear = earFor({ ...needs, options });
     this.noteId = noteId;
@@ -82,6 +84,7 @@ export class LiveMeeting {
         systemAudio: plan.mode === 'unsupported' ? 'none' : 'expected',
         transcribedBy: streams ? String(options.provider) : ear.name,
         now,
+        soundSince: between.since === null ? undefined : this.#clock.ofPast(between.since),
       },
       {
         log: needs.log,
@@ -133,7 +136,7 @@ export class LiveMeeting {
 
   /** Only the transcriber can fail it. Everything else falls back or stays off. */
   async start(): Promise<MeetingStartResult> {
-    const { options, owner, plan } = this.#setup;
+    const { options, owner, plan, between } = this.#setup;
     const { noteId, sessionId, source } = this.capture.stats();
     const planned = { systemAudioMode: plan.mode, systemAudioStrategy: plan.strategy };
     this.#needs.log('session-start', { noteId, sessionId, source, provider: options.provider, ...planned });
@@ -148,6 +151,7 @@ export class LiveMeeting {
     ]);
     if (mode === 'unsupported')
       await Promise.all([this.#transcriber.dropSystem(), this.#speakers.stopLiveSpeakerIdentification()]);
+    for (const [track, chunk] of between.take(plan.source)) this.sendMeetingAudio(track, chunk);
     const autoEndEligible = options.autoEndEligible === true;
     await this.#needs.watcher.beginRecordingSession({
       sessionId: options.sessionId,
@@ -167,6 +171,7 @@ export class LiveMeeting {
   /** The raw capture and the automatic end see every chunk before anything can change or swallow it. */
   sendMeetingAudio(source: MeetingTrackKind, chunk: MeetingChunk): void {
     const { bytes, synthetic } = chunk;
+    if (this.#setup.between.keep(source, chunk)) return;
     if (!this.#recorder.writeMeetingCapture(source, chunk)) return;
     if (this.#isHeard) return;
     if (!synthetic) this.#needs.watcher.recordMeetingAudioChunk(source, bytes);
@@ -206,16 +211,20 @@ export class LiveMeeting {
       const lastWords = isFollowed ? this.#hearLastWords() : null;
       await lastWords;
       this.#isHeard = isFollowed;
-      await this.#systemAudio.stop();
+      // After a sleep the source may be a broken one
+      const runsOn = isFollowed && this.#asleep === this.#setup.asleepBefore;
+      await this.#systemAudio.stop({ runsOn });
       await this.#echo.stop();
       const liveSpeakerState = await this.#speakers.stopLiveSpeakerIdentification();
       const heardText = await (lastWords ?? this.#hearLastWords());
       // The lines of the next call go to its recording, and stay here if that never began
       const ending = isFollowed || !callEnd?.next ? callEnd : null;
+      if (isFollowed) this.#setup.between.open(runsOn ? this.#setup.plan.source : null);
       return await this.#handOver({ heardText, liveSpeakerState, callEnd: ending });
     } catch (failure) {
       const error = messageOf(failure);
       this.#needs.logger.error('Meeting transcription stop error', { error });
+      this.#setup.between.end();
       await this.#abandon();
       if (this.capture.isOpen()) {
         const { archiveTracks, stats } = await this.capture.finish();
@@ -229,6 +238,7 @@ export class LiveMeeting {
 
   /** Nothing of a failed start reaches the archive. */
   async rollBack(): Promise<void> {
+    this.#setup.between.end();
     await this.#abandon();
     this.#needs.log('session-discarded', this.capture.stats());
     await this.capture.discard();
@@ -294,7 +304,7 @@ export class LiveMeeting {
       transcript: transcript?.trim() ?? '',
       diarizationSessionId,
       noteType,
-      nextBeganAt: next?.beganAt,
+      next: next && { beganAt: next.beganAt, isAheadBy: this.#setup.asleepBefore },
     };
   }
 
@@ -302,7 +312,8 @@ export class LiveMeeting {
   async #passOn(tracks: CapturedTracks, beganAt: number, noteId: number): Promise<CapturedTracks> {
     const { atStop, log, logger } = this.#needs;
     try {
-      const { earlier, later, forgetLater } = await this.capture.divide(tracks, beganAt, noteId);
+      const part = { noteId, since: beganAt, isAheadBy: this.#setup.asleepBefore };
+      const { earlier, later, forgetLater } = await this.capture.divide(tracks, part);
       log('next-call-passed-on', { noteId: this.noteId, nextNoteId: noteId, beganAt });
       void atStop.finishMeetingAudio(noteId, later).then(forgetLater);
       return earlier;

@@ -21,8 +21,7 @@ export function registerLiveMeetingChannels(
       if (live.current?.isSession(sessionId, window)) live.current.makeWay();
     },
     meetingTranscriptionSend: (_window, bytes, source) => {
-      if (bytes instanceof Uint8Array && isTrackKind(source))
-        live.current?.sendMeetingAudio(source, { bytes });
+      if (bytes instanceof Uint8Array && isTrackKind(source)) live.sendMeetingAudio(source, { bytes });
     },
     meetingCaptureEvent: (_window, sessionId, event) =>
       recordMeetingCaptureEvent(live.current?.capture, sessionId, event, log),

@@ -98,7 +98,7 @@ describe('a meeting on a local server', () => {
     await bed.play(2000, { system: silence });
     await bed.play(2000, { system: others });
     bed.call('meetingTranscriptionMakeWay', 'one');
-    expect(await bed.stop()).toMatchObject({ transcript: 'Goodbye.', nextBeganAt: beganAt });
+    expect(await bed.stop()).toMatchObject({ transcript: 'Goodbye.', next: { beganAt, isAheadBy: 0 } });
     expect(bed.lines()).toEqual(['final system: Goodbye.', 'final system: Hello.']);
     const [{ segments = [], archiveTracks } = {}] = bed.stopped;
     // A track begins with the arrival of its first chunk
@@ -106,6 +106,27 @@ describe('a meeting on a local server', () => {
     expect(segments.map(({ text }) => text)).toEqual(['Goodbye.']);
     const next = { system: expect.objectContaining({ startedAt: beganAt }), mic: null };
     expect(bed.finishMeetingAudio).toHaveBeenCalledWith(8, next);
+  });
+
+  it('leaves all that is heard after its end to the recording that waits for it', async () => {
+    const bed = liveMeetingTestBed();
+    const both = { mic: user, system: others };
+    await bed.start();
+    await bed.play(2000, both);
+    bed.call('meetingTranscriptionMakeWay', 'one');
+    await bed.stop();
+    await bed.play(700, both);
+    await bed.start({ sessionId: 'two', noteId: 8 });
+    await bed.play(1000, both);
+    await bed.stop('two');
+    const tracks = bed.stopped.flatMap(({ archiveTracks: { mic, system } }) => [mic, system]);
+    expect(tracks.map((track) => [track?.startedAt, statSync(track?.pcmPath ?? '').size / 48_000])).toEqual([
+      [STARTED_AT + 100, 2],
+      [STARTED_AT + 100, 2],
+      [STARTED_AT + 2100, 1.7],
+      [STARTED_AT + 2100, 1.7],
+    ]);
+    expect([bed.sound.callbacks, vi.getTimerCount()]).toEqual([null, 0]);
   });
 
   it('ends in two minutes when its server is stuck', async () => {

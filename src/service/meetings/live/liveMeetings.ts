@@ -6,6 +6,7 @@ import type {
   MeetingStartOptions,
   MeetingStartResult,
   MeetingStopResult,
+  MeetingTrackKind,
   MeetingTranscriptionOptions,
 } from '../../../shared/bridge/meetingRecords.ts';
 import type { IpcResult } from '../../../shared/ipcResult.ts';
@@ -19,7 +20,8 @@ import {
   createMeetingTranscriptionLifecycle,
   OPERATION_IN_PROGRESS,
 } from './meetingTranscriptionLifecycle.ts';
-import type { PushToOwner } from './records.ts';
+import type { MeetingChunk, PushToOwner } from './records.ts';
+import { NEXT_BEGINS_WITHIN_MS, SoundBetween } from './soundBetween.ts';
 import {
   ALLOWED_MEETING_PROVIDERS,
   isStreamingOptions,
@@ -28,8 +30,6 @@ import {
 import { MeetingStreams } from './streams/meetingStreams.ts';
 
 const PREPARE_LIMIT_MS = 15_000;
-/** A page is loaded again at once, on a busy computer in some seconds. */
-const PAGE_BACK_MS = 60_000;
 
 const refuseProvider = ({ provider }: MeetingTranscriptionOptions): IpcResult | null =>
   ALLOWED_MEETING_PROVIDERS.has(provider)
@@ -44,6 +44,7 @@ export class LiveMeetings {
   #isBusy = false;
   #warm: MeetingStreams | null = null;
   #preparing: Promise<IpcResult> | null = null;
+  readonly #between = new SoundBetween();
   #pageBack = deferred<void>();
   /** The last that ended. One of the same note that follows at once goes on with it. */
   #latest: { noteId: number | null; asleep: number; endedAt: number } | null = null;
@@ -56,7 +57,7 @@ export class LiveMeetings {
     onPageLost: ({ noteId = null, autoEndEligible = false }) => {
       this.#lost = noteId === null ? null : { recording: { noteId, autoEndEligible }, at: Date.now() };
       this.#pageBack = deferred();
-      this.#meeting?.losePage(answerWithin(this.#pageBack.promise, PAGE_BACK_MS, undefined));
+      this.#meeting?.losePage(answerWithin(this.#pageBack.promise, NEXT_BEGINS_WITHIN_MS, undefined));
     },
     onError: (error, sessionId) =>
       this.#needs.logger.error(
@@ -76,6 +77,11 @@ export class LiveMeetings {
 
   get isBusy(): boolean {
     return this.#isBusy;
+  }
+
+  sendMeetingAudio(source: MeetingTrackKind, chunk: MeetingChunk): void {
+    if (this.#meeting) this.#meeting.sendMeetingAudio(source, chunk);
+    else this.#between.keep(source, chunk);
   }
 
   /** Opens the connections of a start that is about to come. */
@@ -118,7 +124,7 @@ export class LiveMeetings {
     const lost = this.#lost;
     this.#lost = null;
     this.#pageBack.resolve();
-    return lost && Date.now() - lost.at < PAGE_BACK_MS ? lost.recording : null;
+    return lost && Date.now() - lost.at < NEXT_BEGINS_WITHIN_MS ? lost.recording : null;
   }
 
   stop(sessionId?: string): Promise<MeetingStopResult> {
@@ -129,6 +135,7 @@ export class LiveMeetings {
     const meeting = this.#meeting;
     this.#meeting = null;
     this.#dropWarm();
+    this.#between.end();
     await meeting?.shutDown();
   }
 
@@ -168,6 +175,7 @@ export class LiveMeetings {
         plan,
         streams,
         asleepBefore: this.#asleepBefore(options),
+        between: this.#between,
       });
       return await this.#meeting.start();
     } catch (failure) {

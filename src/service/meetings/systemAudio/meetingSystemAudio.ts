@@ -78,10 +78,11 @@ export class MeetingSystemAudio {
     this.#watchdog?.recordChunk(audible);
   }
 
-  async stop(): Promise<void> {
+  /** `runsOn`: the source is the next recording's, which begins at once. */
+  async stop({ runsOn = false } = {}): Promise<void> {
     for (const timer of this.#timers) clearTimeout(timer);
     this.#watchdog?.stop();
-    await this.#needs.plan.source?.stop();
+    if (!runsOn) await this.#needs.plan.source?.stop();
   }
 
   #starterOf(source: SystemAudioSource): () => Promise<void> {

@@ -254,15 +254,23 @@ describe('a recording', () => {
     expect(sent('meetingTranscriptionMakeWay')).toEqual([running]);
   });
 
-  it('gives way to the next call without a question, with what was already said in it', async () => {
-    const { recorder, start, hear, askToSwitch, answerStop } = windowWith();
+  it('gives way to the next call without a question, with what was already said in it and is said meanwhile', async () => {
+    const { recorder, start, hear, askToSwitch, answerStart, answerStop, devices } = windowWith();
+    const microphones = () => devices.tracks.map(({ readyState }) => readyState);
     await start();
     hear('mic', 'Goodbye.', 1);
     hear('mic', 'Hello.', 20);
-    answerStop.mockResolvedValueOnce({ success: true, nextBeganAt: EPOCH + 15_000 });
+    const next = { beganAt: EPOCH + 15_000, isAheadBy: 60_000 };
+    answerStop.mockResolvedValueOnce({ success: true, next });
+    answerStart.mockImplementationOnce(async () => {
+      expect(microphones()[0]).toBe('live');
+      return { success: true, systemAudioMode: 'loopback', systemAudioStrategy: 'pipewire-loopback' };
+    });
     await recorder.startRecording({ noteId: 8, endsRunning: true });
     expect(askToSwitch).not.toHaveBeenCalled();
-    expect(state()).toMatchObject({ recordingNoteId: 8, segments: [{ text: 'Hello.' }] });
+    const lines = [{ text: 'Hello.', timestamp: EPOCH + 80_000 }];
+    expect(state()).toMatchObject({ recordingNoteId: 8, segments: lines, error: null });
+    expect(microphones()).toEqual(['ended', 'live']);
   });
 
   it('shows an interruption from before its commit until the sound is back', async () => {

@@ -80,11 +80,14 @@ export function createMeetingRecorder(needs: RecorderNeeds) {
       return false;
     }
     if (running) {
-      latest?.makeWay();
+      running.makeWay({ hearsOn: true });
       await stopMeetingRecording();
-      if (current) return true;
+      if (current) {
+        await running.capture.close();
+        return true;
+      }
     }
-    const recording = new NoteRecording(args, needs.devices(), running?.linesOfNext);
+    const recording = new NoteRecording(args, needs.devices(), running);
     current = recording;
     latest = recording;
     lastStep = lastStep.then(() => recording.start());

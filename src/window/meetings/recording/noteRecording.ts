@@ -1,4 +1,8 @@
-import type { MeetingStartResult, TranscriptSegment } from '../../../shared/bridge/meetingRecords.ts';
+import type {
+  MeetingStartResult,
+  MeetingStopResult,
+  TranscriptSegment,
+} from '../../../shared/bridge/meetingRecords.ts';
 import type { SystemAudioAccessResult } from '../../../shared/bridge/systemAccess.ts';
 import type { RecordingProblem } from '../../../shared/meetings/recordingProblem.ts';
 import { resolveInitialSpeakerCountOverride } from '../../../shared/meetings/transcript/participants.ts';
@@ -63,17 +67,16 @@ export class NoteRecording {
   #serviceMayRecord = false;
   #isCommitted = false;
   #isNextWaiting = false;
+  #hearsForNext = false;
+  readonly #formerCapture: MeetingCapture | undefined;
   readonly #linesSoFar: readonly TranscriptSegment[];
   #linesOfNext: TranscriptSegment[] = [];
 
-  /** `linesSoFar`: what was said in this call while the one before was still recorded. */
-  constructor(
-    args: StartRecordingArgs,
-    devices: MeetingDevices,
-    linesSoFar: readonly TranscriptSegment[] = [],
-  ) {
+  /** `former`: the one that has just ended for this one. */
+  constructor(args: StartRecordingArgs, devices: MeetingDevices, former: NoteRecording | null = null) {
     this.#args = args;
-    this.#linesSoFar = linesSoFar;
+    this.#formerCapture = former?.capture;
+    this.#linesSoFar = former?.linesOfNext ?? [];
     this.capture = new MeetingCapture(this.sessionId, devices, (changes) =>
       setMeetingRecordingState(changes),
     );
@@ -115,9 +118,13 @@ export class NoteRecording {
     setMeetingRecordingState(NOT_RECORDING);
   }
 
-  /** Another recording waits for the end of this one. Its last words can be written later. */
-  makeWay(): void {
+  /**
+   * Another recording waits for the end of this one. Its last words can be written later. With `hearsOn`, its microphone
+   * stays open until the next one listens.
+   */
+  makeWay({ hearsOn = false } = {}): void {
     this.#isNextWaiting = true;
+    this.#hearsForNext = hearsOn;
     bridge.meetingTranscriptionMakeWay(this.sessionId);
   }
 
@@ -133,7 +140,7 @@ export class NoteRecording {
       const saving = this.#save();
       await soundEnded;
       const [, wasSaved] = await Promise.all([this.#stopService(), saving]);
-      if (closesLate) await this.capture.close();
+      if (closesLate && !this.#hearsForNext) await this.capture.close();
       this.#release();
       const { segments, transcript, diarizationSessionId } = getMeetingRecordingState();
       const isUpToDate = wasSaved && segments.length > 0 && segments === saved;
@@ -203,6 +210,7 @@ export class NoteRecording {
       setMeetingRecordingState(this.speakers.partialSpeaker);
     }
     await this.#step(capture.listen());
+    await this.#formerCapture?.close();
     this.#warnings.settle(hasSystemAudio);
     await this.#step(this.#confirmSystemAudio(hasSystemAudio));
     this.#isCommitted = true;
@@ -264,17 +272,17 @@ export class NoteRecording {
   }
 
   async #undoStart(): Promise<void> {
-    await this.capture.close();
+    await Promise.all([this.capture.close(), this.#formerCapture?.close()]);
     this.#release();
     if (this.#serviceMayRecord) await bridge.meetingTranscriptionStop(this.sessionId).catch(() => undefined);
   }
 
   async #stopService(): Promise<void> {
     try {
-      const { success, transcript, error, diarizationSessionId, nextBeganAt } =
+      const { success, transcript, error, diarizationSessionId, next } =
         await bridge.meetingTranscriptionStop(this.sessionId);
       if (diarizationSessionId) setMeetingRecordingState({ diarizationSessionId });
-      if (nextBeganAt !== undefined) this.#passOnLines(nextBeganAt);
+      if (next) this.#passOnLines(next);
       if (success && transcript) setMeetingRecordingState({ transcript });
       else if (error) setMeetingRecordingError(error);
     } catch (failure) {
@@ -283,10 +291,12 @@ export class NoteRecording {
     }
   }
 
-  #passOnLines(since: number): void {
-    const isOfNext = ({ timestamp = 0 }) => isEpochStamp(timestamp) && timestamp >= since;
+  #passOnLines({ beganAt, isAheadBy }: NonNullable<MeetingStopResult['next']>): void {
+    const isOfNext = ({ timestamp = 0 }) => isEpochStamp(timestamp) && timestamp >= beganAt;
     const { segments } = getMeetingRecordingState();
-    this.#linesOfNext = segments.filter(isOfNext);
+    this.#linesOfNext = segments
+      .filter(isOfNext)
+      .map((line) => ({ ...line, timestamp: (line.timestamp ?? 0) + isAheadBy }));
     setMeetingRecordingState(withTranscript(segments.filter((line) => !isOfNext(line))));
   }
 
