@@ -1,12 +1,12 @@
 import { readFileSync } from 'node:fs';
 import { SerialQueue } from '../../shared/async/serialQueue.ts';
 import { SECRET_SLOTS, type SecretSlot } from '../../shared/config/secretSlots.ts';
+import { ensureHttpsScheme, hostOf, isSecureHttpEndpoint, parseUrl } from '../../shared/config/urlUtils.ts';
 import type { Logger } from '../../shared/logger.ts';
 import { messageOf } from '../../shared/messageOf.ts';
 import { replaceFile } from '../core/files/replaceFile.ts';
-import { ProviderProxyError } from './providerProxyError.ts';
 
-/** The key of a custom endpoint belongs to the first server that it was used with, until it is entered again. */
+/** The key of a custom endpoint goes only to the host that it was entered for, by any scheme, port and path. */
 export class CustomKeyBindings {
   readonly #file: string;
   readonly #logger: Logger;
@@ -22,8 +22,13 @@ export class CustomKeyBindings {
     return this.#origins.get(slot) ?? null;
   }
 
-  /** Null unbinds the slot. */
-  set(slot: SecretSlot, origin: string | null): void {
+  hosts(): Partial<Record<SecretSlot, string>> {
+    return Object.fromEntries([...this.#origins].map(([slot, origin]) => [slot, hostOf(origin)]));
+  }
+
+  /** Without an address the key will belong to the first server that it is sent to. */
+  set(slot: SecretSlot, address: string | null = null): void {
+    const origin = parseUrl(ensureHttpsScheme(address ?? ''))?.origin ?? null;
     if (this.get(slot) === origin) return;
     if (origin) this.#origins.set(slot, origin);
     else this.#origins.delete(slot);
@@ -34,15 +39,10 @@ export class CustomKeyBindings {
       );
   }
 
-  authorize(slot: SecretSlot, origin: string): void {
-    const bound = this.get(slot) ?? origin;
-    if (bound !== origin) {
-      throw new ProviderProxyError(
-        'CUSTOM_KEY_ENDPOINT_MISMATCH',
-        `The saved API key for this custom endpoint was entered for ${bound}. Enter the key again to use it with ${origin}.`,
-      );
-    }
-    this.set(slot, origin);
+  admits(slot: SecretSlot, address: string): boolean {
+    const bound = this.get(slot);
+    if (bound === null) this.set(slot, address);
+    return bound === null || (hostOf(bound) === hostOf(address) && isSecureHttpEndpoint(address));
   }
 
   /** Settles when every change is on disk. */

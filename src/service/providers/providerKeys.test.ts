@@ -4,8 +4,6 @@ import { expect, it } from 'vitest';
 import { savedKeyPlaceholder } from '../../shared/config/secretSlots.ts';
 import { startProviders, temporaryUserData } from './testing/providersTestBed.ts';
 
-const MISMATCH = { code: 'CUSTOM_KEY_ENDPOINT_MISMATCH' };
-
 it('keeps what a window saves or copies while the stored keys are still being opened', async () => {
   const first = startProviders();
   await first.call('saveGroqKey', 'old');
@@ -29,7 +27,25 @@ it('keeps what a window saves or copies while the stored keys are still being op
   ]).toEqual(['new', 'new', 'own server']);
 });
 
-it('ties a custom key to its first server, across starts, until it is entered again', async () => {
+it.each([
+  ['http://one.local:8080/v1', 'secret'],
+  ['https://one.local/other', 'secret'],
+  ['https://two.local/v1', null],
+  ['https://one.local.example', null],
+])('gives %s, of a key that was entered for one.local, %s', async (address, key) => {
+  const { call, providers } = startProviders();
+  await call('saveCleanupCustomKey', 'secret', 'one.local/v1');
+  expect(await providers.keys.customKeyFor('cleanup-custom', address)).toBe(key);
+  expect(await call('getSecretKeyHosts')).toEqual({ 'cleanup-custom': 'one.local' });
+});
+
+it('never sends a key in the clear that was entered for a public server', async () => {
+  const { call, providers } = startProviders();
+  await call('saveCleanupCustomKey', 'secret', 'https://one.example');
+  expect(await providers.keys.customKeyFor('cleanup-custom', 'http://one.example')).toBeNull();
+});
+
+it('ties a custom key that came without an address to its first server, until it is entered again', async () => {
   const first = startProviders();
   await first.call('saveCleanupCustomKey', 'secret');
   await first.providers.keys.customKeyFor('cleanup-custom', 'https://one.example/v1');
@@ -37,9 +53,9 @@ it('ties a custom key to its first server, across starts, until it is entered ag
 
   const { call, providers } = startProviders({ userData: first.userData });
   const forOther = () => providers.keys.customKeyFor('cleanup-custom', 'https://two.example/v1');
-  await expect(forOther()).rejects.toMatchObject(MISMATCH);
+  expect(await forOther()).toBeNull();
   await call('saveCleanupCustomKey', savedKeyPlaceholder('cleanup-custom'));
-  await expect(forOther()).rejects.toMatchObject(MISMATCH);
+  expect(await forOther()).toBeNull();
   await call('saveCleanupCustomKey', 'secret');
   expect(await forOther()).toBe('secret');
 });
@@ -75,9 +91,7 @@ it('copies a key only to where it would go anyway', async () => {
     'COPY_NOT_ALLOWED',
     'INVALID_SLOT',
   ]);
-  await expect(
-    providers.keys.customKeyFor('translation-custom', 'https://two.example'),
-  ).rejects.toMatchObject(MISMATCH);
+  expect(await providers.keys.customKeyFor('translation-custom', 'https://two.example')).toBeNull();
 });
 
 it('leaves out what a copied key brings along unseen', async () => {

@@ -44,17 +44,22 @@ export class ProviderKeys {
   }
 
   /** Entering a custom key again, even the same one, is how the user moves it to another server. */
-  async save(slot: SecretSlot, key: unknown): Promise<void> {
+  async save(slot: SecretSlot, key: unknown, address?: string): Promise<void> {
     const row = rowOf(slot);
     if (!row || isSavedKeyPlaceholder(key)) return;
     await this.#environment.init();
-    if (row.custom) this.#bindings.set(slot, null);
+    if (row.custom) this.#bindings.set(slot, address);
     this.#environment.saveKey(row.env, typeof key === 'string' ? key : '');
   }
 
   async status(): Promise<Record<SecretSlot, boolean>> {
     const held = SECRET_SLOTS.map(async ({ base }) => [base, (await this.read(base)) !== '']);
     return Object.fromEntries(await Promise.all(held));
+  }
+
+  /** For each custom key that was entered for a server. */
+  hosts(): Partial<Record<SecretSlot, string>> {
+    return this.#bindings.hosts();
   }
 
   /** Null unless both halves are stored. */
@@ -64,13 +69,12 @@ export class ProviderKeys {
     return clientId && clientSecret ? { clientId, clientSecret } : null;
   }
 
-  /** Empty when the endpoint is used without a key; refused when the key belongs to another server. */
-  async customKeyFor(slot: SecretSlot, url: string): Promise<string> {
+  /** Empty when none is stored, and null when the key belongs to another server: this one is asked without it. */
+  async customKeyFor(slot: SecretSlot, url: string): Promise<string | null> {
     if (!rowOf(slot)?.custom)
       throw new ProviderProxyError('INVALID_SLOT', `${slot} is not a custom endpoint key`);
     const key = await this.read(slot);
-    if (key) this.#bindings.authorize(slot, checkedTarget(url).origin);
-    return key;
+    return key === '' || this.#bindings.admits(slot, checkedTarget(url).href) ? key : null;
   }
 
   /** The key that a form means. A provider's stored key is never tried against an address that the user typed. */
@@ -81,7 +85,7 @@ export class ProviderKeys {
     const row = rowOf(parseSavedKeyPlaceholder(apiKey));
     const provider = form.provider.toLowerCase();
     if (row?.custom)
-      return provider === 'custom' ? this.customKeyFor(row.base, ensureHttpsScheme(baseUrl)) : '';
+      return (provider === 'custom' && (await this.customKeyFor(row.base, ensureHttpsScheme(baseUrl)))) || '';
     return row?.base === provider ? this.read(row.base) : '';
   }
 

@@ -84,6 +84,17 @@ it.each<[string, Partial<ProviderProxyRequestPayload>, string | undefined]>([
   expect({ code: answer.ok || answer.error.code, sent: server().requests }).toEqual({ code, sent: [] });
 });
 
+it("asks another server than a custom key's own without any key", async () => {
+  const { ask } = await start();
+  const headers = naming('custom-transcription');
+  await ask(`https://${CUSTOM_HOST}/v1/models`, { headers });
+  expect(await ask(`${server().localUrl}/v1/models`, { headers })).toMatchObject({ head: { status: 200 } });
+  expect(server().requests.map((request) => request.headers.get('authorization'))).toEqual([
+    `Bearer ${KEYS['custom-transcription']}`,
+    null,
+  ]);
+});
+
 it('adds no stored key to a direct request, even at a provider', async () => {
   const answer = await (await start()).ask(OPENAI, { direct: true });
   expect(answer).toMatchObject({ head: { status: 401 } });

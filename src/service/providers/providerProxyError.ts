@@ -5,7 +5,6 @@ export type ProxyRefusal =
   | 'INVALID_SLOT'
   | 'API_KEY_MISSING'
   | 'ORIGIN_NOT_ALLOWED'
-  | 'CUSTOM_KEY_ENDPOINT_MISMATCH'
   | 'ORVANE_SIGNED_OUT'
   | 'COPY_NOT_ALLOWED';
 

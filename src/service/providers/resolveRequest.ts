@@ -103,14 +103,18 @@ async function keyedRequest(
   const named = [...credentialsIn(offered), url.searchParams.get('key')]
     .map(parseSavedKeyPlaceholder)
     .find(Boolean);
+  if (url.searchParams.has('key')) url.searchParams.delete('key');
   const custom = named && SECRET_SLOT_BY_BASE[named].custom ? named : null;
-  const slot = custom ?? provider?.slot;
-  if (!slot) throw notAllowed(url);
-  const key = await (custom ? keys.customKeyFor(custom, url.href) : keys.read(slot));
+  const customKey = custom && (await keys.customKeyFor(custom, url.href));
+  const slot = customKey === null ? provider?.slot : custom;
+  if (!slot) {
+    if (!custom) throw notAllowed(url);
+    return directRequest({ url, method, offered: offered.filter(([name]) => !isCredential(name)) });
+  }
+  const key = customKey ?? (await keys.read(slot));
   if (!key) throw new ProviderProxyError('API_KEY_MISSING', `No API key saved for ${slot}`);
 
   const scheme: KeyScheme = provider?.scheme ?? (isAzureOpenAIEndpoint(url.href) ? 'azure' : 'bearer');
-  if (url.searchParams.has('key')) url.searchParams.delete('key');
   const headers = {
     ...(scheme === 'anthropic' && { 'anthropic-version': ANTHROPIC_VERSION }),
     ...headersWithout(offered, isCredential, isOurs),

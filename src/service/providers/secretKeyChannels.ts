@@ -7,7 +7,7 @@ import { ProviderProxyError } from './providerProxyError.ts';
 
 type SaveHandlers = Record<
   SecretSlotRow['save'],
-  (window: unknown, key: string) => Promise<{ success: true }>
+  (window: unknown, key: string, address?: string) => Promise<{ success: true }>
 >;
 
 /** Windows hand keys in, copy them and ask where one is stored. They never get one back. */
@@ -19,13 +19,15 @@ export function registerSecretKeyChannels(
   const saveHandlers = Object.fromEntries(
     SECRET_SLOTS.map(({ save, base }) => [
       save,
-      (_window: unknown, key: unknown) => keys.save(base, key).then(() => ({ success: true })),
+      (_window: unknown, key: unknown, address?: string) =>
+        keys.save(base, key, address).then(() => ({ success: true })),
     ]),
   ) as SaveHandlers;
 
   hub.handle(secretKeyMembers, {
     ...saveHandlers,
     getSecretKeyStatus: () => keys.status(),
+    getSecretKeyHosts: () => keys.hosts(),
     copySecretKey: async (_window, from, to) => {
       try {
         return { success: true, saved: await keys.copySecret(from, to) };

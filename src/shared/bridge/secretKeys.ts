@@ -1,9 +1,12 @@
 import { SECRET_SLOTS, type SecretSlot, type SecretSlotRow, saveChannelOf } from '../config/secretSlots.ts';
 import { type RequestMember, request, signal } from './member.ts';
 
-type SaveKey = RequestMember<(key: string) => { success: true }>;
+type SaveKey = RequestMember<(key: string, address?: string) => { success: true }>;
 
-/** An empty key removes the stored one; the placeholder of a saved key changes nothing. */
+/**
+ * An empty key removes the stored one; the placeholder of a saved key changes nothing. Of an endpoint that the user set
+ * up, the key comes with its address.
+ */
 const saveKeyMembers = Object.fromEntries(
   SECRET_SLOTS.map((slot): [string, SaveKey] => [slot.save, request({ channel: saveChannelOf(slot) })]),
 ) as Readonly<Record<SecretSlotRow['save'], SaveKey>>;
@@ -12,6 +15,8 @@ const saveKeyMembers = Object.fromEntries(
 export const secretKeyMembers = {
   ...saveKeyMembers,
   getSecretKeyStatus: request<() => Record<SecretSlot, boolean>>(),
+  /** Of the keys that belong to one host alone. */
+  getSecretKeyHosts: request<() => Partial<Record<SecretSlot, string>>>(),
   copySecretKey:
     request<
       (

@@ -1,3 +1,5 @@
+import { hostOf } from './urlUtils.ts';
+
 export interface SecretSlotDefinition {
   /** Lower-case words joined by hyphens. Forms the placeholder and the save channel. */
   readonly base: string;
@@ -7,7 +9,7 @@ export interface SecretSlotDefinition {
   readonly save: string;
   /** The windows' settings field that holds the slot's placeholder. */
   readonly storeKey: string;
-  /** Belongs to an endpoint the user set up, so it is bound to the first origin it is used with. */
+  /** Belongs to an endpoint the user set up, and goes to no other host. */
   readonly custom: boolean;
   /** Replaces `save-<base>-key`. */
   readonly saveChannel?: string;
@@ -110,10 +112,11 @@ export const SECRET_SLOT_BY_STORE_KEY = Object.fromEntries(
   SECRET_SLOTS.map((slot) => [slot.storeKey, slot]),
 ) as Readonly<Record<SecretStoreKey, SecretSlotRow>>;
 
-/** What a window holds in place of a key starts with this; the slot's id follows. */
+/** What a window holds in place of a key starts with this; the slot's id follows, and the host that the key is for. */
 export const SAVED_KEY_PREFIX = 'orvane-saved-key:';
 
-export const savedKeyPlaceholder = (slot: SecretSlot): string => `${SAVED_KEY_PREFIX}${slot}`;
+export const savedKeyPlaceholder = (slot: SecretSlot, host?: string | null): string =>
+  `${SAVED_KEY_PREFIX}${slot}${host ? `@${host}` : ''}`;
 
 /** True also for a placeholder of an unknown slot. */
 export const isSavedKeyPlaceholder = (value: unknown): value is string =>
@@ -122,8 +125,18 @@ export const isSavedKeyPlaceholder = (value: unknown): value is string =>
 /** The slot that a placeholder names; null for a raw key, an empty text or an unknown slot. */
 export function parseSavedKeyPlaceholder(value: unknown): SecretSlot | null {
   if (!isSavedKeyPlaceholder(value)) return null;
-  const base = value.trim().slice(SAVED_KEY_PREFIX.length);
+  const [base = ''] = value.trim().slice(SAVED_KEY_PREFIX.length).split('@');
   return Object.hasOwn(SECRET_SLOT_BY_BASE, base) ? (base as SecretSlot) : null;
+}
+
+/** The one host that a saved key may go to. Undefined for a provider's key, and one that is still to be typed or sent. */
+export const hostOfSavedKey = (key: string): string | undefined =>
+  isSavedKeyPlaceholder(key) ? key.trim().split('@')[1] : undefined;
+
+/** What of a key goes to an address: nothing where it was entered for another host. */
+export function keyForAddress(key: string, address: string): string {
+  const host = hostOfSavedKey(key);
+  return host === undefined || host === hostOf(address) ? key : '';
 }
 
 export const saveChannelOf = (slot: SecretSlotDefinition): string =>

@@ -1,10 +1,10 @@
 import type { ProviderConnectionSettings } from '../../shared/bridge/cloudSpeech.ts';
-import { API_ENDPOINTS, normalizeBaseUrl } from '../../shared/config/apiEndpoints.ts';
+import { API_ENDPOINTS } from '../../shared/config/apiEndpoints.ts';
 import { cloudProviders } from '../../shared/config/modelRegistry/cloudProviders.ts';
 import { pickDefaultModelId } from '../../shared/config/modelRegistry/providerDefaultModel.ts';
 import { transcriptionProviders } from '../../shared/config/modelRegistry/transcriptionProviders.ts';
-import { BYOK_API_KEYS } from '../../shared/config/secretSlots.ts';
-import { ensureHttpsScheme, parseUrl } from '../../shared/config/urlUtils.ts';
+import { BYOK_API_KEYS, keyForAddress } from '../../shared/config/secretSlots.ts';
+import { ensureHttpsScheme } from '../../shared/config/urlUtils.ts';
 import { getSettings, jobRoute, type SettingsFields, setResolvedLLMConfig } from '../settings/index.ts';
 import type { ProviderStepDraft } from './session.ts';
 import type { SetupJob } from './steps.ts';
@@ -48,30 +48,17 @@ export const usesClientCredentials = ({ job, selfHosted, selectedProvider }: Pro
 
 const keyFieldOf = (provider: string) => BYOK_API_KEYS.find(({ base }) => base === provider)?.storeKey;
 
-function endpointKey(address: string): string {
-  const base = normalizeBaseUrl(ensureHttpsScheme(address));
-  return parseUrl(base)?.href ?? base;
-}
-
-const sameEndpoint = (address: string, other: string): boolean =>
-  endpointKey(other) !== '' && endpointKey(other) === endpointKey(address);
-
-/** `key` is the placeholder of the key that was stored for the draft's address. */
-type SavedDraft = ProviderStepDraft & { key?: string };
-
-const serverDraft = (baseUrl: string, customModel: string, key?: string): SavedDraft | null =>
-  baseUrl.trim() ? { ...EMPTY_DRAFT, baseUrl: baseUrl.trim(), customModel, key } : null;
-
-function savedDraft(job: SetupJob, settings: SettingsFields): SavedDraft | null {
-  const isSpeech = job === 'dictation';
-  const { mode, provider, model, address } = jobRoute(settings, isSpeech ? job : 'chatIntelligence');
+function savedDraft(job: SetupJob, settings: SettingsFields): ProviderStepDraft | null {
+  const { mode, provider, model, address } = jobRoute(
+    settings,
+    job === 'dictation' ? job : 'chatIntelligence',
+  );
   if (mode === 'local') return null;
   if (mode === 'providers' && provider !== 'custom')
     return { ...EMPTY_DRAFT, selectedProvider: provider, selectedModel: model };
   // The setting's untouched default is nobody's server
-  if (address === API_ENDPOINTS.TRANSCRIPTION_BASE) return null;
-  if (!isSpeech) return serverDraft(address, model, settings.chatAgentCustomApiKey);
-  return serverDraft(address, model, mode === 'providers' ? settings.customTranscriptionApiKey : undefined);
+  if (!address || address === API_ENDPOINTS.TRANSCRIPTION_BASE) return null;
+  return { ...EMPTY_DRAFT, baseUrl: address, customModel: model };
 }
 
 /** From what the user had entered before he left the step, else from the settings. */
@@ -98,9 +85,8 @@ export function initialProviderForm(
 
 function storedKey({ job, selfHosted, selectedProvider, baseUrl }: ProviderForm, settings: SettingsFields) {
   if (selfHosted) {
-    // A stored key only ever goes to the address that it was stored for.
-    const saved = savedDraft(job, settings);
-    return saved?.key && sameEndpoint(baseUrl, saved.baseUrl) ? saved.key : '';
+    const { customTranscriptionApiKey, chatAgentCustomApiKey } = settings;
+    return keyForAddress(job === 'dictation' ? customTranscriptionApiKey : chatAgentCustomApiKey, baseUrl);
   }
   const field = keyFieldOf(selectedProvider);
   return field ? settings[field] : '';
@@ -149,7 +135,7 @@ function applyServer({ scope, baseUrl = '', model = '', apiKey = '' }: ProviderC
       cloudTranscriptionBaseUrl: address,
       cloudTranscriptionModel: model,
     });
-    settings.setCustomTranscriptionApiKey(key);
+    settings.setCustomTranscriptionApiKey(key, address);
   } else {
     settings.setRemoteTranscriptionModel(model);
     settings.setRemoteTranscriptionType('openai-compatible');

@@ -3,6 +3,7 @@ import { useTranslation } from 'react-i18next';
 import { NewestRequest } from '../../shared/async/newestRequest.ts';
 import type { ProviderConnectionSettings } from '../../shared/bridge/cloudSpeech.ts';
 import { bridge } from '../bridge/index.ts';
+import { flushPendingSecretWrites } from '../settings/index.ts';
 
 export type ConnectionTest =
   | { status: 'idle' | 'testing' }
@@ -23,6 +24,7 @@ export function useConnectionTest(connection: ProviderConnectionSettings) {
   useEffect(() => () => void runs.begin(), [runs, entries]);
 
   async function ask(): Promise<ConnectionTest> {
+    await flushPendingSecretWrites();
     const answer = await bridge.testProviderConnection(connection).catch(() => null);
     if (answer?.success) {
       return { status: 'success', proven: { ...connection, baseUrl: answer.baseUrl ?? connection.baseUrl } };

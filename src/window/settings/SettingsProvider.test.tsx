@@ -19,6 +19,7 @@ test('a window starts its exchange once and tells the service what it keeps, aga
   );
   expect(service.calls.map(([member]) => member)).toEqual([
     'getSecretKeyStatus',
+    'getSecretKeyHosts',
     'getCortiClientId',
     'setAutoLearnEnabled',
     'syncRetentionSettings',

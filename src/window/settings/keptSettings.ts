@@ -14,7 +14,7 @@ export interface SettingsNeeds {
 export interface KeptSettings extends SettingsNeeds {
   readonly state: SettingsState;
   readonly secretKeys: {
-    set(field: SecretStoreKey, value: string): void;
+    set(field: SecretStoreKey, value: string, address?: string): void;
     setCortiClientId(id: string): void;
   };
   /** Changes this window's state alone. */

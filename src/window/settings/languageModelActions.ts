@@ -20,11 +20,17 @@ export function setResolvedLLMConfig(
 ): void {
   const { storeKeys }: InferenceScopeRow = INFERENCE_SCOPES[scope];
   const { customApiKey, ...roles } = change;
-  if (customApiKey !== undefined) settings.secretKeys.set(storeKeys.customApiKey, customApiKey);
   settings.keep(
     Object.fromEntries(
       Object.entries(roles).map(([role, value]) => [storeKeys[role as keyof typeof storeKeys], value]),
     ),
+  );
+  if (customApiKey === undefined) return;
+  const { mode, cloudBaseUrl, remoteUrl } = selectResolvedLLMConfig(settings.state, scope);
+  settings.secretKeys.set(
+    storeKeys.customApiKey,
+    customApiKey,
+    mode === 'self-hosted' ? remoteUrl : cloudBaseUrl,
   );
 }
 

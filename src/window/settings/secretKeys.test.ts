@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { SECRET_SLOTS, type SecretSlot } from '../../shared/config/secretSlots.ts';
+import { setResolvedLLMConfig } from './languageModelActions.ts';
 import { KEYS_CHANGED_ENTRY } from './secretKeys.ts';
 import { openSettings } from './testing/testSettings.ts';
 
@@ -101,6 +102,22 @@ test('a key can be taken over from another slot; without one the field ends empt
     translationCustomApiKey: 'orvane-saved-key:translation-custom',
     chatAgentCustomApiKey: '',
   });
+});
+
+test("an endpoint's key is shown with the host that it was entered for, also where it is copied to", async () => {
+  const { settings, service } = openSettings(
+    {},
+    { saveCleanupCustomKey: () => saved, copySecretKey: () => ({ success: true, saved: true }) },
+  );
+  const server = { mode: 'self-hosted', remoteUrl: 'http://one.local/v1', customApiKey: 'secret' } as const;
+  setResolvedLLMConfig(settings, 'dictationCleanup', server);
+  settings.state.setTranslationCustomApiKey(settings.state.cleanupCustomApiKey);
+  expect(settings.state).toMatchObject({
+    cleanupCustomApiKey: 'orvane-saved-key:cleanup-custom@one.local',
+    translationCustomApiKey: 'orvane-saved-key:translation-custom@one.local',
+  });
+  await settings.secretKeys.flush();
+  expect(service.calls).toContainEqual(['saveCleanupCustomKey', 'secret', 'http://one.local/v1']);
 });
 
 test('after a failed write the field shows what the service holds', async () => {

@@ -1,4 +1,5 @@
 import {
+  hostOfSavedKey,
   isSavedKeyPlaceholder,
   parseSavedKeyPlaceholder,
   SECRET_SLOT_BY_STORE_KEY,
@@ -6,6 +7,7 @@ import {
   type SecretStoreKey,
   savedKeyPlaceholder,
 } from '../../shared/config/secretSlots.ts';
+import { hostOf } from '../../shared/config/urlUtils.ts';
 import type { KeptSettings } from './keptSettings.ts';
 import type { SecretFields, SettingsFields } from './settingsState.ts';
 
@@ -31,15 +33,20 @@ export class SecretKeys {
     this.#settings = settings;
   }
 
-  /** Takes a typed key, an empty text, or the placeholder of another slot whose key is to be used here too. */
-  set(field: SecretStoreKey, value: string): void {
+  /**
+   * Takes a typed key, an empty text, or the placeholder of another slot whose key is to be used here too. A key that is
+   * typed for a server of the user's own belongs to its address.
+   */
+  set(field: SecretStoreKey, value: string, address = ''): void {
     const { base: slot, save } = SECRET_SLOT_BY_STORE_KEY[field];
     const named = parseSavedKeyPlaceholder(value);
     if (named === slot || (named === null && isSavedKeyPlaceholder(value))) return;
     const filled = named !== null || value.trim() !== '';
-    this.#settings.show({ [field]: filled ? savedKeyPlaceholder(slot) : '' });
+    const host = named ? hostOfSavedKey(value) : hostOf(address);
+    this.#settings.show({ [field]: filled ? savedKeyPlaceholder(slot, host) : '' });
+    const written: [key: string, address?: string] = address ? [value, address] : [value];
     if (named) this.#schedule(field, 0, () => this.#copy(named, slot), 'Failed to copy secret');
-    else this.#schedule(field, TYPING_PAUSE, () => this.#settings.service[save](value));
+    else this.#schedule(field, TYPING_PAUSE, () => this.#settings.service[save](...written));
     this.#accepted();
   }
 
@@ -62,14 +69,15 @@ export class SecretKeys {
   async refresh(): Promise<Readonly<Record<SecretSlot, boolean>>> {
     const { service } = this.#settings;
     const refresh = ++this.#refreshes;
-    const [held, cortiClientId] = await Promise.all([
+    const [held, hosts, cortiClientId] = await Promise.all([
       service.getSecretKeyStatus(),
+      service.getSecretKeyHosts(),
       service.getCortiClientId(),
     ]);
     if (refresh !== this.#refreshes) return held;
     const placeholders = SECRET_FIELDS.map((field) => {
       const { base } = SECRET_SLOT_BY_STORE_KEY[field];
-      return [field, held[base] ? savedKeyPlaceholder(base) : ''];
+      return [field, held[base] ? savedKeyPlaceholder(base, hosts[base]) : ''];
     });
     const fields: SecretFields & Pick<SettingsFields, 'cortiClientId'> = {
       ...Object.fromEntries(placeholders),

@@ -47,6 +47,8 @@ export function createActions(settings: KeptSettings): SettingsActions {
   return {
     ...plain,
     ...secret,
+    setCustomTranscriptionApiKey: (key, address) =>
+      settings.secretKeys.set('customTranscriptionApiKey', key, address),
     setCortiClientId: (id) => settings.secretKeys.setCortiClientId(id),
 
     setVoiceAgentKey: (hotkeys) =>

@@ -41,6 +41,8 @@ type SetOtherwise =
 export interface SettingsActions
   extends SettersOf<Pick<StoredSettings, Exclude<SettingKey, SetOtherwise>>>,
     SettersOf<SecretFields> {
+  /** It belongs to this address, which the three jobs of speech may each have of their own. */
+  setCustomTranscriptionApiKey(key: string, address?: string): void;
   setCortiClientId(id: string): void;
   /** Answers whether the service took the hotkeys; the setting changes only then. */
   setVoiceAgentKey(hotkeys: string): Promise<boolean>;

@@ -297,7 +297,7 @@ describe('a provider', () => {
   });
 
   it("sends a server's stored key to that server alone", async () => {
-    const key = savedKeyPlaceholder('chat-agent-custom');
+    const key = savedKeyPlaceholder('chat-agent-custom', 'one.example');
     const { user, press, sentTo } = showFirstRun(ASSISTANT, {
       settings: {
         chatAgentMode: 'self-hosted',

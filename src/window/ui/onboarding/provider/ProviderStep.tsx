@@ -1,6 +1,7 @@
 import { useEffect, useEffectEvent, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { ProviderConnectionSettings } from '../../../../shared/bridge/cloudSpeech.ts';
+import { hostOf } from '../../../../shared/config/urlUtils.ts';
 import { STREAMING_ONLY_PROVIDERS } from '../../../../shared/speech/streamingOnlyProviders.ts';
 import {
   applyAssistantChoiceToAllScopes,
@@ -89,7 +90,7 @@ export function ProviderStep({ job, flow }: { job: SetupJob; flow: OnboardingPro
   const fields = useProviderForm(job, flow);
   const { test, run } = useConnectionTest(fields.connection);
   const [isSaving, setSaving] = useState(false);
-  const { selfHosted, selectedProvider } = fields.form;
+  const { selfHosted, selectedProvider, baseUrl } = fields.form;
   const texts = selfHosted ? TEXTS.server : TEXTS.provider;
   const provider = selfHosted ? undefined : findProvider(job, selectedProvider)?.name;
   const { apiKey, clientSecret } = fields.connection;
@@ -108,6 +109,12 @@ export function ProviderStep({ job, flow }: { job: SetupJob; flow: OnboardingPro
     flow.goOn();
   }
 
+  /** A server that has answered was no slip: the key that was typed for it isn't the next one's. */
+  function changeServer(change: Partial<ProviderForm>): void {
+    const isOther = test.status === 'success' && hostOf(change.baseUrl ?? baseUrl) !== hostOf(baseUrl);
+    fields.onChange(isOther ? { ...change, typed: {} } : change);
+  }
+
   function skip(): void {
     leaveRemoteAssistants();
     flow.goOn();
@@ -118,7 +125,7 @@ export function ProviderStep({ job, flow }: { job: SetupJob; flow: OnboardingPro
       <JobProgress current={job} />
       <OnboardingCard>
         <div className="flex flex-col gap-4 p-5">
-          {selfHosted ? <ServerFields {...fields} /> : <ProviderFields {...fields} />}
+          {selfHosted ? <ServerFields {...fields} onChange={changeServer} /> : <ProviderFields {...fields} />}
         </div>
         <div className="flex items-center gap-4 border-border-subtle border-t px-5 py-3.5">
           <TestStatus test={test} connected={t(texts.connected)} />

@@ -1,11 +1,17 @@
 import { useEffect, useEffectEvent, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
-import { isSavedKeyPlaceholder, SAVED_KEY_PREFIX } from '../../../../shared/config/secretSlots.ts';
+import {
+  hostOfSavedKey,
+  isSavedKeyPlaceholder,
+  keyForAddress,
+  SAVED_KEY_PREFIX,
+} from '../../../../shared/config/secretSlots.ts';
 import { useKeysAreKept } from '../../../settings/useKeysAreKept.ts';
 import { classNames } from '../../kit/classNames.ts';
 import { withUtm } from '../../kit/externalLinks.ts';
 import { CheckIcon, CloseIcon, KeyIcon } from '../../kit/icons/index.ts';
 import { ExternalTextLink, WarningText } from '../../kit/texts/index.ts';
+import { RichTranslation } from '../../kit/texts/RichTranslation.tsx';
 import { SettingsButton, SettingsCodeInput } from '../shared/index.ts';
 
 export const maskApiKey = (key: string): string =>
@@ -87,15 +93,18 @@ interface ApiKeyInputProps {
   /** Empty, the placeholder of a saved key, or a key that is not saved yet. */
   apiKey: string;
   setApiKey(key: string): void;
+  /** Of the server that it is for. A key that was saved for another one shows as none. */
+  address?: string;
   ariaLabel?: string;
   helpText?: string;
 }
 
 /** A key can be replaced and removed here, but never read back. */
-export function ApiKeyInput({ apiKey, setApiKey, ariaLabel, helpText }: ApiKeyInputProps) {
+export function ApiKeyInput({ apiKey: given, setApiKey, address, ariaLabel, helpText }: ApiKeyInputProps) {
   const { t } = useTranslation();
   const button = useRef<HTMLButtonElement>(null);
   const [isEditing, setEditing] = useState(false);
+  const apiKey = address === undefined ? given : keyForAddress(given, address);
   const isKept = useKeysAreKept(isEditing || apiKey !== '');
   const isSaved = isSavedKeyPlaceholder(apiKey);
 
@@ -140,7 +149,16 @@ export function ApiKeyInput({ apiKey, setApiKey, ariaLabel, helpText }: ApiKeyIn
           </span>
         </button>
       )}
-      {helpText && <p className="kit-note">{helpText}</p>}
+      {address && apiKey !== given ? (
+        <p className="kit-note">
+          <RichTranslation
+            text="apiKeyInput.ofOtherServer"
+            nodes={{ host: <bdi dir="ltr">{hostOfSavedKey(given)}</bdi> }}
+          />
+        </p>
+      ) : (
+        helpText && <p className="kit-note">{helpText}</p>
+      )}
       {!isKept && <WarningText>{t('apiKeyInput.notKept')}</WarningText>}
     </div>
   );

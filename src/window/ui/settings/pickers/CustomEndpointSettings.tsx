@@ -6,6 +6,8 @@ import {
   LIST_SEARCH_THRESHOLD,
   normalizeBaseUrl,
 } from '../../../../shared/config/apiEndpoints.ts';
+import { isSavedKeyPlaceholder, keyForAddress } from '../../../../shared/config/secretSlots.ts';
+import { hostOf } from '../../../../shared/config/urlUtils.ts';
 import {
   type EndpointModel,
   type EndpointProbe,
@@ -116,11 +118,12 @@ function AddressField({ address, placeholder, help, onType, onDone }: AddressFie
 interface KeyFieldProps {
   apiKey: string;
   setApiKey(key: string): void;
+  address?: string;
   /** The page where a key is made. A provider that has one needs a key. */
   getKeyUrl?: string;
 }
 
-function KeyField({ apiKey, setApiKey, getKeyUrl }: KeyFieldProps) {
+function KeyField({ apiKey, setApiKey, address, getKeyUrl }: KeyFieldProps) {
   const { t } = useTranslation();
   const label = getKeyUrl ? t('common.apiKey') : t('reasoning.custom.apiKeyOptional');
   return (
@@ -129,6 +132,7 @@ function KeyField({ apiKey, setApiKey, getKeyUrl }: KeyFieldProps) {
         ariaLabel={label}
         apiKey={apiKey}
         setApiKey={setApiKey}
+        address={address}
         helpText={getKeyUrl ? undefined : t('reasoning.custom.apiKeyHelp')}
       />
       {getKeyUrl && !apiKey.trim() && <WarningText>{t('reasoning.custom.keyRequiredHint')}</WarningText>}
@@ -160,13 +164,17 @@ export function CustomEndpointSettings({
 }: CustomEndpointSettingsProps) {
   const { t } = useTranslation();
   const [typed, setTyped] = useState<string | null>(null);
+  const [savedKey] = useState(() => (isSavedKeyPlaceholder(keyField.apiKey) ? keyField.apiKey : ''));
   const base = normalizeBaseUrl(baseUrl);
-  const endpoint = { base, apiKey: keyField.apiKey, isExact: !setBaseUrl };
+  const endpoint = { base, apiKey: keyForAddress(keyField.apiKey, base), isExact: !setBaseUrl };
   const { probe, loading, refresh } = useEndpointModels(endpoint, (better) => setBaseUrl?.(better));
   const isEdited = typed !== null && typed.trim() !== baseUrl.trim();
   const refreshLabel = isEdited ? t('reasoning.custom.applyAndRefresh') : t('common.refresh');
 
   function apply(address: string): void {
+    // A slip in the address is mended without a word on the key, but a server that has answered was no slip
+    const isSlip = address !== defaultBaseUrl && !(probe && 'models' in probe);
+    if (!isSlip && hostOf(address) !== hostOf(base)) keyField.setApiKey(savedKey);
     setTyped(null);
     setBaseUrl?.(normalizeBaseUrl(address));
     refresh();
@@ -187,7 +195,7 @@ export function CustomEndpointSettings({
           onDone={applyTyped}
         />
       )}
-      <KeyField {...keyField} />
+      <KeyField {...keyField} address={base} />
       <Field
         label={t('reasoning.availableModels')}
         aside={

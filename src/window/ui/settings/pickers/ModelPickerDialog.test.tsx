@@ -160,6 +160,43 @@ it("lists a provider's models before there is a key for it, and says that one is
   screen.getByText(/An API key is required/);
 });
 
+it('takes a typed key along to a mended address, and not to the next server', async () => {
+  const asked = new Set<string>();
+  const { press, user, service } = showSettings('dictation', {
+    answers: {
+      providerProxyRequest({ requestId, url, headers }) {
+        const { hostname } = new URL(url);
+        asked.add([hostname, ...headers.map(([, value]) => value)].join(' '));
+        if (hostname === 'slip.local')
+          return { ok: false, error: { name: 'Error', message: 'Nobody there' } };
+        const chunk = new TextEncoder().encode('{"data":[{"id":"brain"}]}');
+        service.push('onProviderProxyEvent', { type: 'chunk', requestId, chunk });
+        service.push('onProviderProxyEvent', { type: 'end', requestId });
+        return { ok: true, head: { status: 200, statusText: 'OK', headers: [] } };
+      },
+    },
+  });
+  const goTo = async (host: string) => {
+    await user.clear(screen.getByLabelText('Endpoint URL'));
+    await user.type(screen.getByLabelText('Endpoint URL'), `http://${host}/v1{Enter}`);
+  };
+  await press('Choose a model: Tidy up');
+  await press('Your server', 'radio');
+  await goTo('slip.local');
+  await press(/Add API key/);
+  await user.keyboard('secret{Enter}');
+  await goTo('one.local');
+  await screen.findByRole('radio', { name: /brain/ });
+  await goTo('two.local');
+  await waitFor(() => expect([...asked].at(-1)).toContain('two'));
+  expect([...asked]).toEqual([
+    'slip.local',
+    'slip.local Bearer secret',
+    'one.local Bearer secret',
+    'two.local',
+  ]);
+});
+
 it('hands a key to the service, never shows it again, and says when it will not last', async () => {
   const { press, user, callsOf } = showSettings('models', {
     answers: { canKeepSecretKeys: () => false, saveOpenAIKey: () => ({ success: true }) },

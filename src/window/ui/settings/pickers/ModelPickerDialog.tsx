@@ -66,9 +66,14 @@ function SpeechPane({ mode, ...pane }: PickerPaneProps<SpeechModelJob>) {
   return mode === 'providers' ? <CloudSpeechPane {...pane} /> : <SpeechServerPane {...pane} />;
 }
 
-/** The draft outlives a look at another mode. */
+/** The draft outlives a look at another mode, but for a key that was typed for the address there. */
 function ScopePane({ mode, ...pane }: PickerPaneProps<InferenceScope>) {
   const [draft, setDraft] = useState(() => readScopeDraft(pane.job));
+  const [shownMode, setShownMode] = useState(mode);
+  if (mode !== shownMode) {
+    setShownMode(mode);
+    setDraft({ ...draft, customApiKey: readScopeDraft(pane.job).customApiKey });
+  }
   const remote = {
     ...pane,
     scope: pane.job,

@@ -3,6 +3,7 @@ import { useTranslation } from 'react-i18next';
 import { API_ENDPOINTS, normalizeBaseUrl } from '../../../../shared/config/apiEndpoints.ts';
 import type { TranscriptionProviderData } from '../../../../shared/config/modelRegistry/modelEntries.ts';
 import { transcriptionProviders } from '../../../../shared/config/modelRegistry/transcriptionProviders.ts';
+import { keyForAddress } from '../../../../shared/config/secretSlots.ts';
 import {
   type SpeechModelJob,
   setStringSetting,
@@ -63,13 +64,21 @@ function CustomEndpointPane({ job, model, onModelChange }: SpeechPaneProps) {
   // An emptied field of a job that follows dictation would fill again under the user's hands.
   const [typedAddress, setTypedAddress] = useState<string | null>(null);
   const [typedModel, setTypedModel] = useState<string | null>(null);
+  const [typedKey, setTypedKey] = useState('');
   const { context, cloudBaseUrl: addressField } = SPEECH_JOB_FIELDS[job];
   const address = typedAddress ?? stored.cloudTranscriptionBaseUrl;
+
+  function enterKey(key: string): void {
+    setTypedKey(key);
+    setCustomTranscriptionApiKey(key, address);
+  }
 
   /** A listed provider's own address turns the job back into that provider. */
   function settleAddress(): void {
     setTypedAddress(null);
     const normalized = normalizeBaseUrl(address);
+    // Typed a moment ago, the key is meant for the address as it is mended
+    if (typedKey && !keyForAddress(customTranscriptionApiKey, address)) enterKey(typedKey);
     if (stored.cloudTranscriptionProvider !== 'custom' || !normalized) return;
     setStringSetting(addressField, normalized);
     const listed = providerAt(normalized, allowedProvidersOf(job));
@@ -93,7 +102,7 @@ function CustomEndpointPane({ job, model, onModelChange }: SpeechPaneProps) {
         )}
       </Field>
       <Field label={t('transcription.apiKeyOptional')}>
-        <ApiKeyInput apiKey={customTranscriptionApiKey} setApiKey={setCustomTranscriptionApiKey} />
+        <ApiKeyInput apiKey={customTranscriptionApiKey} setApiKey={enterKey} address={address} />
       </Field>
       <Field label={t('common.model')}>
         {(id) => (

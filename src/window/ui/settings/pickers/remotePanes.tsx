@@ -36,6 +36,13 @@ interface PaneProps {
   onClose(): void;
 }
 
+/** The fields above it may fill the sheet. */
+const ServerError = ({ message }: { message: string }) => (
+  <div ref={(line) => line?.scrollIntoView({ block: 'nearest' })}>
+    <ErrorText>{message}</ErrorText>
+  </div>
+);
+
 export function CloudSpeechPane({ job, isCurrent, onClose }: PaneProps & { job: SpeechModelJob }) {
   const { t } = useTranslation();
   const [lookedAt, look] = useState<string | null>(null);
@@ -72,7 +79,7 @@ export function CloudSpeechPane({ job, isCurrent, onClose }: PaneProps & { job: 
   return (
     <>
       <SpeechModelPicker job={job} lookedAt={lookedAt} onLook={look} />
-      {isServer && server.error && <ErrorText>{server.error}</ErrorText>}
+      {isServer && server.error && <ServerError message={server.error} />}
       <PickerFooter primary={isDone ? doneAction(t) : isServer ? server.action : change} onClose={onClose} />
     </>
   );
@@ -89,7 +96,7 @@ export function SpeechServerPane({ job, isCurrent, onClose }: PaneProps & { job:
   return (
     <>
       <SelfHostedServerFields />
-      {server.error && <ErrorText>{server.error}</ErrorText>}
+      {server.error && <ServerError message={server.error} />}
       <PickerFooter
         primary={isCurrent && !server.isEdited ? doneAction(t) : server.action}
         onClose={onClose}
