@@ -114,6 +114,21 @@ it('a note is written, moved, found, deleted and restored', async () => {
   expect(stored('Camping')).toMatchObject({ isDeleted: 0, folder: 'Trips' });
 });
 
+it('whoever types in the menu of folders searches them, and makes the one that is not there', async () => {
+  for (const name of ['Mail', 'Orders', 'Taxes', 'Garden']) await orvane.bridge.createFolder(name);
+  await openNewNote('Sorted');
+  await hands.click(button('Personal'));
+  await panel.getByRole('menu').waitFor();
+  await hands.type('ord\n');
+  await expect.poll(() => stored('Sorted')?.folder).toBe('Orders');
+  await hands.click(button('Orders'));
+  await panel.getByRole('menu').waitFor();
+  await hands.type('Move 2027\n');
+  await hasFocus(panel.getByRole('textbox', { name: 'Folder name' }));
+  await hands.keys('Return');
+  await expect.poll(() => stored('Sorted')?.folder).toBe('Move 2027');
+});
+
 it('takes dead keys, an input method and the clipboard, by keys and by its menu', async () => {
   await openNewNote('Letters');
   await desktop.run('setxkbmap', ['us', '-variant', 'intl']);

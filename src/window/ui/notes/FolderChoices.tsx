@@ -1,4 +1,4 @@
-import { useState } from 'react';
+import { type KeyboardEvent as KeyPress, type RefObject, useEffect, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { NoteItem } from '../../../shared/bridge/noteRecords.ts';
 import { folderDisplayName } from '../../notes/folderNames.ts';
@@ -8,6 +8,28 @@ import { CheckIcon, PlusIcon } from '../kit/icons/index.ts';
 import { DropdownMenuItem, DropdownMenuSeparator } from '../kit/menus/index.ts';
 
 const SEARCH_ABOVE = 5;
+
+const menuOf = (field: RefObject<HTMLElement | null>) => field.current?.closest('[role=menu]');
+/** Where nothing was found, that is the one for a new folder. */
+const firstRow = (field: RefObject<HTMLElement | null>) =>
+  menuOf(field)?.querySelector<HTMLElement>('[role=menuitem]:not([data-disabled])');
+
+/** A menu has the focus, and would choose the folder that begins with a typed letter. */
+function useTypedSearch(field: RefObject<HTMLElement | null>): void {
+  useEffect(() => {
+    const menu = menuOf(field);
+    const take = (event: Event) => {
+      const { key, target, ctrlKey, metaKey, altKey } = event as KeyboardEvent;
+      if (key.length > 1 || key === ' ' || ctrlKey || metaKey || altKey || target instanceof HTMLInputElement)
+        return;
+      event.stopPropagation();
+      // The letter itself goes to what has the focus now
+      field.current?.focus();
+    };
+    menu?.addEventListener('keydown', take, true);
+    return () => menu?.removeEventListener('keydown', take, true);
+  }, [field]);
+}
 
 interface FolderChoicesProps {
   note: Pick<NoteItem, 'space_id' | 'folder_id'>;
@@ -20,25 +42,40 @@ export function FolderChoices({ note, onChoose, onCreate }: FolderChoicesProps) 
   const { t } = useTranslation();
   const [search, setSearch] = useState('');
   const [isNaming, setIsNaming] = useState(false);
+  const field = useRef<HTMLInputElement>(null);
+  useTypedSearch(field);
+  function followKey(event: KeyPress): void {
+    event.stopPropagation();
+    if (event.nativeEvent.isComposing) return;
+    if (event.key === 'ArrowDown') firstRow(field)?.focus();
+    if (event.key === 'Enter') firstRow(field)?.click();
+  }
   const folders = useFolders()
     .filter(({ space_id }) => space_id === note.space_id)
     .map((folder) => ({ id: folder.id, name: folderDisplayName(folder, t) }));
-  const found = folders.filter(({ name }) => name.toLowerCase().includes(search.toLowerCase()));
+  const found = folders.filter(({ name }) => name.toLowerCase().includes(search.trim().toLowerCase()));
+  const chosenByEnter = search && found.find(({ id }) => id !== note.folder_id);
   return (
     <>
       {folders.length > SEARCH_ABOVE && (
         <Input
+          ref={field}
           value={search}
           aria-label={t('notes.context.searchFolders')}
           placeholder={t('notes.context.searchFolders')}
           className="mb-1 h-7.5"
           onChange={(event) => setSearch(event.target.value)}
-          onKeyDown={(event) => event.stopPropagation()}
+          onKeyDown={followKey}
         />
       )}
       <div className="kit-scroll max-h-64">
         {found.map(({ id, name }) => (
-          <DropdownMenuItem key={id} disabled={id === note.folder_id} onSelect={() => onChoose(id)}>
+          <DropdownMenuItem
+            key={id}
+            disabled={id === note.folder_id}
+            onSelect={() => onChoose(id)}
+            {...(chosenByEnter && chosenByEnter.id === id && { 'data-highlighted': '' })}
+          >
             <bdi className="truncate">{name}</bdi>
             {id === note.folder_id && <CheckIcon size={14} className="kit-row-end" />}
           </DropdownMenuItem>
@@ -53,6 +90,7 @@ export function FolderChoices({ note, onChoose, onCreate }: FolderChoicesProps) 
           aria-label={t('notes.folders.folderName')}
           placeholder={t('notes.folders.folderName')}
           className="h-7.5"
+          defaultValue={search}
           // A menu takes the focus wherever the pointer moves
           onBlur={undefined}
           onDone={(name) => {
