@@ -21,14 +21,17 @@ const takesFocus = (element: HTMLElement) => !element.matches('textarea, input, 
 
 /**
  * Whoever writes a note and presses a button above it, as to end the recording or to choose a label, writes on: the button
- * gets no focus, neither at the press nor from the layer that it has opened.
+ * gets no focus, neither at the press nor from the layer that it has opened. The window's own buttons take it from nobody:
+ * whoever comes back goes on where he was.
  */
 function keepWriter(): void {
   let pressed: { button: Element; text: HTMLElement } | null = null;
   const press = ({ target }: Event) => {
-    const button = (target as Element).closest(':is(.note-head, .panel-header) button:not([role])');
-    const text = document.activeElement as HTMLElement;
-    pressed = button && isWriting() ? { button, text } : null;
+    const buttons = isWriting()
+      ? ':is(.note-head, .panel-header) button:not([role])'
+      : '.window-controls button';
+    const button = (target as Element).closest(buttons);
+    pressed = button && { button, text: document.activeElement as HTMLElement };
   };
   // Before a menu opens, which takes the focus
   document.addEventListener('pointerdown', press, { capture: true });
