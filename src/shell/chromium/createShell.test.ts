@@ -200,6 +200,23 @@ describe('A window', () => {
     window.destroy();
   });
 
+  it('gives the focus back to another window of ours, if that had it', async () => {
+    const [panel, pill] = [await openLoaded({ path: '/plain' }), await openLoaded({ path: '/plain' })];
+    const inFront = async () => Number(await desktop.run('xdotool', ['getactivewindow']));
+    for (const window of [panel, pill]) {
+      await window.show();
+      await vi.waitFor(async () => expect(await inFront()).toBe(window.nativeId));
+    }
+    pill.blur();
+    await vi.waitFor(async () => expect(await inFront()).toBe(panel.nativeId));
+    pill.setFocusable(false);
+    panel.blur();
+    await vi.waitFor(async () =>
+      expect(await desktop.run('xdotool', ['getwindowfocus', 'getwindowname'])).toBe('Other\n'),
+    );
+    for (const window of [panel, pill]) window.destroy();
+  });
+
   it('gives it to the next program when that one is gone, and to nobody when there is none', async () => {
     const inFront = () => desktop.run('xdotool', ['getactivewindow', 'getwindowname']).catch(() => 'nobody');
     const others = ['Below', 'Above'].map((title) => ({

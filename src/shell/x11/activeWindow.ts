@@ -6,6 +6,7 @@ import { EVERY_WORKSPACE, eventMask, type XServer } from './server.ts';
 const NONE = 0;
 const FROM_PAGER = 2;
 const INPUT_ONLY = 2;
+const NORMAL = 1;
 
 /** The window in which the user works, ours or another program's. */
 export class ActiveWindow extends EventEmitter<{ 'full-screen': [] }> {
@@ -13,6 +14,8 @@ export class ActiveWindow extends EventEmitter<{ 'full-screen': [] }> {
   readonly #browserPid: number;
   readonly #looks = new SerialQueue();
   #active = 0;
+  /** The one before it, which may be another one of ours. */
+  #before = 0;
   #lastForeign = 0;
   #fullScreen = 0;
   /** Has the focus while no other program is there to take it. */
@@ -37,10 +40,11 @@ export class ActiveWindow extends EventEmitter<{ 'full-screen': [] }> {
     return this.#fullScreen;
   }
 
-  /** Gives the focus to the program that had it last before ours, or else to the topmost one. */
+  /** Gives the focus to the window that had it before, or else to the topmost one of another program. */
   async giveFocusBack(): Promise<void> {
+    await this.#looks.run(() => this.#look());
     const windows = await this.#server.numbers(this.#server.root, '_NET_CLIENT_LIST_STACKING');
-    for (const window of [...windows, this.#lastForeign].reverse()) {
+    for (const window of [...windows, this.#lastForeign, this.#before].reverse()) {
       if (!(await this.#takesFocus(window))) continue;
       return this.#server.tell(window, '_NET_ACTIVE_WINDOW', [FROM_PAGER, 0, 0]);
     }
@@ -50,19 +54,28 @@ export class ActiveWindow extends EventEmitter<{ 'full-screen': [] }> {
   async #takesFocus(window: number): Promise<boolean> {
     const { atoms } = this.#server;
     const read = (property: AtomName) => this.#server.numbers(window, property);
-    const [exists, states, types, [own = EVERY_WORKSPACE], [present], isOurs] = await Promise.all([
+    const [exists, states, types, [own = EVERY_WORKSPACE], [present], mayHaveIt] = await Promise.all([
       this.#server.exists(window),
       read('_NET_WM_STATE'),
       read('_NET_WM_WINDOW_TYPE'),
       read('_NET_WM_DESKTOP'),
       this.#server.numbers(this.#server.root, '_NET_CURRENT_DESKTOP'),
-      this.#isOurs(window),
+      this.#isOurs(window).then((isOurs) => !isOurs || (window === this.#before && this.#isWaiting(window))),
     ]);
     const isFurniture = [atoms._NET_WM_WINDOW_TYPE_DESKTOP, atoms._NET_WM_WINDOW_TYPE_DOCK].some((type) =>
       types.includes(type),
     );
     const isHere = present === undefined || own === EVERY_WORKSPACE || own === present;
-    return exists && !isOurs && !isFurniture && isHere && !states.includes(atoms._NET_WM_STATE_HIDDEN);
+    return exists && mayHaveIt && !isFurniture && isHere && !states.includes(atoms._NET_WM_STATE_HIDDEN);
+  }
+
+  /** Of ours: neither the pill at rest, which takes no keys, nor one that was closed. */
+  async #isWaiting(window: number): Promise<boolean> {
+    const [[, takesKeys], [state]] = await Promise.all([
+      this.#server.numbers(window, 'WM_HINTS'),
+      this.#server.numbers(window, 'WM_STATE'),
+    ]);
+    return takesKeys === 1 && state === NORMAL;
   }
 
   /** Left where it is, the focus would let the next keys, and the next dictation, fall into our own window. */
@@ -79,12 +92,14 @@ export class ActiveWindow extends EventEmitter<{ 'full-screen': [] }> {
   async #look(): Promise<void> {
     const { x, root, atoms } = this.#server;
     const [active = 0] = await this.#server.numbers(root, '_NET_ACTIVE_WINDOW');
-    if (active && active !== this.#active && !(await this.#isOurs(active))) {
-      this.#lastForeign = active;
-      // Ours report already, and more than this
-      x.ChangeWindowAttributes(active, { eventMask: eventMask.PropertyChange });
+    if (active && active !== this.#active) {
+      [this.#before, this.#active] = [this.#active, active];
+      if (!(await this.#isOurs(active))) {
+        this.#lastForeign = active;
+        // Ours report already, and more than this
+        x.ChangeWindowAttributes(active, { eventMask: eventMask.PropertyChange });
+      }
     }
-    this.#active = active;
     const states = active ? await this.#server.numbers(active, '_NET_WM_STATE') : [];
     const fullScreen = states.includes(atoms._NET_WM_STATE_FULLSCREEN) ? active : 0;
     if (fullScreen === this.#fullScreen) return;
