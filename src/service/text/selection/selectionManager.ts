@@ -76,6 +76,8 @@ export class SelectionManager {
       const expected = await this.settledTarget();
       if (expected === null) return { status: 'unavailable', code: 'target_unavailable' };
       const read = await this.#needs.readSelection(expected, { probeEditable });
+      const problem = 'code' in read ? { code: read.code } : {};
+      this.#needs.logger.debug('Selection read', { status: read.status, ...problem }, 'clipboard');
       if (read.status === 'editable')
         return { status: read.status, sessionId: this.#open(read.target, null) };
       if (read.status !== 'selected' && read.status !== 'readable') return read;
