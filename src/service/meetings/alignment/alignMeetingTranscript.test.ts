@@ -106,6 +106,18 @@ test('a second voice at the microphone is a person in the room only when it talk
   expect((await said(null, room(54))).at(-1)).toBe('you: Hers');
 });
 
+test('a chime of the computer takes no word out of what is said in a room', async () => {
+  const room: Made = {
+    levels: [[19, 22, -25]],
+    words: [
+      [19.7, 'Last'],
+      [20.1, 'time'],
+      [20.5, 'we'],
+    ],
+  };
+  expect(await said({ levels: [[20, 20.3, -20]] }, room)).toEqual(['you: Last time we']);
+});
+
 test('a last word that is told as the answer begins stays in its sentence', async () => {
   const call: Made = {
     levels: [[0, 30, -20]],

@@ -22,6 +22,10 @@ const CALL_END_GRACE_SECONDS = 2;
 
 const NO_TRACK: AlignerTrackInput = { words: [], segments: [], loudness: [] };
 
+/** In a room the computer only chimes now and then, and no word is an echo of that. */
+const callOf = (system: AlignerTrackInput): AlignerTrackInput =>
+  system.words.length + system.segments.length > 0 ? system : { ...system, loudness: [] };
+
 /**
  * Decides word by word who said what in one recording, from the words, voices and levels of its two tracks. When the
  * call was hung up, in epoch milliseconds, is no guess from its silence: others listen, and a computer also chimes.
@@ -30,7 +34,7 @@ export async function alignMeetingTranscript(
   tracks: Partial<Record<MeetingTrackKind, AlignerTrackInput | null>>,
   hungUpAt?: number,
 ): Promise<AlignedTranscript> {
-  const [system, mic] = [tracks.system ?? NO_TRACK, tracks.mic ?? NO_TRACK];
+  const [system, mic] = [callOf(tracks.system ?? NO_TRACK), tracks.mic ?? NO_TRACK];
   const endStep = turnTaker();
   const offset = secondsBetween(system.startedAt ?? null, mic.startedAt ?? null);
   const shifted = <Span extends { start: number; end: number }>(span: Span): Span => ({
