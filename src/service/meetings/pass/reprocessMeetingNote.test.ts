@@ -115,6 +115,13 @@ test('a pass rewrites the note, keeps its names and its place, and forgets speak
   ]);
 });
 
+test('a call that a crash cut short becomes a meeting', async () => {
+  const { id, run } = await meeting();
+  bed.database.notes.updateNote(id, { note_type: 'personal' });
+  await run();
+  expect(bed.database.notes.getNote(id)?.note_type).toBe('meeting');
+});
+
 test.each([
   ['a provider', { by: 'deepgram-realtime', isWhole: true }, ['0.3 Dana: Live']],
   [

@@ -10,7 +10,11 @@ import {
 import { centroidOf, toBlob } from '../../../shared/speakers/voiceVector.ts';
 import type { DatabaseManager } from '../../storage/databaseManager.ts';
 import { buildNoteSegments, type NoteSegments } from '../alignment/buildNoteSegments.ts';
-import { resolveRecordedNoteType, storedLines } from '../alignment/recordedNoteType.ts';
+import {
+  resolveRecordedNoteType,
+  storedLines,
+  transcriptHasSystemAudio,
+} from '../alignment/recordedNoteType.ts';
 import type { MeetingAudioArchive } from '../archive/meetingAudioArchive.ts';
 import type { PassResult } from './reprocessMeeting.ts';
 
@@ -46,7 +50,7 @@ export function saveRebuiltNote(
   return needs.database.operation('Error saving a rebuilt transcript', () => ({
     ...lines,
     earlierSplit,
-    updated: lines.call.length > 0 ? replaceTranscript(note.id, lines, result, needs) : null,
+    updated: lines.call.length > 0 ? replaceTranscript(note, lines, result, needs) : null,
     splitOff: lines.afterCall.length > 0 ? splitOff(note, meta, lines.afterCall, result, needs) : null,
   }));
 }
@@ -80,13 +84,16 @@ function holdsEndOf(meeting: MeetingAudioMeta, split: MeetingAudioMeta | null): 
 }
 
 function replaceTranscript(
-  noteId: number,
+  { id: noteId, note_type }: NoteItem,
   { call, speakerIds }: NoteSegments,
   { embeddings }: PassResult,
   { database }: SavingNeeds,
 ): NoteItem | null {
   const transcript = JSON.stringify(call);
-  const { note } = database.notes.updateNote(noteId, { transcript }, { touch: false, origin: 'meeting' });
+  // After a crash nobody has said yet that it was a call
+  const isCall = note_type === 'personal' && transcriptHasSystemAudio(transcript);
+  const changes = { transcript, ...(isCall && { note_type: 'meeting' as const }) };
+  const { note } = database.notes.updateNote(noteId, changes, { touch: false, origin: 'meeting' });
   const kept = new Set(call.flatMap(({ speaker }) => speaker ?? []));
   database.speakers.pruneNoteSpeakers(noteId, [...kept]);
   const voices = [...groupBy(embeddings, ([cluster]) => speakerIds[cluster])].flatMap(

@@ -88,6 +88,14 @@ test('raw audio stays while the archive fails, and goes when its note is gone', 
   expect([await atStop.recoverRecording(noteId + 1, tracks), archive.read(noteId + 1)]).toEqual([true, null]);
 });
 
+test('a call that a quit cut short becomes a meeting', async () => {
+  const { atStop, tracks, noteId } = stopBed();
+  const { notes } = bed.database;
+  notes.updateNote(noteId, { transcript: JSON.stringify([LINE]) });
+  await atStop.recoverRecording(noteId, tracks);
+  expect(notes.getNote(noteId)?.note_type).toBe('meeting');
+});
+
 test('a note becomes a meeting when the others were heard', () => {
   const { atStop, events, noteId } = stopBed();
   const types = [

@@ -13,7 +13,7 @@ import type { StoppedRecording as Recording } from '../../speakers/meeting/diari
 import type { NoteEffects } from '../../storage/notes/noteEffects.ts';
 import type { Notes } from '../../storage/notes/notes.ts';
 import { positiveIdOrNull } from '../../storage/values.ts';
-import { resolveRecordedNoteType } from '../alignment/recordedNoteType.ts';
+import { resolveRecordedNoteType, transcriptHasSystemAudio } from '../alignment/recordedNoteType.ts';
 import type { MeetingAudioArchive } from '../archive/meetingAudioArchive.ts';
 import { removeQuietly } from '../archive/sessionFiles.ts';
 import {
@@ -104,7 +104,10 @@ export class AtStop {
   /** For what a quit or a crash left behind. Answers whether its raw files are gone; else it is worth another try. */
   async recoverRecording(noteId: number | null, tracks: CapturedTracks): Promise<boolean> {
     const { archive, notes, wrapUps } = this.#needs;
-    const owner = noteId !== null && notes.getNote(noteId) ? noteId : null;
+    const note = noteId === null ? null : notes.getNote(noteId);
+    const owner = note && noteId;
+    // Its stop would have told, and not every call gets a pass
+    if (note && transcriptHasSystemAudio(note.transcript)) this.classifyRecordedNote(noteId, true);
     await wrapUps.track(this.#archiveMeetingAudio(owner, tracks, (id) => archive.recover(id, tracks)));
     return !pcmPathsOf(tracks).some((path) => existsSync(path));
   }
