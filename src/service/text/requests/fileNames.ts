@@ -9,5 +9,5 @@ export async function isFileManager(target: PasteTarget | null): Promise<boolean
   return FILE_MANAGERS.test(target.kind === 'atspi-pid' ? await processName(target.id) : signatureOf(target));
 }
 
-/** A sentence's end is none of a file's name. Three dots are meant. */
-export const asFileName = (text: string): string => text.trimEnd().replace(/(?<!\.)[.。]$/, '');
+/** A sentence's end is none of a name. Three dots are meant. */
+export const withoutStop = (text: string): string => text.trimEnd().replace(/(?<!\.)[.。]$/, '');

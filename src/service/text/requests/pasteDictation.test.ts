@@ -123,6 +123,17 @@ it.each([
   expect(pasteText).toHaveBeenCalledWith(expected, expect.anything());
 });
 
+it.each([
+  [true, 'Lindqvist '],
+  [false, 'Lindqvist. '],
+])('writes a word without its full stop into our own field for names: %s', async (isName, expected) => {
+  const { needs, pill, pasteText } = aRequest('linux');
+  const panel = Object.assign(new FakeWindow(5, { path: '/?panel=true' }), { evaluate: async () => isName });
+  panel.focused = true;
+  await pasteDictation({ ...needs, windows: () => [pill, panel] }, 'Lindqvist.', {});
+  expect(pasteText).toHaveBeenCalledWith(expected, expect.anything());
+});
+
 it('writes no word for a text that is missing', async () => {
   const { needs, pasteText } = aRequest('linux');
   await expect(pasteDictation(needs, undefined as never, {})).rejects.toThrow('Only a text can be pasted');

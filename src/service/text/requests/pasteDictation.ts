@@ -4,12 +4,13 @@ import { delay } from '../../../shared/async/delay.ts';
 import type { Platform } from '../../../shared/platform.ts';
 import type { ShellWindow } from '../../../shell/index.ts';
 import type { ClipboardManager } from '../clipboard/clipboardManager.ts';
+import { takesName } from '../clipboard/takesText.ts';
 import type { LearnedCorrections } from '../learning/learnedCorrections.ts';
 import type { PasteOptions } from '../paste/pasteRequest.ts';
 import { PasteSimulationError } from '../paste/pasteSimulationError.ts';
 import type { SelectionManager } from '../selection/selectionManager.ts';
 import type { TextEditMonitor } from '../target/textEditMonitor.ts';
-import { asFileName, isFileManager } from './fileNames.ts';
+import { isFileManager, withoutStop } from './fileNames.ts';
 import { isRestorablePasteTarget } from './restorablePasteTarget.ts';
 import { applySmartSpacing } from './smartSpacing.ts';
 
@@ -40,8 +41,10 @@ export async function pasteDictation(
   if (needs.isOnboardingDemoActive()) return { success: true, pasted: false };
   const { lastTargetPid } = needs.monitor;
   if (!(await needs.monitor.activateTargetPid())) await yieldFocus(needs.platform, options.sendingWindow);
-  const isName = await isFileManager(await needs.selection.settledTarget());
-  const spaced = isName ? asFileName(text) : applySmartSpacing(text);
+  const isFileName = await isFileManager(await needs.selection.settledTarget());
+  const isName = isFileName || (await takesName(needs.windows()));
+  const written = isName ? withoutStop(text) : text;
+  const spaced = isFileName ? written : applySmartSpacing(written);
   // Nobody has taken the focus over
   if (needs.platform === 'linux' && options.sendingWindow?.focused) {
     await needs.clipboard.writeClipboard(spaced, options.sendingWindow);

@@ -14,6 +14,7 @@ export function NoteTitle({ title, label, onChange, onEnter }: NoteTitleProps) {
   return (
     <textarea
       rows={1}
+      data-title=""
       dir="auto"
       value={isUntitled ? '' : title}
       aria-label={label}
