@@ -202,7 +202,9 @@ test('words and a snippet are added by keys', async () => {
   show(<DictionaryView />);
   await user.type(screen.getByRole('textbox'), 'Ada, Bert{Enter}');
   await press('Snippets', 'tab');
-  await user.type(screen.getByRole('textbox'), ' cal {Enter}');
+  const trigger = screen.getByRole('textbox');
+  await user.type(trigger, ' ca{Enter}');
+  await user.type(trigger, 'l {Enter}'); // Corrected before anything else
   await user.keyboard('My calendar{Control>}{Enter}{/Control}');
   expect(getSettings()).toMatchObject({
     customDictionary: ['Ada', 'Bert'],

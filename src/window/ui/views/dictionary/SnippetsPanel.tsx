@@ -1,4 +1,4 @@
-import { useMemo, useRef, useState } from 'react';
+import { type Ref, useMemo, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { Snippet } from '../../../../shared/bridge/dictionary.ts';
 import {
@@ -33,6 +33,7 @@ import { SnippetEditDialog } from './SnippetEditDialog.tsx';
 import { SnippetLine, SnippetsIntroduction } from './SnippetsIntroduction.tsx';
 
 interface ComposerProps {
+  fieldRef: Ref<HTMLTextAreaElement>;
   replacement: string;
   canCreate: boolean;
   onType(replacement: string): void;
@@ -42,11 +43,12 @@ interface ComposerProps {
   onCancel(): void;
 }
 
-function Composer({ replacement, canCreate, onType, onCreate, onLeave, onCancel }: ComposerProps) {
+function Composer({ fieldRef, replacement, canCreate, onType, onCreate, onLeave, onCancel }: ComposerProps) {
   const { t } = useTranslation();
   return (
     <Card className="flex flex-col gap-2.5 p-3">
       <Textarea
+        ref={fieldRef}
         autoFocus
         dir="auto"
         rows={4}
@@ -128,6 +130,7 @@ export function SnippetsPanel() {
   const offerUndo = useUndoToast();
   const [edited, setEdited] = useState<Snippet | null>(null);
   const field = useRef<HTMLInputElement>(null);
+  const replacementField = useRef<HTMLTextAreaElement>(null);
   const isTaken = clashes(snippets, trigger);
   const canBegin = trigger.trim() !== '' && !isTaken;
 
@@ -136,6 +139,11 @@ export function SnippetsPanel() {
   const type = (typed: Snippet) => {
     setTrigger(typed.trigger);
     keepDraft(typed.replacement ? { ...typed } : {});
+  };
+  const compose = () => {
+    setComposing(true);
+    // It may be open already, after a change of the trigger
+    replacementField.current?.focus();
   };
   const closeComposer = () => {
     setComposing(false);
@@ -164,13 +172,9 @@ export function SnippetsPanel() {
         aria-invalid={isTaken}
         value={trigger}
         onType={(typed) => type({ trigger: typed, replacement })}
-        onEnter={() => canBegin && setComposing(true)}
+        onEnter={() => canBegin && compose()}
       >
-        <Button
-          aria-description={t('dictionary.snippets.create')}
-          disabled={!canBegin}
-          onClick={() => setComposing(true)}
-        >
+        <Button aria-description={t('dictionary.snippets.create')} disabled={!canBegin} onClick={compose}>
           {t('dictionary.add')}
           <EnterIcon size={14} />
         </Button>
@@ -178,6 +182,7 @@ export function SnippetsPanel() {
       {isTaken && <ErrorText className="px-1">{t('dictionary.snippets.duplicate')}</ErrorText>}
       {isComposing && (
         <Composer
+          fieldRef={replacementField}
           replacement={replacement}
           canCreate={canSaveSnippet(snippets, { trigger, replacement })}
           onType={(typed) => type({ trigger, replacement: typed })}
