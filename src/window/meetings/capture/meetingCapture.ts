@@ -13,11 +13,20 @@ export class MeetingCapture {
   readonly #system: SoundInput;
   /** Until the commit: the service gets no sound of a start that may still be given up. */
   #held: Record<MeetingTrackKind, Uint8Array[]> | null = { mic: [], system: [] };
+  #former: MeetingCapture | null;
+  readonly #left = new Set<MeetingTrackKind>();
   #loopback: Promise<void> | null = null;
   #loopbackError: string | null = null;
 
-  constructor(sessionId: string, devices: MeetingDevices, show: (changes: Partial<MicrophoneState>) => void) {
+  /** `former`: that of the recording before, which is heard until this one hears for itself. */
+  constructor(
+    sessionId: string,
+    devices: MeetingDevices,
+    show: (changes: Partial<MicrophoneState>) => void,
+    former: MeetingCapture | null = null,
+  ) {
     this.#devices = devices;
+    this.#former = former;
     this.#system = new SoundInput(devices.openPipeline, (frame) => this.#send(frame, 'system'));
     this.microphone = new MeetingMicrophone({
       devices,
@@ -78,6 +87,7 @@ export class MeetingCapture {
   commit(): void {
     const held = this.#held;
     this.#held = null;
+    this.#former = null;
     for (const source of ['mic', 'system'] as const)
       for (const frame of held?.[source] ?? []) this.#send(frame, source);
     this.microphone.watchForStalls();
@@ -88,6 +98,8 @@ export class MeetingCapture {
   }
 
   #send(frame: Uint8Array, source: MeetingTrackKind): void {
+    if (this.#left.has(source)) return;
+    if (this.#former) this.#former.#left.add(source);
     if (this.#held) this.#held[source].push(frame);
     else bridge.meetingTranscriptionSend(frame, source);
   }

@@ -273,6 +273,26 @@ describe('a recording', () => {
     expect(microphones()).toEqual(['ended', 'live']);
   });
 
+  it('hears nothing twice while another one takes over', async () => {
+    const { recorder, start, devices, service } = windowWith();
+    const microphones: Array<(frame: Uint8Array) => void> = [];
+    const pipeline = {
+      analyser: {} as AnalyserNode,
+      replaceStream: () => undefined,
+      close: async () => undefined,
+    };
+    vi.spyOn(devices, 'openPipeline').mockImplementation(async (_stream, onFrame) => {
+      microphones.push(onFrame);
+      onFrame(Uint8Array.of(microphones.length));
+      microphones[0]?.(Uint8Array.of(9));
+      return pipeline;
+    });
+    await start();
+    await recorder.startRecording({ noteId: 8, endsRunning: true });
+    const frames = service.calls.filter(([name]) => name === 'meetingTranscriptionSend');
+    expect(frames.map(([, frame]) => [...(frame as Uint8Array)])).toEqual([[1], [9], [2]]);
+  });
+
   it('shows an interruption from before its commit until the sound is back', async () => {
     const { start, service, answerStart } = windowWith();
     const interruption = { reason: 'device_invalidated', recovering: true } as const;

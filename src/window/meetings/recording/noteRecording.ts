@@ -20,6 +20,7 @@ import { getSettings, i18n } from '../../settings/index.ts';
 import { explained } from '../../speech/speechFailures.ts';
 import { MeetingCapture } from '../capture/meetingCapture.ts';
 import type { MeetingDevices } from '../capture/meetingDevices.ts';
+import type { MicrophoneState } from '../capture/meetingMicrophone.ts';
 import { LiveSpeakerMemory } from './liveSpeakerMemory.ts';
 import {
   clampSpeakerCount,
@@ -77,9 +78,8 @@ export class NoteRecording {
     this.#args = args;
     this.#formerCapture = former?.capture;
     this.#linesSoFar = former?.linesOfNext ?? [];
-    this.capture = new MeetingCapture(this.sessionId, devices, (changes) =>
-      setMeetingRecordingState(changes),
-    );
+    const show = (changes: Partial<MicrophoneState>) => setMeetingRecordingState(changes);
+    this.capture = new MeetingCapture(this.sessionId, devices, show, former?.capture);
   }
 
   get into(): StartRecordingArgs {
