@@ -1,4 +1,3 @@
-import { SerialQueue } from '../../../shared/async/serialQueue.ts';
 import type { TranscriptionItem } from '../../../shared/bridge/history.ts';
 import { codedError } from '../../../shared/codedError.ts';
 import { NOTHING_HEARD } from '../../../shared/speech/nothingHeard.ts';
@@ -38,9 +37,7 @@ export async function hearAgain(
   });
   const translationRequested = item.route_kind === 'translation';
   const dictation = new Dictation({ translationRequested, isHeardAgain: true }, outside);
-  const recording = await openKeptRecording(sound, item, () =>
-    engine.listenAlong(dictation, new SerialQueue()),
-  );
+  const recording = await openKeptRecording(sound, item, () => engine.listenAlong(dictation));
   const heard = await engine.transcribe(recording, dictation);
   if (!heard.text.trim()) throw codedError(NOTHING_HEARD.message, NOTHING_HEARD);
   const text = textRules.expandSnippets(heard.text, getSettings().snippets);

@@ -1,10 +1,9 @@
-import type { SerialQueue } from '../../../shared/async/serialQueue.ts';
 import type { Bridge } from '../../../shared/bridge/index.ts';
 import { isSherpaLocalProvider } from '../../../shared/speech/parakeetModelInfo.ts';
 import { speechRoute } from '../../settings/index.ts';
 import type { Dictation } from '../engine/dictation.ts';
 import { localModelOf } from '../recordingSettings.ts';
-import { EarlyTranscription, type Hear } from './earlyTranscription.ts';
+import { EarlyTranscription } from './earlyTranscription.ts';
 import {
   createParakeetEngine,
   createWhisperEar,
@@ -54,15 +53,10 @@ export class ChosenEngine {
     }
   }
 
-  /**
-   * What transcribes a long dictation piece by piece. Null where the engine gains nothing by it. Pieces that come all at
-   * once need `turns`, as one that waits at the server uses up its time there.
-   */
-  listenAlong(dictation: Dictation, turns?: SerialQueue): EarlyTranscription | null {
+  /** What transcribes a long dictation piece by piece. Null where the engine gains nothing by it. */
+  listenAlong(dictation: Dictation): EarlyTranscription | null {
     if (this.#choose() !== this.#whisper) return null;
-    const hear = createWhisperEar(this.#needs, dictation);
-    const hearInTurn: Hear = (...piece) => (turns ? turns.run(() => hear(...piece)) : hear(...piece));
-    return new EarlyTranscription(hearInTurn, this.#needs.logger);
+    return new EarlyTranscription(createWhisperEar(this.#needs, dictation), this.#needs.logger);
   }
 
   #choose(): SpeechEngine {

@@ -1,4 +1,5 @@
 import { expect, it, vi } from 'vitest';
+import { delay } from '../../../shared/async/delay.ts';
 import { codedError } from '../../../shared/codedError.ts';
 import { silentLogger } from '../../../shared/logger.ts';
 import { NOTHING_HEARD } from '../../../shared/speech/nothingHeard.ts';
@@ -22,6 +23,7 @@ async function dictate(
   for (const [seconds, amplitude] of sound) {
     for (let at = 0; at < seconds * FRAMES_A_SECOND; at++) early.take(frame(amplitude));
   }
+  await delay(0);
   const heardWhileSpoken = hear.mock.calls.map(([, seconds]) => seconds);
   return { heardWhileSpoken, outcome: await early.finish().catch((failure) => failure.message), hear };
 }
@@ -103,4 +105,17 @@ it.each<[string, Array<string | Error>, string | null]>([
     [5, SPEECH],
   ];
   expect((await dictate(long, answers)).outcome).toEqual(outcome);
+});
+
+it('hears one piece after the other', async () => {
+  const [hearing, together] = [new Set<number | null>(), [] as number[]];
+  const early = new EarlyTranscription(async (_wav, seconds) => {
+    together.push(hearing.add(seconds).size);
+    await delay(10);
+    hearing.delete(seconds);
+    return 'Words.';
+  }, silentLogger);
+  for (let at = 0; at < 50 * FRAMES_A_SECOND; at++) early.take(frame(at % 420 > 400 ? 10 : SPEECH));
+  expect(await early.finish()).toBe('Words. Words. Words.');
+  expect(together).toEqual([1, 1, 1]);
 });

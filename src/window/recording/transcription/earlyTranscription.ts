@@ -1,3 +1,4 @@
+import { SerialQueue } from '../../../shared/async/serialQueue.ts';
 import { codedError } from '../../../shared/codedError.ts';
 import type { Logger } from '../../../shared/logger.ts';
 import { joinSpeech } from '../../../shared/speech/joinSpeech.ts';
@@ -17,6 +18,8 @@ export type Hear = (bytes: Uint8Array<ArrayBuffer>, seconds: number | null) => P
 export class EarlyTranscription implements EarlyTranscript {
   readonly #hear: Hear;
   readonly #logger: Logger;
+  /** A piece that is heard twice would have to be read anew, if another one came between. */
+  readonly #turns = new SerialQueue();
   readonly #pieces: Array<Promise<string>> = [];
   #text: Promise<string | null> | undefined;
   #frames: Frame[] = [];
@@ -61,7 +64,7 @@ export class EarlyTranscription implements EarlyTranscript {
   #transcribe(): void {
     const samples = this.#frames.reduce((sum, frame) => sum + frame.length, 0);
     const wav = buildWav(this.#frames, PCM_SAMPLE_RATE);
-    const hearing = this.#hear(wav, samples / PCM_SAMPLE_RATE);
+    const hearing = this.#turns.run(() => this.#hear(wav, samples / PCM_SAMPLE_RATE));
     const piece = hearing.catch((failure: DictationFailure) => {
       // An echo of the dictionary has another code: it may have drowned what was said.
       if (failure.code === NOTHING_HEARD.code) return '';
