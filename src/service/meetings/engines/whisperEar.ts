@@ -1,5 +1,7 @@
 import { PASS_NICENESS } from '../../../shared/meetings/passPriority.ts';
-import { FLUID_EMISSION_LAG_SECONDS } from '../../../shared/meetings/words/timedWords.ts';
+import { loudnessFrames } from '../../../shared/meetings/words/loudness.ts';
+import { spreadPiles } from '../../../shared/meetings/words/spreadPiles.ts';
+import { FLUID_EMISSION_LAG_SECONDS, SAMPLE_RATE } from '../../../shared/meetings/words/timedWords.ts';
 import { whisperTokensToWords } from '../../../shared/meetings/words/tokensToWords.ts';
 import { pcm16ToWav } from '../../../shared/speech/audioUtils.ts';
 import { whisperEnvironment } from '../../../shared/speech/whisperEnvironment.ts';
@@ -46,7 +48,7 @@ export function whisperEar({ program, modelPath, language, dictation }: WhisperE
   ) => {
     const bytes = new Uint8Array(samples.buffer, samples.byteOffset, samples.byteLength);
     const answer = await postInference(server, whisperForm(pcm16ToWav(bytes), fieldsFor(language)), signal);
-    return whisperTokensToWords(Object(answer));
+    return spreadPiles(whisperTokensToWords(Object(answer)), loudnessFrames(samples, SAMPLE_RATE));
   };
   return {
     missingLagSeconds: FLUID_EMISSION_LAG_SECONDS,
