@@ -35,8 +35,11 @@ export function NoteWorkHost() {
   useEffect(() => {
     if (!hasFailures) return;
     for (const { orvane, ...failure } of noteActions.takeActionErrorEvents()) {
-      const description = sayFailure(failure, t);
-      toast({ title: t('notes.enhance.title'), description, variant: 'destructive' }, orvane);
+      const said = sayFailure(failure, t);
+      // Nothing has gone wrong yet where no model is chosen
+      const text =
+        orvane === 'offer' ? { title: said } : { title: t('notes.enhance.title'), description: said };
+      toast({ ...text, variant: 'destructive' }, orvane);
     }
   }, [hasFailures, t, toast]);
 
