@@ -14,7 +14,6 @@ import type { MeetingCaptureSession } from '../capture/meetingCaptureSession.ts'
 import type { CapturedTracks } from '../capture/records.ts';
 import type { CallEnd } from '../recordingWatcher.ts';
 import { MeetingClock } from '../sound/meetingClock.ts';
-import { computeChunkStats, isAudible } from '../sound/meetingMicGate.ts';
 import { MeetingSystemAudio } from '../systemAudio/meetingSystemAudio.ts';
 import type { MeetingSystemAudioPlan } from '../systemAudio/systemAudioSources.ts';
 import { earFor } from './ears.ts';
@@ -181,7 +180,7 @@ export class LiveMeeting {
     }
     if (!synthetic) {
       this.#echo.takeSystem(bytes);
-      this.#systemAudio.recordChunk(isAudible(computeChunkStats(bytes)));
+      this.#systemAudio.recordChunk(bytes);
     }
     this.#speakers.feed(bytes);
     this.#transcriber.take(source, chunk);
@@ -279,7 +278,7 @@ export class LiveMeeting {
     const callEndedAt = callEnd && this.#clock.ofPast(callEnd.at);
     const { archiveTracks: tracks, stats } = await this.capture.finish({ isTextWhole, callEndedAt });
     const archiveTracks = next ? await this.#passOn(tracks, next.beganAt, next.noteId) : tracks;
-    const systemAudioHeard = this.#systemAudio.wasHeard;
+    const systemAudioHeard = this.#systemAudio.hasCall;
     const diarizationSessionId = `diar-${Date.now()}`;
     // Sound that came when the capture had ended already: too late for this meeting, and for no other one
     const outsideSessionChunks = stats.system.droppedAfterStop + stats.mic.droppedAfterStop;

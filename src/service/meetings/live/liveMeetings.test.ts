@@ -53,6 +53,20 @@ describe('a meeting on a local server', () => {
     expect([bed.sound.callbacks, vi.getTimerCount(), bed.live.isBusy]).toEqual([null, 0, false]);
   });
 
+  it('takes a chime of the computer for no call', async () => {
+    const bed = liveMeetingTestBed();
+    bed.transcribe.mockResolvedValue(heard('Buy two stoves.'));
+    await bed.start();
+    for (let chimes = 0; chimes < 8; chimes++) {
+      await bed.play(300, { mic: user, system: others });
+      await bed.play(1000, { mic: user, system: silence });
+    }
+    // As a busy machine hands them over
+    bed.sound.callbacks?.onChunk(Buffer.concat([others(0), ...Array(20).fill(silence(0))]));
+    expect(await bed.stop()).toMatchObject({ noteType: 'personal' });
+    expect(bed.stopped[0]).toMatchObject({ diarizedSource: 'mic' });
+  });
+
   it('waits at its stop for a batch under way, then transcribes the last words', async () => {
     const bed = liveMeetingTestBed({ mode: 'unsupported', strategy: 'unsupported' });
     const slow = deferred<ReturnType<typeof heard>>();

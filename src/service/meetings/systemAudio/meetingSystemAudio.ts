@@ -1,8 +1,10 @@
 import type { SystemAudioStrategy } from '../../../shared/bridge/systemAccess.ts';
 import type { Logger } from '../../../shared/logger.ts';
 import { messageOf } from '../../../shared/messageOf.ts';
+import { MEETING_BYTES_PER_SECOND } from '../../../shared/speech/audioUtils.ts';
 import type { MeetingChunk, PushToOwner } from '../live/records.ts';
 import { createMeetingAudioTimeline } from '../sound/meetingAudioTimeline.ts';
+import { computeChunkStats, isAudible } from '../sound/meetingMicGate.ts';
 import { MeetingSystemAudioWatchdog, type WatchdogNeeds } from '../sound/meetingSystemAudioWatchdog.ts';
 import type { SystemAudioSource } from './captureHelper.ts';
 import type { StatusLine } from './helperRun.ts';
@@ -18,6 +20,9 @@ interface SystemAudioNeeds {
   logger: Logger;
 }
 
+/** A chime of the computer, and our own tones at a dictation, are shorter than what anybody says in a call. */
+const SHORTEST_TALK_BYTES = MEETING_BYTES_PER_SECOND;
+const TENTH_BYTES = MEETING_BYTES_PER_SECOND / 10;
 const MEETING_SYSTEM_AUDIO_SILENCE_WARNING_MS = 45_000;
 const MEETING_SYSTEM_AUDIO_TICK_MS = 2000;
 
@@ -45,6 +50,9 @@ export class MeetingSystemAudio {
   #watchdog: MeetingSystemAudioWatchdog | null = null;
   #startSource: (() => Promise<void>) | null = null;
   #wasHeard = false;
+  /** Without a pause in it. */
+  #heardBytes = 0;
+  #hasCall = false;
   #isHandedOver = false;
 
   constructor(needs: SystemAudioNeeds) {
@@ -52,9 +60,9 @@ export class MeetingSystemAudio {
     this.#plan = needs.plan;
   }
 
-  /** Whether anything audible has come. */
-  get wasHeard(): boolean {
-    return this.#wasHeard;
+  /** Whether more than a chime has come. */
+  get hasCall(): boolean {
+    return this.#hasCall;
   }
 
   /** Answers the plan that is in force. A capture that fails never fails the meeting. */
@@ -73,9 +81,20 @@ export class MeetingSystemAudio {
   }
 
   /** For every real chunk, whoever captured it. */
-  recordChunk(audible: boolean): void {
+  recordChunk(bytes: Uint8Array): void {
+    const audible = isAudible(computeChunkStats(bytes));
     this.#wasHeard ||= audible;
+    this.#listenForTalk(bytes);
     this.#watchdog?.recordChunk(audible);
+  }
+
+  /** A busy machine hands over long chunks, in which a chime stands between silences. */
+  #listenForTalk(bytes: Uint8Array): void {
+    for (let start = 0; start < bytes.length && !this.#hasCall; start += TENTH_BYTES) {
+      const tenth = bytes.subarray(start, start + TENTH_BYTES);
+      this.#heardBytes = isAudible(computeChunkStats(tenth)) ? this.#heardBytes + tenth.length : 0;
+      this.#hasCall = this.#heardBytes >= SHORTEST_TALK_BYTES;
+    }
   }
 
   /** `runsOn`: the source is the next recording's, which begins at once. */
