@@ -37,8 +37,12 @@ const REVEAL_TEXTS = {
   linux: 'controlPanel.history.showInFolderLinux',
   darwin: 'controlPanel.history.showInFolder',
 };
-const ON_HOVER =
-  'flex flex-none items-center -my-2 opacity-0 focus-within:opacity-100 group-hover/row:opacity-100 has-[[data-state=open],[aria-busy=true]]:opacity-100';
+/** Only then do they take room from the words before them. */
+const ON_HOVER = [
+  'absolute end-0 flex flex-none items-center -my-2 opacity-0',
+  'focus-within:static focus-within:opacity-100 group-hover/row:static group-hover/row:opacity-100',
+  'has-[[data-state=open],[aria-busy=true]]:static has-[[data-state=open],[aria-busy=true]]:opacity-100',
+].join(' ');
 
 export const dictationElementId = (id: number): string => `home-item-d-${id}`;
 
@@ -58,7 +62,7 @@ function SpokenText({ item, actions, id }: Dictation & { id: string }) {
       >
         <q>{text}</q>
       </p>
-      <div className="mt-1 flex items-center justify-between gap-3 kit-note">
+      <div className="relative mt-1 flex items-center justify-between gap-3 kit-note">
         <p className="truncate">
           {dotted(
             words > 0 && formatUnits('words', words, t, locale),
