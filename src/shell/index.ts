@@ -232,6 +232,8 @@ export interface Clipboard {
   untilRead(limitMs: number): Promise<boolean>;
   /** Whether it was the program of this X11 window that took the clipboard from us. True where nobody can tell. */
   wasTakenBy(nativeId: number): Promise<boolean>;
+  /** Settles when the program of this X11 window has got through the keys pressed before, or after the time. */
+  untilAnswered(nativeId: number, limitMs: number): Promise<void>;
   /** What the program of this X11 window has marked. Null where that is another one's, or nobody's. */
   readMarkedIn(nativeId: number): Promise<string | null>;
 }
@@ -390,6 +392,8 @@ export interface Shell extends EventEmitter<ShellEvents> {
   /** Empties all that the pages have stored, and its files. What they store afterwards is lost with the next start. */
   clearStorage(): Promise<void>;
   graphics(): Promise<GraphicsAdapter[]>;
+  /** Tells whether the desktop shows everything in another size than our windows, which keep theirs: now and after each change. */
+  followScale(tell: (isOther: boolean) => void): void;
   openExternal(url: string): Promise<void>;
   openPath(path: string): Promise<boolean>;
   revealPath(path: string): Promise<boolean>;

@@ -25,6 +25,7 @@ import type { TrayManager } from '../tray/trayManager.ts';
 import { createUpdates } from '../updates/createUpdates.ts';
 import { createWindows } from '../windows/createWindows.ts';
 import { createAutoStart } from '../windows/launch/createAutoStart.ts';
+import { followScale } from '../windows/launch/followScale.ts';
 import { relaunch, relaunchAsItStands } from '../windows/launch/relaunch.ts';
 import type { WindowManager } from '../windows/windowManager.ts';
 import { openSystemSettings } from './access/systemSettings.ts';
@@ -77,15 +78,18 @@ export function buildApplication(given: Ground, scope: Scope) {
   const startAgain = () => relaunchAsItStands(ground.shell, ground.quit);
   /** Whoever is typing there would write the rest of the sentence into the program behind it. */
   const hasKeyboard = () => ground.shell.windows.some(({ focused }) => focused);
+  const isWatched = () => isAwaited() || hasKeyboard();
+  const returnToPage = () => void windows.controlPanel.letPageReturn().then(startAgain);
   const updates = own(
     createUpdates({
       ...ground,
       isBusy,
-      isAwaited: () => isAwaited() || hasKeyboard(),
+      isAwaited: isWatched,
       relaunch: () => void windows.controlPanel.letPageReturn().then(() => relaunch(ground.quit)),
-      relaunchAsItStands: () => void windows.controlPanel.letPageReturn().then(startAgain),
+      relaunchAsItStands: returnToPage,
     }),
   );
+  own(followScale({ ...ground, isBusy: () => isBusy() || isWatched(), startAgain: returnToPage }));
   own(watchDatabaseFile({ ...ground, isBusy: () => isBusy() || isAwaited(), startAgain }));
 
   const restartLanguageModelServer = (): Promise<void> => llm.inference.restartServer();

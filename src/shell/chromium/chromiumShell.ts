@@ -28,7 +28,7 @@ import { Compositor } from '../x11/compositor.ts';
 import { X11Displays } from '../x11/displays.ts';
 import { followPointer, trackPointer } from '../x11/pointer.ts';
 import { Presses } from '../x11/presses.ts';
-import { readScaleFactor } from '../x11/scaleFactor.ts';
+import { followScaleFactor, readScaleFactor } from '../x11/scaleFactor.ts';
 import { XServer } from '../x11/server.ts';
 import { X11Shortcuts } from '../x11/shortcuts.ts';
 import { followTheme } from '../x11/theme.ts';
@@ -51,6 +51,7 @@ interface Parts {
   clipboard: X11Clipboard;
   dialogs: DesktopDialogs;
   system: OperatingSystem;
+  followScale: Shell['followScale'];
   log: NonNullable<ShellOptions['log']>;
 }
 
@@ -154,6 +155,7 @@ export class ChromiumShell extends EventEmitter<ShellEvents> implements Shell {
       clipboard: new X11Clipboard(server),
       dialogs: scope.own(new DesktopDialogs(log)),
       system: createSystem({ platform: process.platform, applicationId, windowsPid: browser.pid }),
+      followScale: (tell) => followScaleFactor(server, (now) => tell(now !== scale)),
       log,
     });
   }
@@ -198,6 +200,10 @@ export class ChromiumShell extends EventEmitter<ShellEvents> implements Shell {
       name: [vendorString, deviceString].filter(Boolean).join(' '),
       active: index === 0,
     }));
+  }
+
+  followScale(tell: (isOther: boolean) => void): void {
+    this.#parts.followScale(tell);
   }
 
   openExternal(url: string): Promise<void> {
