@@ -1,11 +1,14 @@
 import type { ErrorDetails } from '../codedError.ts';
 import { outOfCreditDetails } from '../outOfCredit.ts';
 
-/** What a speech provider's refusal means to the user. */
-export function detailsOfStatus(status: number, body = ''): ErrorDetails {
+/** What a speech provider's refusal means to the user. The key of a server of his own stands beside its address. */
+export function detailsOfStatus(status: number, body = '', provider = ''): ErrorDetails {
   const outOfCredit = outOfCreditDetails(status, body);
   if (outOfCredit) return outOfCredit;
-  if (status === 401) return { code: 'INVALID_KEY' };
+  if (status === 401) {
+    const isOwn = provider === 'custom';
+    return { code: 'INVALID_KEY', ...(isOwn && { messageKey: 'reasoning.custom.endpointUnauthorized' }) };
+  }
   if (status === 429) {
     return {
       code: 'PROVIDER_RATE_LIMITED',

@@ -80,12 +80,12 @@ function readTranscriptionStream(body: string): string {
   throw codedError('The answer broke off before the whole text had come', SERVER_ERROR);
 }
 
-async function textOf(response: Response, logger: Logger): Promise<string> {
+async function textOf(response: Response, provider: string, logger: Logger): Promise<string> {
   const { status, ok, headers } = response;
   const body = await response.text();
   if (!ok) {
     logger.error('Transcription API error response', { status, body });
-    throw codedError(`API Error: ${status} ${body}`, detailsOfStatus(status, body));
+    throw codedError(`API Error: ${status} ${body}`, detailsOfStatus(status, body, provider));
   }
   if (headers.get('content-type')?.includes('text/event-stream')) return readTranscriptionStream(body);
   try {
@@ -103,9 +103,10 @@ export async function transcribeByUpload(upload: Upload, needs: UploadNeeds): Pr
   if (signal?.aborted) throw createAbortError('Transcription cancelled');
   const headers = key ? keyHeaders(isAzureOpenAIEndpoint(endpoint) ? 'azure' : 'bearer', key) : {};
   const send = needs.fetch;
-  const text = await textOf(await send(endpoint, { method: 'POST', headers, body, signal }), needs.logger);
-  if (text.trim()) return text;
   const { model, provider } = upload;
+  const response = await send(endpoint, { method: 'POST', headers, body, signal });
+  const text = await textOf(response, provider, needs.logger);
+  if (text.trim()) return text;
   const request = { model, provider, endpoint, blobSize: upload.audio.size, blobType: upload.audio.type };
   needs.logger.info('Transcription returned empty - check audio input', request, 'transcription');
   throw codedError('No text transcribed - audio may be too short, silent, or in an unsupported format', {

@@ -130,10 +130,11 @@ function fieldsOf(route: CloudRoute, request: CloudRecordingRequest, { logger, i
   return { fields: { ...plain, ...(asksForSpeakers ? SPEAKER_FIELDS : times) }, asksForSpeakers };
 }
 
-async function replyOf(response: Response, isSelfHosted: boolean): Promise<Record<string, unknown>> {
+async function replyOf(response: Response, provider: string): Promise<Record<string, unknown>> {
+  const isSelfHosted = provider === 'self-hosted';
   const { status } = response;
   const body = await response.text();
-  const details = isSelfHosted && status < 500 ? {} : detailsOfStatus(status, body);
+  const details = isSelfHosted && status < 500 ? {} : detailsOfStatus(status, body, provider);
   const reply = attempt(() => Object(JSON.parse(body)), null);
   if (!reply) {
     const said = `Server error ${status}: ${body.slice(0, 120)}`;
@@ -184,7 +185,7 @@ async function sendFile(
   const { fields, asksForSpeakers } = fieldsOf(route, request, needs);
   // The user's own server takes a file of any size.
   const audio = { ...file, bytes: await open() };
-  const reply = await replyOf(await postMultipart(target, audio, fields, needs), provider === 'self-hosted');
+  const reply = await replyOf(await postMultipart(target, audio, fields, needs), provider);
   const segments = request.timestamps ? mapVerboseSegments(reply) : null;
   return (
     (asksForSpeakers && withSpeakers(reply)) || {
