@@ -1,5 +1,8 @@
 import { beforeEach, expect, it, onTestFinished, vi } from 'vitest';
-import type { WhisperDownloadProgressData } from '../../shared/bridge/localSpeechRecords.ts';
+import type {
+  LocalModelDownloadStatus,
+  WhisperDownloadProgressData,
+} from '../../shared/bridge/localSpeechRecords.ts';
 import { fakeService } from '../bridge/testing/fakeService.ts';
 import { getSettings, useSettingsStore } from '../settings/index.ts';
 import { applyCloudChoices } from './applyChoices.ts';
@@ -24,9 +27,21 @@ const listing = (small: object) => ({
   models: [{ success: true, model: 'small', downloaded: false, ...small }],
 });
 
+const RUNNING: LocalModelDownloadStatus = {
+  modelType: 'whisper',
+  modelId: 'small',
+  phase: 'downloading',
+  progress: 30,
+  downloadedBytes: 3,
+  totalBytes: 10,
+  sequence: 1,
+};
+
 function follow(answers: Parameters<typeof fakeService>[0] = {}) {
+  let { sequence } = RUNNING;
   const service = fakeService({
-    listWhisperModels: () => listing({ isDownloading: true, downloadProgress: 30 }),
+    listWhisperModels: () => listing({ isDownloading: true }),
+    modelGetActiveDownloads: () => [RUNNING],
     ...answers,
   });
   const downloads = new LocalModelDownloads();
@@ -38,7 +53,7 @@ function follow(answers: Parameters<typeof fakeService>[0] = {}) {
     rows,
     cancel: async () => downloads.cancel(await vi.waitUntil(() => rows()[0])),
     tell: (event: Omit<WhisperDownloadProgressData, 'model'>) =>
-      service.push('onWhisperDownloadProgress', { model: 'small', ...event }),
+      service.push('onWhisperDownloadProgress', { model: 'small', sequence: ++sequence, ...event }),
   };
 }
 
@@ -46,7 +61,7 @@ it.each([
   [{ downloaded: true }, 'small'],
   [{}, 'base'],
 ])('settles a choice whose model it finds as %o', async (small, used) => {
-  follow({ listWhisperModels: () => listing(small) });
+  follow({ listWhisperModels: () => listing(small), modelGetActiveDownloads: () => [] });
   await expect.poll(isLocalSetupPending).toBe(false);
   expect([getSettings().whisperModel, hasPendingLocalModelSelections()]).toEqual([used, false]);
 });
@@ -99,5 +114,5 @@ it('shows a failure until it is dismissed, but none for a cancel made elsewhere'
   expect(hasPendingLocalModelSelections()).toBe(false);
   tell({ type: 'progress', percentage: 5 });
   tell({ type: 'error', code: 'DOWNLOAD_CANCELLED' });
-  expect(rows()).toEqual([]);
+  await expect.poll(rows).toEqual([]);
 });

@@ -5,7 +5,6 @@ import { messageOf } from '../../../shared/messageOf.ts';
 import { bridge } from '../../bridge/index.ts';
 import { logger } from '../../logger.ts';
 import { LOCAL_MODELS_CHANGED_EVENT } from './modelDownloads.ts';
-import { MODEL_KINDS } from './modelKinds.ts';
 
 /** What can transcribe on this computer, and what of it is on the disk. */
 interface LocalEngines {
@@ -44,28 +43,14 @@ export function readLocalEngines(): Promise<void> {
   return read;
 }
 
-/** A download may end while no view of the models is open to tell this window of it. */
-function listen(): () => void {
-  const stop = new AbortController();
-  window.addEventListener(LOCAL_MODELS_CHANGED_EVENT, readLocalEngines, stop);
-  const stops = [MODEL_KINDS.whisper, MODEL_KINDS.parakeet].map((kind) =>
-    kind.listen(({ type }) => type === 'complete' && void readLocalEngines()),
-  );
-  return () => {
-    stop.abort();
-    for (const stopKind of stops) stopKind();
-  };
-}
-
 let followers = 0;
-let stopListening: () => void = () => undefined;
 
 /** Views that appear together ask once. */
 function follow(): () => void {
   if (!reading) void readLocalEngines();
-  if (followers++ === 0) stopListening = listen();
+  if (followers++ === 0) window.addEventListener(LOCAL_MODELS_CHANGED_EVENT, readLocalEngines);
   return () => {
-    if (--followers === 0) stopListening();
+    if (--followers === 0) window.removeEventListener(LOCAL_MODELS_CHANGED_EVENT, readLocalEngines);
   };
 }
 

@@ -25,7 +25,7 @@ export interface DownloadsView {
   onModelsCleared?: (() => void) | undefined;
 }
 
-interface DownloadsState {
+export interface DownloadsState {
   /** In the order in which this view learned of them. */
   readonly downloads: ReadonlyMap<string, LocalModelDownloadStatus>;
   /** The last failure of each model, the newest at the end. */
@@ -96,7 +96,6 @@ export class ModelDownloads {
 
     this.#requests.set(modelId, null);
     this.#lastProgress.delete(modelId);
-    this.#change({ errors: without(this.#state.errors, modelId) });
     this.#accept({
       modelType: this.#type,
       modelId,
@@ -130,24 +129,31 @@ export class ModelDownloads {
     }
   }
 
-  /** Without a model it cancels the first download. One that is being unpacked cannot be cancelled. */
-  async cancel(modelId?: string): Promise<void> {
+  /** Without a model it cancels the first download. One that is being unpacked cannot be cancelled. Answers whether it ends. */
+  async cancel(modelId?: string): Promise<boolean> {
     const { downloads, cancelling } = this.#state;
     const download = modelId === undefined ? downloads.values().next().value : downloads.get(modelId);
-    if (!download || download.phase === 'installing' || cancelling.has(download.modelId)) return;
+    if (!download || download.phase === 'installing' || cancelling.has(download.modelId)) return false;
     const target = download.modelId;
     this.#change({ cancelling: new Set([...cancelling, target]) });
     try {
       const { success } = await MODEL_KINDS[this.#type].cancel(target);
-      if (!success) return this.#endCancelling(target);
-      this.#view().toast({
-        title: i18n.t('hooks.modelDownload.downloadCancelled.title'),
-        description: i18n.t('hooks.modelDownload.downloadCancelled.description'),
-      });
+      if (success) {
+        this.#view().toast({
+          title: i18n.t('hooks.modelDownload.downloadCancelled.title'),
+          description: i18n.t('hooks.modelDownload.downloadCancelled.description'),
+        });
+        return true;
+      }
     } catch (failure) {
       void logger.error('Failed to cancel download', { model: target, error: String(failure) }, 'models');
-      this.#endCancelling(target);
     }
+    this.#endCancelling(target);
+    return false;
+  }
+
+  forgetError(modelId: string): void {
+    this.#change({ errors: without(this.#state.errors, modelId) });
   }
 
   async remove(modelId: string, onComplete?: () => void): Promise<void> {
@@ -191,7 +197,10 @@ export class ModelDownloads {
     if (status.modelType !== this.#type) return;
     if (sequence !== 0 && sequence <= (this.#lastEnds.get(modelId) ?? 0)) return;
     if (sequence < (this.#state.downloads.get(modelId)?.sequence ?? 0)) return;
-    this.#change({ downloads: new Map(this.#state.downloads).set(modelId, status) });
+    this.#change({
+      downloads: new Map(this.#state.downloads).set(modelId, status),
+      errors: without(this.#state.errors, modelId),
+    });
   }
 
   /** Shows the download that a request ran into. Answers whether it is the one that was asked for. */
