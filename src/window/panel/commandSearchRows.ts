@@ -3,6 +3,7 @@ import type { ConversationPreview } from '../../shared/bridge/conversations.ts';
 import type { TranscriptionItem } from '../../shared/bridge/history.ts';
 import type { LabelItem } from '../../shared/bridge/labelRecords.ts';
 import type { FolderItem, FoundNoteListItem, NoteItem, SpaceItem } from '../../shared/bridge/noteRecords.ts';
+import { withoutMarks } from '../../shared/notes/withoutMarks.ts';
 import type { Translate } from '../../shared/translate.ts';
 import { matchLabelsForQuery } from '../labels/labelQuery.ts';
 import { folderDisplayName, folderMatchesQuery, spaceDisplayName } from '../notes/folderNames.ts';
@@ -32,23 +33,12 @@ interface SearchFacts extends Places {
 
 const MOST_CONTAINERS = 5;
 export const SNIPPET_LENGTH = 90;
-/** More than any snippet is made of; a note may be a megabyte long. */
-const SNIPPET_SOURCE_LENGTH = 2000;
-
-/** Not the stars of a sum, nor the lines in a file's name. */
-const MARKS = /\\([^\w\s])|(?<![\p{L}\p{N}])[*_~`]+(?=\S)|(?<=\S)[*_~`]+(?![\p{L}\p{N}])/gu;
 
 /** The passage that was found, else the beginning. */
 function snippetOf(note: FoundNote): string {
   const found = 'found' in note && note.found;
   const text = found ? found.text : 'preview' in note ? note.preview : note.content;
-  return text
-    .slice(0, SNIPPET_SOURCE_LENGTH)
-    .replace(/^ *(?:[-+>]|\d+\.) +(?:\[[ x]\] )?/gm, '')
-    .replace(/(?<!\S)#{1,6}\s+/g, '')
-    .replace(MARKS, '$1')
-    .replace(/\[([^\]]*)\]\([^)]*\)/g, '$1')
-    .trim()
+  return withoutMarks(text)
     .replace(/\s*[\r\n]\s*/g, ' · ')
     .slice(0, found ? undefined : SNIPPET_LENGTH);
 }

@@ -1,5 +1,6 @@
 import { useTranslation } from 'react-i18next';
 import type { ConversationPreview } from '../../../shared/bridge/conversations.ts';
+import { withoutMarks } from '../../../shared/notes/withoutMarks.ts';
 import { noteChatTitle } from '../../notes/chat/useAttachedChat.ts';
 import { useUiLocale } from '../../settings/index.ts';
 import { classNames } from '../kit/classNames.ts';
@@ -12,7 +13,6 @@ import {
   DropdownMenuSeparator,
   DropdownMenuTrigger,
 } from '../kit/menus/index.ts';
-import { markdownPreview } from '../kit/texts/markdownPreview.ts';
 import { formatCompactAge } from './conversationRows.ts';
 
 export interface ConversationActions {
@@ -20,6 +20,9 @@ export interface ConversationActions {
   onArchive(conversation: ConversationPreview): void;
   onDelete(id: number): void;
 }
+
+/** More than a row is wide. */
+const PREVIEW_CHARS = 200;
 
 interface ConversationRowProps extends ConversationActions {
   conversation: ConversationPreview;
@@ -31,7 +34,7 @@ export function ConversationRow({ conversation, isActive, ...actions }: Conversa
   const locale = useUiLocale();
   const { id, note_title: noteTitle, last_message, updated_at, archived_at } = conversation;
   const title = typeof noteTitle === 'string' ? noteChatTitle(noteTitle) : conversation.title;
-  const preview = markdownPreview(last_message ?? '');
+  const preview = withoutMarks(last_message ?? '').slice(0, PREVIEW_CHARS);
   return (
     <div className="chat-row">
       <button

@@ -1,12 +1,12 @@
 import { memo, type ReactNode } from 'react';
 import { useTranslation } from 'react-i18next';
+import { withoutMarks } from '../../../../shared/notes/withoutMarks.ts';
 import type { Translate } from '../../../../shared/translate.ts';
 import { type SearchRow, SNIPPET_LENGTH } from '../../../panel/commandSearchRows.ts';
 import { useUiLocale } from '../../../settings/index.ts';
 import { classNames } from '../../kit/classNames.ts';
 import { formatRelativeTime } from '../../kit/dates/dateFormatting.ts';
 import { ChatIcon, FolderIcon, LockIcon, MicrophoneIcon } from '../../kit/icons/index.ts';
-import { markdownPreview } from '../../kit/texts/markdownPreview.ts';
 import { LabelDot } from '../../labels/LabelChip.tsx';
 import { noteIconOf } from '../../notes/noteIcons.ts';
 
@@ -49,7 +49,7 @@ function faceOf(row: SearchRow, t: Translate, locale: string): Face {
       return {
         sign: <ChatIcon size={16} />,
         title,
-        details: markdownPreview(last_message ?? '', SNIPPET_LENGTH),
+        details: withoutMarks(last_message ?? '').slice(0, SNIPPET_LENGTH),
         end: age(updated_at),
       };
     }

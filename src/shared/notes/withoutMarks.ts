@@ -1,0 +1,12 @@
+/** More than any preview is made of; a note may be a megabyte long. */
+const MOST_CHARS = 2000;
+
+/** Before a line's words, also those of a passage that was cut out. */
+const BLOCK_MARKS = /(?<=^(?:… )?)(?:[ \t>|]|#+[ \t]|[*+-][ \t]|\d+[.)][ \t]|\[[ x]\][ \t])+/gim;
+const LINK = /!?\[([^\]]*)\]\([^)]*\)/g;
+/** Halves, too, as a passage may end between them. Not the stars of a sum, nor the lines in a file's name. */
+const MARKS = /\\([^\w\s])|(?<![\p{L}\p{N}])[*_~`]+(?=\S)|(?<=\S)[*_~`]+(?![\p{L}\p{N}])/gu;
+
+/** The first words of a Markdown text, as they stand on the screen. */
+export const withoutMarks = (markdown: string): string =>
+  markdown.slice(0, MOST_CHARS).replace(BLOCK_MARKS, '').replace(LINK, '$1').replace(MARKS, '$1').trim();
