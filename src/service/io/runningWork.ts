@@ -18,6 +18,10 @@ export class RunningWork {
     return running;
   }
 
+  get isEnding(): boolean {
+    return this.#ending.signal.aborted;
+  }
+
   async stop(): Promise<void> {
     this.#ending.abort();
     await answerWithin(Promise.allSettled(this.#running), PATIENCE_MS, null);

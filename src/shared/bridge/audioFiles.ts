@@ -1,5 +1,5 @@
 import type { IpcResult } from '../ipcResult.ts';
-import { local, push, request } from './member.ts';
+import { local, push, request, send } from './member.ts';
 import type { NoteItem } from './noteRecords.ts';
 import type { LocalTranscriptionProvider } from './speechSettings.ts';
 
@@ -81,7 +81,14 @@ export const audioFileMembers = {
     >(),
 };
 
+/** A file, or the address of one. */
+export type UploadSource = string | { name: string; path: string; sizeBytes: number };
+
 export const uploadMembers = {
+  /** All that waits for its turn or is being heard. */
+  keepUploads: send<[sources: readonly UploadSource[]]>(),
+  /** What an earlier page has left so, but for what is still being heard. */
+  getKeptUploads: request<() => UploadSource[]>(),
   processUpload: request<(options: ProcessUploadOptions) => ProcessUploadResult>(),
   onUploadProcessingProgress: push<UploadProgress>(),
   /** Stops every job that runs under this id. */

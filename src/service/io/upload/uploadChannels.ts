@@ -8,6 +8,7 @@ import { UPLOAD_AUDIO_EXTENSIONS } from '../../../shared/speech/uploadFormats.ts
 import { toIpcFailure } from '../../core/hub/ipcFailure.ts';
 import { positiveIdOrNull } from '../../storage/values.ts';
 import { fileFailure } from '../fileFailure.ts';
+import { UnfinishedUploads } from './unfinishedUploads.ts';
 import type { UploadNeeds } from './uploadNeeds.ts';
 import { validateUploadOptions } from './uploadOptions.ts';
 
@@ -77,8 +78,13 @@ export function registerUploadChannels(needs: UploadNeeds): void {
   const { hub, uploadCancels, meetings, work, logger } = needs;
   const uploading = oneAtATime<string>(() => codedError('Upload already running', { code: 'UPLOAD_BUSY' }));
   const attaching = oneAtATime<number>(() => new Error('Note is busy'));
+  const unfinished = new UnfinishedUploads(needs);
   registerAudioFileChannels(needs);
   hub.handle(uploadMembers, {
+    // A quit fails them one after the other
+    keepUploads: (_window, sources) => void (work.isEnding || unfinished.keep(sources)),
+    getKeptUploads: () => unfinished.read(),
+
     processUpload: (window, payload) =>
       cancellable(payload?.requestId, needs, (cancel) => {
         const checked = validateUploadOptions(payload);
@@ -89,7 +95,9 @@ export function registerUploadChannels(needs: UploadNeeds): void {
         // Nothing of it needs a model on this computer, so it need not wait until a meeting has been recorded
         const isElsewhere = !options.transcription.useLocalWhisper && !options.diarization.enabled;
         return uploading(options.requestId, () =>
-          isElsewhere ? run() : meetings.postMeeting.queue.chain.run(run),
+          unfinished.whileHearing(checked.filePath, () =>
+            isElsewhere ? run() : meetings.postMeeting.queue.chain.run(run),
+          ),
         );
       }),
 

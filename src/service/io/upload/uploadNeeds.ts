@@ -13,6 +13,7 @@ import type { NoteEffects } from '../../storage/notes/noteEffects.ts';
 import type { RunningWork } from '../runningWork.ts';
 
 export interface UploadNeeds {
+  userData: string;
   hub: Hub;
   shell: Pick<Shell, 'dialogs'>;
   audioPaths: AudioPaths;

@@ -1,7 +1,9 @@
 import { useEffect, useEffectEvent, useRef } from 'react';
 import { useTranslation } from 'react-i18next';
+import { inBackground } from '../../inBackground.ts';
 import { openNote, showView, usePanelStore } from '../../panel/panelNavigation.ts';
 import { sayFailure } from '../../sayFailure.ts';
+import { restoreUploads } from '../../upload/keptUploads.ts';
 import { singleUpload } from '../../upload/singleUpload.ts';
 import { isFinished, summaryOf, useUploadQueue } from '../../upload/uploadQueue.ts';
 import { ToastActionButton, type ToastOptions, useToast } from '../kit/toasts/index.ts';
@@ -34,6 +36,26 @@ export function useUploadToasts(): void {
     });
     told.current.push(id);
   });
+
+  const tellOfQueue = useEffectEvent(() =>
+    tell(
+      {
+        title: t('notes.upload.title'),
+        secondaryDescription: summaryOf(useUploadQueue.getState().queue, t),
+      },
+      'notes.upload.show',
+      showPage,
+    ),
+  );
+  useEffect(
+    () =>
+      inBackground(
+        restoreUploads().then((isAnyLeft) => isAnyLeft && tellOfQueue()),
+        'Unfinished uploads could not be read',
+        'upload',
+      ),
+    [],
+  );
 
   const withdrawAll = useEffectEvent(withdraw);
   useEffect(() => {
@@ -70,12 +92,8 @@ export function useUploadToasts(): void {
     () =>
       useUploadQueue.subscribe(({ run, queue }, before) => {
         if (run || !before.run || queue.length === 0 || !queue.every(isFinished)) return;
-        tell(
-          { title: t('notes.upload.title'), secondaryDescription: summaryOf(queue, t) },
-          'notes.upload.show',
-          showPage,
-        );
+        tellOfQueue();
       }),
-    [t],
+    [],
   );
 }

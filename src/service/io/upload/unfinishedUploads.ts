@@ -1,0 +1,51 @@
+import { readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { SerialQueue } from '../../../shared/async/serialQueue.ts';
+import { attempt } from '../../../shared/attempt.ts';
+import type { UploadSource } from '../../../shared/bridge/audioFiles.ts';
+import { messageOf } from '../../../shared/messageOf.ts';
+import { replaceFile } from '../../core/files/replaceFile.ts';
+import type { UploadNeeds } from './uploadNeeds.ts';
+
+const FILE = 'unfinished-uploads.json';
+
+/** What the user has brought and no note holds yet. It outlives the page, which ends with a quit, a crash or a reload. */
+export class UnfinishedUploads {
+  readonly #needs: Pick<UploadNeeds, 'userData' | 'audioPaths' | 'logger'>;
+  readonly #writes = new SerialQueue();
+  readonly #running = new Set<string>();
+
+  constructor(needs: Pick<UploadNeeds, 'userData' | 'audioPaths' | 'logger'>) {
+    this.#needs = needs;
+  }
+
+  /** Only files that the user himself has named, as the next start takes this for his word. */
+  async keep(sources: readonly UploadSource[]): Promise<void> {
+    const { audioPaths, logger } = this.#needs;
+    const isAllowed = (source: UploadSource) =>
+      typeof source === 'string' ||
+      attempt(() => audioPaths.resolveAllowedAudioPath(source.path), null) !== null;
+    const kept = JSON.stringify(sources.filter(isAllowed));
+    await this.#writes
+      .run(() => replaceFile(this.#path, kept, { mode: 0o600 }))
+      .catch((error) =>
+        logger.warn('Unfinished uploads were not kept', { error: messageOf(error) }, 'upload'),
+      );
+  }
+
+  read(): UploadSource[] {
+    const kept = attempt<UploadSource[]>(() => JSON.parse(readFileSync(this.#path, 'utf8')), []);
+    for (const source of kept)
+      if (typeof source !== 'string') this.#needs.audioPaths.approveAudioPath(source.path);
+    return kept.filter((source) => typeof source === 'string' || !this.#running.has(source.path));
+  }
+
+  async whileHearing<Answer>(path: string, work: () => Promise<Answer>): Promise<Answer> {
+    this.#running.add(path);
+    return work().finally(() => this.#running.delete(path));
+  }
+
+  get #path(): string {
+    return join(this.#needs.userData, FILE);
+  }
+}
