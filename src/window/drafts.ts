@@ -17,6 +17,13 @@ const readDraft = (place: string): Draft =>
 
 export const hasDraft = (place: string): boolean => readPreference(storedUnder(place)) !== null;
 
+/** For another place, where one writes on. */
+export function takeDraft(place: string): Draft {
+  const draft = readDraft(place);
+  removePreference(storedUnder(place));
+  return draft;
+}
+
 /** A look elsewhere, a press of Escape or a quit takes no typed word away: it is there when one comes back to `place`. */
 export function useDraft(place: string): [Draft, (next: Draft) => void, latest: () => Draft] {
   const [held, setHeld] = useState(() => ({ place, texts: readDraft(place) }));

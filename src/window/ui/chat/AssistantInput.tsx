@@ -1,7 +1,6 @@
-import { useEffect, useRef, useState } from 'react';
+import { useEffect, useEffectEvent, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
-import { useDraft } from '../../drafts.ts';
-import type { AgentState } from '../../reasoning/chat/chatTurns.ts';
+import { takeDraft, useDraft } from '../../drafts.ts';
 import { useVoiceDraftRecorder } from '../../recording/voiceDraft/useVoiceDraftRecorder.ts';
 import { AudioLevelBars } from '../kit/AudioLevelBars.tsx';
 import { classNames } from '../kit/classNames.ts';
@@ -15,7 +14,8 @@ import { SendButton, StopButton } from './SendButton.tsx';
 import './composer.css';
 
 interface AssistantInputProps {
-  agentState: AgentState;
+  /** From a question to the end of its answer. */
+  isSending: boolean;
   /** Names the conversation, whose question must not turn up in another one. */
   place: string;
   /** Gets the text back into the field with false. */
@@ -84,26 +84,73 @@ function MicrophoneButton({ voice }: { voice: VoiceDraft }) {
 }
 
 /** The field gets the focus back after each answer and each draft, unless the user has gone on elsewhere. */
-function useFieldFocus(isUsable: boolean, autoFocus: boolean) {
+function useFieldFocus(isAtRest: boolean, autoFocus: boolean) {
   const field = useRef<HTMLTextAreaElement>(null);
-  const wasAway = useRef(false);
+  const wasAtRest = useRef<boolean>(null);
   useEffect(() => {
-    const isFree = isFocusFree();
-    if (isUsable && (wasAway.current ? isFree : autoFocus)) field.current?.focus({ preventScroll: true });
-    wasAway.current = !isUsable;
-  }, [isUsable, autoFocus]);
+    const isWanted = wasAtRest.current === false ? isFocusFree() : autoFocus;
+    if (isWanted && (isAtRest || wasAtRest.current === null)) field.current?.focus({ preventScroll: true });
+    wasAtRest.current = isAtRest;
+  }, [isAtRest, autoFocus]);
   return field;
+}
+
+/** What is typed, until it is sent. While another question is answered, Enter sends it as the next one. */
+function useQuestion({ place, isSending, onTextSubmit }: AssistantInputProps) {
+  const [{ question = '' }, keepDraft, latestDraft] = useDraft(`chat.${place}`);
+  const type = (typed: string) => keepDraft(typed ? { question: typed } : {});
+  /** The last question was asked there. */
+  const asked = useRef('');
+  const isNext = useRef(false);
+
+  function send(): void {
+    const text = question.trim();
+    isNext.current = isSending;
+    if (!text || isSending) return;
+    asked.current = place;
+    const sending = onTextSubmit(text);
+    type('');
+    void Promise.resolve(sending).then((isTaken) => {
+      if (isTaken !== false) return;
+      asked.current = '';
+      if (!latestDraft().question) type(text);
+    });
+  }
+
+  const followPlace = useEffectEvent(() => {
+    // A conversation gets its name with its first question, and takes along what is typed meanwhile
+    const isSame = asked.current !== place && asked.current.endsWith('new');
+    const typed = isSame && takeDraft(`chat.${asked.current}`);
+    asked.current = '';
+    if (!typed) isNext.current = false;
+    else if (typed.question) keepDraft(typed);
+  });
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another place may be another conversation
+  useEffect(() => followPlace(), [place]);
+  const sendNext = useEffectEvent(() => isNext.current && send());
+  useEffect(() => {
+    if (!isSending) sendNext();
+  }, [isSending]);
+
+  return {
+    question,
+    send,
+    type(typed: string) {
+      isNext.current = false;
+      type(typed);
+    },
+    add: (text: string) => type(`${latestDraft().question?.trim() ?? ''} ${text}`.trim()),
+  };
 }
 
 /** The field under a conversation, in which the next message is typed or spoken. */
 export function AssistantInput(props: AssistantInputProps) {
-  const { agentState, onTextSubmit, onCancel, autoFocus = false, voiceDraft = false } = props;
+  const { isSending, onCancel, autoFocus = false, voiceDraft = false } = props;
   const { t } = useTranslation();
   const { toast } = useToast();
-  const [{ question = '' }, keepDraft, latestDraft] = useDraft(`chat.${props.place}`);
-  const type = (typed: string) => keepDraft(typed ? { question: typed } : {});
+  const { question, type, add, send } = useQuestion(props);
   const voice = useVoiceDraftRecorder({
-    onTranscript: (text) => type(`${latestDraft().question?.trim() ?? ''} ${text}`.trim()),
+    onTranscript: add,
     onError: (message) =>
       toast({
         title: t('notes.upload.transcriptionFailed'),
@@ -111,23 +158,17 @@ export function AssistantInput(props: AssistantInputProps) {
         variant: 'destructive',
       }),
   });
-  const isIdle = agentState === 'idle';
-  const field = useFieldFocus(isIdle && voice.status === 'idle', autoFocus);
-  const text = question.trim();
+  const field = useFieldFocus(!isSending && voice.status === 'idle', autoFocus);
+  const isBlank = question.trim() === '';
 
-  function send(): void {
-    if (!text) return;
-    const sending = onTextSubmit(text);
-    type('');
-    void Promise.resolve(sending).then((isTaken) => {
-      if (isTaken === false && !latestDraft().question) type(text);
-    });
+  function sendTyped(): void {
+    send();
     field.current?.focus();
   }
   function button() {
-    if (!isIdle) return onCancel && <StopButton key="stop" label={t('common.cancel')} onClick={onCancel} />;
-    if (voiceDraft && !text) return <MicrophoneButton voice={voice} />;
-    return <SendButton label={t('agentMode.input.send')} disabled={!text} onClick={send} />;
+    if (isSending) return onCancel && <StopButton key="stop" label={t('common.cancel')} onClick={onCancel} />;
+    if (voiceDraft && isBlank) return <MicrophoneButton voice={voice} />;
+    return <SendButton label={t('agentMode.input.send')} disabled={isBlank} onClick={sendTyped} />;
   }
 
   return (
@@ -139,10 +180,9 @@ export function AssistantInput(props: AssistantInputProps) {
           <MessageField
             ref={field}
             value={question}
-            disabled={!isIdle}
             placeholder={props.placeholder ?? t('agentMode.input.typeMessage')}
             onChange={({ target }) => type(target.value)}
-            onSend={send}
+            onSend={sendTyped}
           />
           {button()}
         </>

@@ -138,7 +138,7 @@ export function ChatView() {
               autoFocus
               voiceDraft
               place={String(chat.conversationId ?? 'new')}
-              agentState={chat.agentState}
+              isSending={chat.isSending}
               onTextSubmit={chat.ask}
               onCancel={chat.cancelStream}
             />

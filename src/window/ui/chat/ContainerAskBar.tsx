@@ -29,7 +29,7 @@ export function ContainerAskBar(container: ChatContainer) {
       <ChatMessageList chat={chat} className="max-h-[min(26rem,50vh)]" columnClassName="px-3 pb-4" />
       <AssistantInput
         place={`${place}.${chat.conversationId ?? 'new'}`}
-        agentState={chat.agentState}
+        isSending={chat.isSending}
         placeholder={t('notes.overview.ask.placeholder')}
         onTextSubmit={chat.ask}
         onCancel={chat.cancelStream}
@@ -38,7 +38,7 @@ export function ContainerAskBar(container: ChatContainer) {
         <QuestionChips
           questions={OVERVIEW_ASK_CHIPS.map((key) => t(key))}
           className="flex-wrap justify-center"
-          disabled={chat.agentState !== 'idle'}
+          disabled={chat.isSending}
           onAsk={chat.ask}
         />
       )}

@@ -8,6 +8,7 @@ import type { ToolCall } from '../../reasoning/chat/chatRecords.ts';
 import { collectNoteLinks } from '../../reasoning/chat/noteLinks.ts';
 import { i18n, setResolvedLLMConfig } from '../../settings/index.ts';
 import { ToastProvider } from '../kit/toasts/index.ts';
+import { AssistantInput } from './AssistantInput.tsx';
 import { formatCompactAge, neighbourOf } from './conversationRows.ts';
 import { NoteChat } from './NoteChat.tsx';
 
@@ -118,6 +119,36 @@ it('says before the first question that there is no model', async () => {
   await screen.findByRole('button', { name: 'Choose a model' });
   act(() => setResolvedLLMConfig('chatIntelligence', { mode: 'local', model: 'qwen3-4b-q4_k_m' }));
   expect(screen.queryByRole('button', { name: 'Choose a model' })).toBeNull();
+});
+
+it('keeps what is typed while a question is answered, and asks it next where that was', () => {
+  const asked: string[] = [];
+  const view = (place: string, isSending = false) => (
+    <I18nextProvider i18n={i18n}>
+      <ToastProvider>
+        <AssistantInput place={place} isSending={isSending} onTextSubmit={(text) => asked.push(text)} />
+      </ToastProvider>
+    </I18nextProvider>
+  );
+  const { rerender } = render(view('new'));
+  const field = () => screen.getByPlaceholderText<HTMLTextAreaElement>('Type a message...');
+  const ask = (question: string) => {
+    fireEvent.change(field(), { target: { value: question } });
+    fireEvent.keyDown(field(), { key: 'Enter' });
+  };
+  ask('When?');
+  rerender(view('new', true));
+  ask('And where?');
+  rerender(view('5', true));
+  expect([asked, field().value]).toEqual([['When?'], 'And where?']);
+  rerender(view('5'));
+  expect([asked, field().value]).toEqual([['When?', 'And where?'], '']);
+  rerender(view('5', true));
+  ask('Who?');
+  rerender(view('6'));
+  expect([asked.length, field().value]).toEqual([2, '']);
+  rerender(view('5'));
+  expect([asked.length, field().value]).toEqual([2, 'Who?']);
 });
 
 it("opens a note's last conversation at the ask bar, and closes only a floating chat at Escape", async () => {

@@ -169,7 +169,7 @@ export function AssistantChatPanel({ panel, voiceState, direction }: AssistantCh
         <AssistantInput
           className="m-2.5 mt-0"
           place="assistant"
-          agentState={isRestored && !chat.isSending ? 'idle' : 'thinking'}
+          isSending={!isRestored || chat.isSending}
           autoFocus={open && isEmpty}
           onTextSubmit={sendTyped}
           onCancel={chat.agentState === 'idle' ? undefined : chat.cancelStream}
