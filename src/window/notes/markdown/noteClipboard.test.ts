@@ -187,6 +187,14 @@ test('a list of boxes comes in with its ticks', () => {
   expect(saved(editor)).toBe('- [x] done\n  - [ ] **open**\n\n- a');
 });
 
+test('words that get a pasted address as their link stay when one types on', () => {
+  const editor = open('Plan for May');
+  editor.commands.setTextSelection({ from: 10, to: 13 });
+  editor.view.pasteText('https://example.com/may');
+  editor.view.dispatch(editor.state.tr.insertText(' or June'));
+  expect(saved(editor)).toBe('Plan for [May](https://example.com/may) or June');
+});
+
 test('a list out of an office’s mail is one', () => {
   const line = (mark: string, margin: number, words: string) =>
     `<p class="MsoListParagraph" style="margin-left:${margin}pt;text-indent:-18pt"><span>${mark}<span>&nbsp;&nbsp;&nbsp; </span></span><span lang="DE">${words}<o:p></o:p></span></p>`;

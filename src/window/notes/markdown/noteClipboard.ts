@@ -99,6 +99,24 @@ function clipboardSerializer(schema: Schema): DOMSerializer {
   return new DOMSerializer({ ...nodes, sourceBlock: render }, marks);
 }
 
+/** An address that is pasted over marked words becomes their link. The next letter must not replace them. */
+export function writeOnBehindLink(plugin: Plugin): Plugin {
+  const { handlePaste: makeLink } = plugin.props;
+  if (!makeLink) return plugin;
+  return new Plugin({
+    ...plugin.spec,
+    props: {
+      handlePaste(view, event, slice) {
+        if (!makeLink.call(plugin, view, event, slice)) return false;
+        const { tr, selection, schema } = view.state;
+        tr.setSelection(TextSelection.near(selection.$to, -1));
+        view.dispatch(schema.marks.link ? tr.removeStoredMark(schema.marks.link) : tr);
+        return true;
+      },
+    },
+  });
+}
+
 export const NoteClipboard = Extension.create({
   name: 'noteClipboard',
   // Before the editor's own ways
