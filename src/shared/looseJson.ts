@@ -8,8 +8,13 @@ export const isRecord = (value: unknown): value is Fields =>
 
 export const fieldsOf = (value: unknown): Fields => (isRecord(value) ? value : {});
 export const listOf = (value: unknown): readonly unknown[] => (Array.isArray(value) ? value : []);
-export const textOf = (value: unknown): string => (typeof value === 'string' ? value : '');
-export const textOrNull = (value: unknown): string | null => (typeof value === 'string' ? value : null);
+export const isText = (value: unknown): value is string => typeof value === 'string';
+export const hasTextContent = (value: unknown): value is string => isText(value) && value.trim() !== '';
+export const textOf = (value: unknown): string => (isText(value) ? value : '');
+export const textOrNull = (value: unknown): string | null => (isText(value) ? value : null);
+/** No endless one, which JSON cannot hold. */
+export const isNumber = (value: unknown): value is number => Number.isFinite(value);
+export const numberOrNull = (value: unknown): number | null => (isNumber(value) ? value : null);
 
 /** The fields of every entry of a list. */
 export const recordsOf = (value: unknown): Fields[] => listOf(value).map(fieldsOf);

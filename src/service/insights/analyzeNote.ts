@@ -1,11 +1,12 @@
 import { clamp } from '../../shared/clamp.ts';
 import { countSpokenWords } from '../../shared/insights/analytics.ts';
+import { isNumber } from '../../shared/looseJson.ts';
 import {
   isEpochStamp,
   type StoredTranscriptSegment,
 } from '../../shared/meetings/transcript/segmentFields.ts';
 import { isYouSegment } from '../../shared/meetings/transcript/transcriptTurns.ts';
-import { isStamp, parseSegments } from '../transcripts/previews.ts';
+import { parseSegments } from '../transcripts/previews.ts';
 import { languageOf, type SpokenLanguage } from '../transcripts/spokenLanguage.ts';
 import { analyzeVoices, type TranscriptAnalysis } from '../transcripts/voices.ts';
 import { countFillers } from './fillers.ts';
@@ -34,11 +35,11 @@ function ownTalkIn(
 ): Pick<NoteTalk, 'quarters' | 'fillers'> {
   const [quarters, fillers] = [new Map<number, Talk>(), new Map<string, number>()];
   for (const { text, timestamp, endTimestamp } of lines.filter(isYouSegment)) {
-    if (!text || !isStamp(timestamp)) continue;
+    if (!text || !isNumber(timestamp)) continue;
     countFillers(text, language, fillers);
     const unitMs = isEpochStamp(timestamp) ? 1 : 1000;
     const words = countSpokenWords(text);
-    const hasEnd = isStamp(endTimestamp) && endTimestamp >= timestamp;
+    const hasEnd = isNumber(endTimestamp) && endTimestamp >= timestamp;
     const seconds = hasEnd ? ((endTimestamp - timestamp) * unitMs) / 1000 : words * SECONDS_PER_WORD;
     // A rebuilt line can begin just before zero, which is not a quarter of an hour earlier
     const quarter = Math.floor((Math.max(0, timestamp) * unitMs) / QUARTER_HOUR_MS) * QUARTER_HOUR_MS;

@@ -1,4 +1,3 @@
-import { attempt } from '../../shared/attempt.ts';
 import type { Environment } from '../../shared/brand.ts';
 import type {
   ProviderConnectionResult,
@@ -18,13 +17,14 @@ import {
   isSecureHttpEndpoint,
   parseUrl,
 } from '../../shared/config/urlUtils.ts';
+import { parseJson } from '../../shared/looseJson.ts';
 import { messageOf } from '../../shared/messageOf.ts';
 import { anthropicHeaders } from '../../shared/reasoning/anthropicRequest.ts';
 import type { ProviderFetch, ProviderRequest } from '../core/network/proxyFetch.ts';
 import { CortiRefusal, type CortiTokens } from './cortiTokens.ts';
 import { type ProviderKeys, visibleKey } from './providerKeys.ts';
 
-export interface ConnectionTestNeeds {
+interface ConnectionTestNeeds {
   keys: Pick<ProviderKeys, 'resolveConfigKey'>;
   corti: Pick<CortiTokens, 'mint' | 'mintStored'>;
   fetch: ProviderFetch;
@@ -182,12 +182,7 @@ async function runProbe(
     if (rejects(chat.status)) return failed('credentialsRejected', { status: chat.status });
   }
   if (probe.keyOnly || !model) return PASSED;
-  return listsModel(
-    attempt(() => JSON.parse(reply), null),
-    model,
-  )
-    ? PASSED
-    : failed('modelNotFound');
+  return listsModel(parseJson(reply), model) ? PASSED : failed('modelNotFound');
 }
 
 /** Corti's speech service has no list to ask for; a token proves the credentials. */

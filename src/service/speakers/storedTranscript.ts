@@ -1,5 +1,5 @@
-import { attempt } from '../../shared/attempt.ts';
 import type { NoteItem } from '../../shared/bridge/noteRecords.ts';
+import { parseJson } from '../../shared/looseJson.ts';
 import type { StoredTranscriptSegment } from '../../shared/meetings/transcript/segmentFields.ts';
 import {
   applyConfirmedSpeaker,
@@ -30,7 +30,7 @@ export interface SegmentPlace {
 
 /** The lines exactly as stored, so that writing them back changes nothing else. Null for any other text. */
 export function readTranscript(text: string | null | undefined): Transcript | null {
-  const lines = attempt<unknown>(() => JSON.parse(text ?? ''), null);
+  const lines = parseJson(text ?? '');
   return Array.isArray(lines) && lines.every((line) => isPlainObject(line)) ? (lines as never) : null;
 }
 

@@ -1,4 +1,5 @@
 import type { NoteCursor } from '../../shared/bridge/noteRecords.ts';
+import { fieldsOf, parseJson, textOf } from '../../shared/looseJson.ts';
 
 // What comes from a window, or from a text column, can be anything.
 
@@ -10,17 +11,11 @@ export function isPlainObject(value: unknown): value is Record<string, unknown> 
 }
 
 /** Without the blanks around it; empty for anything but text. */
-export const trimmed = (value: unknown): string => (typeof value === 'string' ? value.trim() : '');
+export const trimmed = (value: unknown): string => textOf(value).trim();
 
 /** Empty when the text holds anything else. */
-export function parseJsonObject(text: string | null | undefined): Record<string, unknown> {
-  try {
-    const value: unknown = JSON.parse(text ?? '');
-    return isPlainObject(value) ? value : {};
-  } catch {
-    return {};
-  }
-}
+export const parseJsonObject = (text: string | null | undefined): Record<string, unknown> =>
+  fieldsOf(parseJson(text ?? ''));
 
 export const positiveIdOrNull = (value: unknown): number | null =>
   Number.isSafeInteger(value) && (value as number) > 0 ? (value as number) : null;

@@ -1,9 +1,8 @@
 import type { LabelOpenAction } from '../../shared/bridge/labelRecords.ts';
-import { fieldsOf, parseJson, recordsOf, textOf } from '../../shared/looseJson.ts';
+import { fieldsOf, isNumber, parseJson, recordsOf, textOf } from '../../shared/looseJson.ts';
 import { parseTranscriptMeta } from '../../shared/meetings/view/transcriptMeta.ts';
-import { isStamp } from './previews.ts';
 
-export interface MetaCounts {
+interface MetaCounts {
   chapters: number;
   openActions: number;
   pins: number;
@@ -16,7 +15,7 @@ export interface MetaCounts {
 function validActions(stored: string): LabelOpenAction[] {
   const { actions } = fieldsOf(fieldsOf(parseJson(stored)).insights);
   return recordsOf(actions).flatMap(({ id, text, start, owner }) =>
-    id && text && isStamp(start)
+    id && text && isNumber(start)
       ? [{ id: String(id), text: String(text), start, owner: textOf(owner).trim() || null }]
       : [],
   );

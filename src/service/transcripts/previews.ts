@@ -1,10 +1,11 @@
 // A transcript can run to megabytes. Lists get one line and a duration of it, made here, in the service.
 import { countSpokenWords } from '../../shared/insights/analytics.ts';
-import { isRecord, parseJson, textOf } from '../../shared/looseJson.ts';
+import { isNumber, isRecord, parseJson, textOf } from '../../shared/looseJson.ts';
 import type { StoredTranscriptSegment } from '../../shared/meetings/transcript/segmentFields.ts';
 import { turnsSpanSeconds } from '../../shared/meetings/view/meetingTimes.ts';
+import { withoutMarks } from '../../shared/notes/withoutMarks.ts';
 
-export interface TranscriptSummary {
+interface TranscriptSummary {
   durationMs: number;
   /** Null for a transcript whose times count from its own start. */
   startedAtMs: number | null;
@@ -20,14 +21,7 @@ const MS_PER_SPOKEN_WORD = 400;
 
 const HEADING_OR_RULE = /^\s{0,3}#{1,6}\s|^\s*([-*_])\1{2,}\s*$/;
 const BARE_LABEL = /^[^.!?]{0,40}:$/;
-const MARKDOWN_MARKS: ReadonlyArray<[mark: RegExp, kept: string]> = [
-  [/!\[[^\]]*\]\([^)]*\)/g, ''],
-  [/\[([^\]]+)\]\([^)]*\)/g, '$1'],
-  [/^\s{0,3}(?:[-*+]|\d+[.)])\s+(?:\[[ xX]\]\s+)?/, ''],
-  [/^\s{0,3}> ?/, ''],
-  [/[*_`]|~~/g, ''],
-  [/<[^>]*>/g, ''],
-];
+const TAG = /<[^>]*>/g;
 
 /** One line of at most `max` characters and an ellipsis, cut between words where little is lost by that. */
 export function clip(text: string | null | undefined, max: number): string {
@@ -55,31 +49,29 @@ export function openingOf(lines: ReadonlyArray<{ text: string }>, max: number): 
   return clip(opening.map(({ text }) => text).join(' '), max);
 }
 
-const withoutMarks = (line: string): string =>
-  MARKDOWN_MARKS.reduce((text, [mark, kept]) => text.replace(mark, kept), line).trim();
-
 /** The first paragraph that tells something. */
 export function previewFromSummary(markdown: string | null | undefined): string | null {
   for (const block of textOf(markdown)
     .slice(0, MAX_SUMMARY_CHARS)
     .split(/\n\s*\n/)) {
     const lines = block.split('\n').filter((line) => !HEADING_OR_RULE.test(line));
-    const paragraph = lines.map(withoutMarks).filter(Boolean).join(' ');
+    const paragraph = lines
+      .map((line) => withoutMarks(line.replace(TAG, '')))
+      .filter(Boolean)
+      .join(' ');
     if (paragraph && !BARE_LABEL.test(paragraph)) return clip(paragraph, PREVIEW_CHARS);
   }
   return null;
 }
 
-export const isStamp = (value: unknown): value is number => Number.isFinite(value);
-
 /** A transcript is on one clock: a stray stamp of the other must not date a live note to 1970. */
 function timingOf(segments: readonly StoredTranscriptSegment[]): Omit<TranscriptSummary, 'preview'> {
-  const isEpoch = segments.some(({ timestamp }) => isStamp(timestamp) && timestamp > EPOCH_MS_THRESHOLD);
+  const isEpoch = segments.some(({ timestamp }) => isNumber(timestamp) && timestamp > EPOCH_MS_THRESHOLD);
   const unitMs = isEpoch ? 1 : 1000;
   const spoken = segments.flatMap(({ timestamp, endTimestamp, text }) => {
-    if (!isStamp(timestamp) || timestamp > EPOCH_MS_THRESHOLD !== isEpoch) return [];
+    if (!isNumber(timestamp) || timestamp > EPOCH_MS_THRESHOLD !== isEpoch) return [];
     const start = timestamp * unitMs;
-    const endMs = isStamp(endTimestamp)
+    const endMs = isNumber(endTimestamp)
       ? endTimestamp * unitMs
       : start + countSpokenWords(text) * MS_PER_SPOKEN_WORD;
     return { start: start / 1000, end: endMs / 1000 };

@@ -1,6 +1,6 @@
+import { hasTextContent } from '../looseJson.ts';
 import { keepsWords } from './keepsWords.ts';
 import { wordsOf } from './spokenWords.ts';
-import { hasTextContent } from './translationChain.ts';
 import { withoutRemark } from './withoutRemark.ts';
 
 const TRANSCRIPT_TAG = /<\/?transcript>/gi;

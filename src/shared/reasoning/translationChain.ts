@@ -1,4 +1,6 @@
-export interface TranslationChain {
+import { hasTextContent } from '../looseJson.ts';
+
+interface TranslationChain {
   text: string;
   cleanupReachable: boolean;
   shouldTranslate: boolean;
@@ -15,9 +17,6 @@ export interface TranslationResult {
   /** The text really is a new one, in the target language. */
   translated: boolean;
 }
-
-export const hasTextContent = (value: unknown): value is string =>
-  typeof value === 'string' && value.trim() !== '';
 
 export const shouldRunTranslateStep = (source: string, target: string): boolean =>
   !source || source === 'auto' || source !== target;

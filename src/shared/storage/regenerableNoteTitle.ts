@@ -1,7 +1,9 @@
+import { textOf } from '../looseJson.ts';
+
 /** These count in every language; the windows add their own. */
 const BUILTIN_PLACEHOLDERS = ['untitled note', 'untitled', 'new note', 'new meeting'];
 
-const plain = (title: unknown): string => (typeof title === 'string' ? title.trim() : '');
+const plain = (title: unknown): string => textOf(title).trim();
 
 /**
  * Whether the application may find a title for the note: only while it bears none of the user's own, but a placeholder

@@ -1,6 +1,6 @@
 import type { TranscriptSegment } from '../bridge/meetingRecords.ts';
 import type { NoteItem } from '../bridge/noteRecords.ts';
-import { isRecord, listOf, parseJson, textOf } from '../looseJson.ts';
+import { isNumber, isRecord, listOf, parseJson, textOf } from '../looseJson.ts';
 import { isEpochStamp } from '../meetings/transcript/segmentFields.ts';
 import { toTimeline } from '../meetings/transcript/timeline.ts';
 import { meetingClock } from '../meetings/view/meetingTimes.ts';
@@ -24,8 +24,6 @@ export type SpeakerNames = ReadonlyMap<string, string>;
 
 const LONGEST_PAUSE = 2;
 
-const isTime = (time: unknown): time is number => Number.isFinite(time);
-
 /** A text that is no JSON is the transcript of a recording that left no lines. */
 export function parseTranscript(stored: unknown): StoredSegment[] {
   if (typeof stored !== 'string' || stored.trim() === '') return [];
@@ -41,7 +39,7 @@ export const hasText = (segment: StoredSegment): segment is StoredSegment & { te
  * the rebuilt part, which counts seconds already.
  */
 function originOf(segments: readonly StoredSegment[]): number | null {
-  const times = segments.flatMap(({ timestamp, endTimestamp }) => [timestamp, endTimestamp].filter(isTime));
+  const times = segments.flatMap(({ timestamp, endTimestamp }) => [timestamp, endTimestamp].filter(isNumber));
   const live = times.filter(isEpochStamp);
   const rebuiltSeconds = times.reduce((last, time) => (isEpochStamp(time) ? last : Math.max(last, time)), 0);
   return live.length > 0 ? live.reduce((first, time) => Math.min(first, time)) - rebuiltSeconds * 1000 : null;
@@ -54,7 +52,7 @@ function onPageClock(segments: readonly StoredSegment[], audioOrigin: number | n
   return timed.map(({ start, end, ...segment }) => ({
     ...segment,
     timestamp: at(start),
-    endTimestamp: isTime(segment.endTimestamp) ? at(end) : undefined,
+    endTimestamp: isNumber(segment.endTimestamp) ? at(end) : undefined,
   }));
 }
 
@@ -72,9 +70,9 @@ export function mergeSegments(segments: readonly StoredSegment[]): TranscriptEnt
     const text = textOf(segment.text).trim();
     if (!text) continue;
     // A microphone can start before the track that a note's seconds are counted from.
-    const time = isTime(segment.timestamp) ? Math.max(0, segment.timestamp) : 0;
+    const time = isNumber(segment.timestamp) ? Math.max(0, segment.timestamp) : 0;
     const spokenUntil =
-      isTime(segment.endTimestamp) && segment.endTimestamp > time ? segment.endTimestamp : undefined;
+      isNumber(segment.endTimestamp) && segment.endTimestamp > time ? segment.endTimestamp : undefined;
     const entry = entries.at(-1);
     if (entry && speakerKey(entry) === speakerKey(segment) && time - previousTime < LONGEST_PAUSE) {
       entry.text += ` ${text}`;

@@ -1,3 +1,4 @@
+import { isNumber, isRecord, isText } from '../../../shared/looseJson.ts';
 import { createTextScrubber, isTrustedMessage, MAX_MESSAGE, type ScrubText } from './scrubText.ts';
 
 type Fields = Record<string, unknown>;
@@ -83,10 +84,7 @@ const TAG_VALUE = /^[A-Za-z0-9_.:@+/-]{1,100}$/;
 const BREADCRUMB_MESSAGE = /^[A-Za-z][A-Za-z0-9_.-]{0,63}$/;
 const BREADCRUMB_LEVELS = new Set<unknown>(['fatal', 'error', 'warning', 'log', 'info', 'debug']);
 
-const isFields = (value: unknown): value is Fields =>
-  typeof value === 'object' && value !== null && !Array.isArray(value);
-const isText = (value: unknown): value is string => typeof value === 'string';
-const isPlain = (value: unknown) => Number.isFinite(value) || typeof value === 'boolean';
+const isPlain = (value: unknown) => isNumber(value) || typeof value === 'boolean';
 
 /** Leaves out what is absent, and is itself absent when nothing is left. */
 function present(fields: Fields): Fields | undefined {
@@ -95,12 +93,12 @@ function present(fields: Fields): Fields | undefined {
 }
 
 const mapFields = (source: unknown, map: (name: string, value: unknown) => unknown): Fields | undefined =>
-  isFields(source)
+  isRecord(source)
     ? present(Object.fromEntries(Object.entries(source).map(([name, value]) => [name, map(name, value)])))
     : undefined;
 
 function pick(source: unknown, fields: readonly string[], scrub: ScrubField): Fields | undefined {
-  if (!isFields(source)) return undefined;
+  if (!isRecord(source)) return undefined;
   const taken = fields.map((field) => {
     const value = source[field];
     return [field, isText(value) ? scrub(value) : isPlain(value) ? value : undefined];
@@ -114,14 +112,14 @@ type ScrubEntry = (source: Fields) => Fields | undefined;
 function entriesOf(list: unknown, scrub: ScrubEntry): Fields[] | undefined {
   if (!Array.isArray(list)) return undefined;
   const entries = list
-    .filter(isFields)
+    .filter(isRecord)
     .map(scrub)
     .filter((entry) => entry !== undefined);
   return entries.length > 0 ? entries : undefined;
 }
 
 function listOf(source: unknown, name: string, scrub: ScrubEntry): Fields | undefined {
-  const entries = isFields(source) ? entriesOf(source[name], scrub) : undefined;
+  const entries = isRecord(source) ? entriesOf(source[name], scrub) : undefined;
   return entries && { [name]: entries };
 }
 
@@ -139,9 +137,9 @@ export class TelemetryScrubber {
   /** A new event that holds only what is known to be harmless; null when it must never be sent. */
   scrubEvent(event: unknown): Fields | null {
     // Only errors have no type: measurements, feedback and recordings of the screen are never sent.
-    if (!isFields(event) || event.type !== undefined) return null;
+    if (!isRecord(event) || event.type !== undefined) return null;
     const { logger, sdk, fingerprint, exception, threads, logentry, debug_meta, breadcrumbs } = event;
-    const entry = isFields(logentry) ? this.#messageOf(logentry) : undefined;
+    const entry = isRecord(logentry) ? this.#messageOf(logentry) : undefined;
     return {
       ...pick(event, EVENT_KEYS, this.#upTo(MAX_TAG)),
       ...present({
@@ -163,7 +161,7 @@ export class TelemetryScrubber {
   }
 
   scrubBreadcrumb(breadcrumb: unknown): Fields | null {
-    if (!isFields(breadcrumb)) return null;
+    if (!isRecord(breadcrumb)) return null;
     const { category, message, timestamp, level } = breadcrumb;
     if (!isText(message)) return null;
     const isHarmless =
@@ -188,12 +186,12 @@ export class TelemetryScrubber {
 
   /** An event's message is a text, or a record with the values that went into the text beside it. */
   #messageOf(source: unknown): string | undefined {
-    const text = isFields(source) ? source.message : source;
+    const text = isRecord(source) ? source.message : source;
     return isText(text) ? this.#message(text) : undefined;
   }
 
   #frames(trace: unknown): Fields | undefined {
-    if (!isFields(trace) || !Array.isArray(trace.frames)) return undefined;
+    if (!isRecord(trace) || !Array.isArray(trace.frames)) return undefined;
     const frames = trace.frames.slice(-MAX_FRAMES);
     return { frames: frames.map((frame) => pick(frame, FRAME_KEYS, this.#path) ?? {}) };
   }

@@ -1,5 +1,5 @@
 import type { Snippet } from '../../../shared/bridge/dictionary.ts';
-import { type Fields, fieldsOf } from '../../../shared/looseJson.ts';
+import { type Fields, fieldsOf, isText } from '../../../shared/looseJson.ts';
 import { messageOf } from '../../../shared/messageOf.ts';
 import { boundDictionaryAdditions } from '../../../shared/storage/dictionaryImport.ts';
 import type { Push } from '../../core/hub/hub.ts';
@@ -14,7 +14,6 @@ export interface DictionaryRouteNeeds {
   hub: { push: Push };
 }
 
-const isText = (value: unknown): value is string => typeof value === 'string';
 const isSnippet = (value: unknown): value is Snippet =>
   trimmed(fieldsOf(value).trigger) !== '' && trimmed(fieldsOf(value).replacement) !== '';
 const keyOf = (trigger: string): string => entryKey(trigger.trim());

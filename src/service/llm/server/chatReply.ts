@@ -1,4 +1,5 @@
 import { attempt } from '../../../shared/attempt.ts';
+import { textOf } from '../../../shared/looseJson.ts';
 import { isCutFailure, type WantsWholeReply } from '../../../shared/reasoning/replyErrors.ts';
 import { ModelError } from '../modelError.ts';
 
@@ -14,8 +15,6 @@ interface Choice {
   delta?: Choice['message'];
   finish_reason?: unknown;
 }
-
-const textOf = (value: unknown) => (typeof value === 'string' ? value : '');
 
 /** Of a whole reply, or of one piece of a streamed one. */
 export function parseReply(json: string): ChatReply {

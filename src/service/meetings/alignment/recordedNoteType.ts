@@ -1,12 +1,11 @@
-import { attempt } from '../../../shared/attempt.ts';
 import type { NoteType } from '../../../shared/bridge/noteRecords.ts';
+import { isRecord, parseJson } from '../../../shared/looseJson.ts';
 import type { StoredTranscriptSegment } from '../../../shared/meetings/transcript/segmentFields.ts';
-import { isPlainObject } from '../../storage/values.ts';
 
 /** A note's lines as they are stored. None for a transcript of plain text. */
 export function storedLines(transcript: string | null): StoredTranscriptSegment[] {
-  const lines: unknown = attempt(() => JSON.parse(transcript ?? ''), null);
-  return Array.isArray(lines) ? lines.filter((line) => isPlainObject(line) as boolean) : [];
+  const lines = parseJson(transcript ?? '');
+  return Array.isArray(lines) ? lines.filter((line) => isRecord(line) as boolean) : [];
 }
 
 export const transcriptHasSystemAudio = (transcript: string | null): boolean =>

@@ -1,6 +1,7 @@
 import { mkdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
 import { basename, join } from 'node:path';
 import { attempt } from '../../../shared/attempt.ts';
+import { type Fields, fieldsOf, numberOrNull, textOrNull } from '../../../shared/looseJson.ts';
 import {
   type ArchivedSession,
   type ArchivedTrack,
@@ -22,12 +23,6 @@ export const DEFAULT_SAMPLE_RATE = 24_000;
 
 const SESSION_ID_PATTERN = /^\d{1,16}(-\d{1,3})?$/;
 const MAX_REQUEST_ID_LENGTH = 64;
-
-type Fields = Record<string, unknown>;
-
-const fieldsOf = (value: unknown): Fields => (isPlainObject(value) ? value : {});
-const finiteOrNull = (value: unknown): number | null => (Number.isFinite(value) ? (value as number) : null);
-const textOrNull = (value: unknown): string | null => (typeof value === 'string' ? value : null);
 
 const isSessionId = (id: unknown): id is string =>
   id === LEGACY_SESSION_ID || (typeof id === 'string' && SESSION_ID_PATTERN.test(id));
@@ -68,7 +63,7 @@ function normalise(stored: Fields, noteDir: string, noteId: number): MeetingAudi
   return {
     version: ARCHIVE_VERSION,
     noteId,
-    sampleRate: finiteOrNull(stored.sampleRate) ?? DEFAULT_SAMPLE_RATE,
+    sampleRate: numberOrNull(stored.sampleRate) ?? DEFAULT_SAMPLE_RATE,
     createdAt: textOrNull(stored.createdAt),
     ...(splitFrom && { splitFrom }),
     ...(reprocessedAt && { reprocessedAt }),
@@ -95,7 +90,7 @@ function storedSessions({ sessions, tracks }: Fields): Fields[] {
 
 function sessionOf(stored: Fields, noteDir: string): ArchivedSession | null {
   const { id, archivedAt } = stored;
-  const callEndedAt = finiteOrNull(stored.callEndedAt);
+  const callEndedAt = numberOrNull(stored.callEndedAt);
   if (!isSessionId(id)) return null;
   const dir = sessionFolder(noteDir, id);
   const tracks: ArchivedSession['tracks'] = {};
@@ -106,7 +101,7 @@ function sessionOf(stored: Fields, noteDir: string): ArchivedSession | null {
   if (!tracks.system && !tracks.mic) return null;
   return {
     id,
-    startedAt: finiteOrNull(stored.startedAt) ?? earliestStart({ tracks }),
+    startedAt: numberOrNull(stored.startedAt) ?? earliestStart({ tracks }),
     ...(typeof archivedAt === 'string' && { archivedAt }),
     ...persistedText(fieldsOf(stored.text)),
     ...(callEndedAt !== null && { callEndedAt }),
@@ -128,15 +123,15 @@ function persistedTrack(stored: Fields, dir: string): ArchivedTrack | null {
   return {
     file,
     format: stored.format === 's16le' ? 's16le' : 'm4a',
-    startedAt: finiteOrNull(stored.startedAt),
-    durationSeconds: finiteOrNull(stored.durationSeconds) ?? 0,
+    startedAt: numberOrNull(stored.startedAt),
+    durationSeconds: numberOrNull(stored.durationSeconds) ?? 0,
     ...(gaps.length > 0 && { gaps }),
     path: join(dir, file),
   };
 }
 
 function gapOf(stored: Fields): TrackGap[] {
-  const [at, seconds] = [finiteOrNull(stored.at), finiteOrNull(stored.seconds)];
+  const [at, seconds] = [numberOrNull(stored.at), numberOrNull(stored.seconds)];
   return at !== null && seconds !== null && seconds > 0 ? [{ at: Math.max(0, at), seconds }] : [];
 }
 

@@ -1,4 +1,5 @@
 import type { DiarizationSegment } from '../../../shared/bridge/speakerRecords.ts';
+import { listOf } from '../../../shared/looseJson.ts';
 import { retimeWords } from '../../../shared/meetings/words/retimeWords.ts';
 import {
   baseLanguage,
@@ -25,8 +26,6 @@ interface QwenEngine {
   /** Of the built-in engine, whose times are tighter than Qwen's own. */
   retimer: string | null | undefined;
 }
-
-const listOf = (value: unknown): unknown[] => (Array.isArray(value) ? value : []);
 
 export async function builtInWords(
   program: string,

@@ -2,6 +2,7 @@ import { appendFileSync, mkdirSync, readFileSync, rmSync, writeFileSync } from '
 import { dirname } from 'node:path';
 import { attempt } from '../../../shared/attempt.ts';
 import type { MeetingTrackKind } from '../../../shared/bridge/meetingRecords.ts';
+import { parseJson } from '../../../shared/looseJson.ts';
 import { isHeardPiece } from '../../../shared/meetings/words/hearTrack.ts';
 import type { HeardPieces } from '../engines/engineDeps.ts';
 import { isLinked, stagePath } from './stageCache.ts';
@@ -14,7 +15,7 @@ export function heardPieces(sessionDir: string, track: MeetingTrackKind, by: str
   const path = stagePath(sessionDir, 'pieces', track);
   if (isLinked(path)) return { known: [], add: () => undefined };
   const stored = attempt(() => readFileSync(path, 'utf8').split('\n'), []);
-  const [first, ...lines] = stored.map((line): unknown => attempt(() => JSON.parse(line), null));
+  const [first, ...lines] = stored.map(parseJson);
   const isOfSameModel = Object(first).by === by;
   if (!isOfSameModel) {
     attempt(() => {

@@ -1,5 +1,5 @@
-import { attempt } from '../../../shared/attempt.ts';
 import type { DiarizationSegment } from '../../../shared/bridge/speakerRecords.ts';
+import { fieldsOf, listOf, parseJson } from '../../../shared/looseJson.ts';
 import type { DiarizationModels } from './diarizationModels.ts';
 
 /** How one diarizer program answers, and what the log says of its run. */
@@ -48,8 +48,7 @@ export const OPEN_DIARIZER: Diarizer = {
 export const MACOS_DIARIZER: Diarizer = {
   parse(output) {
     const lastLine = output.trim().split('\n').at(-1) ?? '';
-    const segments = attempt<unknown>(() => JSON.parse(lastLine).segments, null);
-    return (Array.isArray(segments) ? segments : []).flatMap((segment) => {
+    return listOf(fieldsOf(parseJson(lastLine)).segments).flatMap((segment) => {
       const { start, end, speaker } = Object(segment);
       const isTurn = Number.isFinite(start) && Number.isFinite(end) && end > start;
       return isTurn && typeof speaker === 'string' && /^speaker_\d+$/.test(speaker)

@@ -1,3 +1,4 @@
+import { isNumber } from '../../../shared/looseJson.ts';
 import { type MeetingAudioMeta, tracksOf } from '../../../shared/meetings/audioMeta.ts';
 import { isEpochStamp } from '../../../shared/meetings/transcript/segmentFields.ts';
 import { parseDbTimestamp } from '../../../shared/storage/dbTimestamp.ts';
@@ -36,7 +37,6 @@ interface EventTimes {
   is_all_day?: number | boolean | null;
 }
 
-const isTime = (value: unknown): value is number => Number.isFinite(value);
 const earliest = (times: number[]) => times.reduce((a, b) => Math.min(a, b), Number.POSITIVE_INFINITY);
 const latest = (times: number[]) => times.reduce((a, b) => Math.max(a, b), Number.NEGATIVE_INFINITY);
 
@@ -45,14 +45,14 @@ export function calendarCoverage(
 ): Coverage {
   const { noteStart, noteEnd, eventStart, eventEnd } = times;
   const overran = noteStart < eventStart - COVERAGE_SLACK_MS || noteEnd > eventEnd + COVERAGE_SLACK_MS;
-  return overran && Object.values(times).every(isTime) ? 'incomplete' : 'complete';
+  return overran && Object.values(times).every(isNumber) ? 'incomplete' : 'complete';
 }
 
 export function spanFromAudioMeta(meta: RecordingFacts['meta']): Span | null {
   const spans = (meta?.sessions ?? []).flatMap((session) =>
     tracksOf(session).flatMap(([, { startedAt, durationSeconds }]) => {
-      const start = isTime(startedAt) ? startedAt : session.startedAt;
-      return isTime(start) && isTime(durationSeconds)
+      const start = isNumber(startedAt) ? startedAt : session.startedAt;
+      return isNumber(start) && isNumber(durationSeconds)
         ? [{ start, end: start + Math.max(0, durationSeconds) * 1000 }]
         : [];
     }),
@@ -62,8 +62,8 @@ export function spanFromAudioMeta(meta: RecordingFacts['meta']): Span | null {
 }
 
 function spanFromTranscript(transcript: Transcript, created: number | undefined): Span | null {
-  const end = latest(transcript.flatMap((line) => [line.endTimestamp, line.timestamp].find(isTime) ?? []));
-  if (!isTime(end)) return null;
+  const end = latest(transcript.flatMap((line) => [line.endTimestamp, line.timestamp].find(isNumber) ?? []));
+  if (!isNumber(end)) return null;
   // The older lines of a resumed note count from its start.
   const startOf = (stamp: number) => (isEpochStamp(stamp) ? stamp : (created ?? Number.POSITIVE_INFINITY));
   if (isEpochStamp(end)) {
@@ -78,12 +78,12 @@ export function recordedSpan(facts: RecordingFacts): RecordedSpan | null {
   const audio = spanFromAudioMeta(facts.meta);
   if (audio) return { ...audio, source: 'audio' };
   const start = parseDbTimestamp(facts.createdAt)?.getTime();
-  if (start !== undefined && isTime(seconds) && seconds > 0) {
+  if (start !== undefined && isNumber(seconds) && seconds > 0) {
     return { start, end: start + seconds * 1000, source: 'duration' };
   }
   const spoken = spanFromTranscript(facts.transcript ?? [], start);
   if (spoken) return { ...spoken, source: 'transcript' };
-  return start !== undefined && isTime(endedAt) && endedAt > start
+  return start !== undefined && isNumber(endedAt) && endedAt > start
     ? { start, end: endedAt, source: 'clock' }
     : null;
 }

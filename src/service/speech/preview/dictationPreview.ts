@@ -3,13 +3,12 @@ import {
   type DictationPreviewStop,
   dictationPreviewMembers,
 } from '../../../shared/bridge/dictation.ts';
+import { hasTextContent } from '../../../shared/looseJson.ts';
 import type { Hub } from '../../core/hub/hub.ts';
 import { PreviewListener, type PreviewNeeds } from './previewListener.ts';
 
 const DONE = { success: true };
 const NOT_STREAMED = { success: true, streamed: false, text: '' };
-
-const hasText = (text: unknown): text is string => typeof text === 'string' && text.trim() !== '';
 
 /** The live text in the pill, from the start of a dictation to its result. */
 class DictationPreview {
@@ -47,7 +46,7 @@ class DictationPreview {
 
   /** A provider's text, which the window hands on. */
   update(text: unknown): void {
-    if (!hasText(text)) return;
+    if (!hasTextContent(text)) return;
     if (!this.#isOpen) this.stop();
     this.#isOpen = true;
     this.#needs.previews.showTranscriptionPreview(text);
@@ -55,7 +54,7 @@ class DictationPreview {
 
   complete(text: unknown): void {
     if (!this.#isOpen) return;
-    if (hasText(text)) this.#needs.previews.completeTranscriptionPreview(text);
+    if (hasTextContent(text)) this.#needs.previews.completeTranscriptionPreview(text);
     else this.hide();
   }
 

@@ -1,16 +1,10 @@
-function parse(message: string): unknown {
-  try {
-    return JSON.parse(message);
-  } catch {
-    return undefined;
-  }
-}
+import { parseJson } from '../../../shared/looseJson.ts';
 
 const textOf = (result: unknown): unknown => Object(result).text;
 
 /** Reads the offline server's answer: a record with the text, or the text alone. */
 export function parseOfflineMessage(message: string): string {
-  const text = textOf(parse(message));
+  const text = textOf(parseJson(message));
   return (typeof text === 'string' ? text : message).trim();
 }
 
@@ -37,7 +31,7 @@ export function createOnlineAccumulator() {
     },
     /** Takes one message of the server and answers the text so far. */
     push(message: string): string {
-      const parsed = parse(message);
+      const parsed = parseJson(message);
       // Plain text in place of a record is a partial result.
       const result = Object(parsed === undefined ? { text: message } : parsed);
       const text = String(textOf(result) ?? '').trim();

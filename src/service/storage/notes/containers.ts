@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import type { FolderItem, SpaceItem } from '../../../shared/bridge/noteRecords.ts';
 import type { IpcResult } from '../../../shared/ipcResult.ts';
+import { listOf, parseJson } from '../../../shared/looseJson.ts';
 import type { Store } from '../store.ts';
 import { trimmed } from '../values.ts';
 import { LISTED_NOTES } from './noteList.ts';
@@ -14,23 +15,14 @@ export type Space = Omit<SpaceRow, 'teams'> & { teams: unknown[] };
 export interface FolderAnswer extends IpcResult {
   folder?: FolderItem;
 }
-export interface FolderNoteCount {
+interface FolderNoteCount {
   space_id: number;
   /** Null: the notes outside any folder. */
   folder_id: number | null;
   count: number;
 }
 
-function listFrom(text: string | null): unknown[] {
-  try {
-    const list: unknown = JSON.parse(text ?? '');
-    return Array.isArray(list) ? list : [];
-  } catch {
-    return [];
-  }
-}
-
-const spaceFrom = (row: SpaceRow): Space => ({ ...row, teams: listFrom(row.teams) });
+const spaceFrom = (row: SpaceRow): Space => ({ ...row, teams: [...listOf(parseJson(row.teams ?? ''))] });
 
 /** Only private spaces are left; others are on their way out. */
 const SPACES = "(SELECT * FROM spaces WHERE kind = 'private' AND deleted_at IS NULL)";

@@ -1,10 +1,8 @@
-import { type Fields, recordsOf, textOf, textOrNull } from '../../../shared/looseJson.ts';
+import { type Fields, numberOrNull, recordsOf, textOf, textOrNull } from '../../../shared/looseJson.ts';
 import { isNoteType } from '../../storage/notes/noteList.ts';
 import type { Store } from '../../storage/store.ts';
 import type { SyncEffects } from './syncEffects.ts';
 import { bySpeakerId, type SpeakerName } from './syncedRows.ts';
-
-const numberOrNull = (value: unknown) => (Number.isFinite(value) ? Number(value) : null);
 
 /** The words of a version, as its row has them. */
 export const textColumnsOf = (payload: Fields) => ({

@@ -1,10 +1,7 @@
-import { attempt } from '../../attempt.ts';
-import type { StoredTranscriptSegment } from './segmentFields.ts';
+import { isText, parseJson, recordsOf } from '../../looseJson.ts';
 
-function linesOf(transcript: string | null): StoredTranscriptSegment[] {
-  const lines: unknown = attempt(() => JSON.parse(transcript ?? ''), null);
-  return Array.isArray(lines) ? lines.filter((line) => typeof line?.text === 'string') : [];
-}
+const linesOf = (transcript: string | null) =>
+  recordsOf(parseJson(transcript ?? '')).filter(({ text }) => isText(text));
 
 /** Marks the lines whose words are new in a transcript that the user has changed. */
 export function markEditedLines(before: string | null, after: string): string {

@@ -1,4 +1,4 @@
-import { attempt } from '../../attempt.ts';
+import { parseJson } from '../../looseJson.ts';
 
 type Attendee = { self?: boolean | null };
 
@@ -22,7 +22,7 @@ export function resolveParticipantExpectedSpeakerCount(
 
 export function resolveExpectedSpeakerCount(note?: NoteWithParticipants | null): number | undefined {
   if (isExplicitSpeakerCount(note?.expected_speaker_count)) return note.expected_speaker_count;
-  const participants = attempt<unknown>(() => JSON.parse(note?.participants || 'null'), null);
+  const participants = parseJson(note?.participants ?? '');
   return Array.isArray(participants) ? resolveParticipantExpectedSpeakerCount(participants) : undefined;
 }
 

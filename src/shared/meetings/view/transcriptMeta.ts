@@ -5,20 +5,26 @@ import type {
   MeetingInsights,
   TranscriptMeta,
 } from '../../bridge/noteRecords.ts';
-import { type Fields, fieldsOf, listOf, parseJson, recordsOf, textOf } from '../../looseJson.ts';
+import {
+  type Fields,
+  fieldsOf,
+  isNumber,
+  isText,
+  listOf,
+  parseJson,
+  recordsOf,
+  textOf,
+} from '../../looseJson.ts';
 import { anchorShiftSeconds } from './meetingTimes.ts';
 
 /** Null removes a key. */
 export type TranscriptMetaPatch = { [Field in keyof TranscriptMeta]?: TranscriptMeta[Field] | null };
 
-const isTime = (value: unknown): value is number => Number.isFinite(value);
-const isText = (value: unknown): value is string => typeof value === 'string';
-
 const isChapter = (entry: Fields): entry is Fields & MeetingChapter =>
-  isTime(entry.start) && textOf(entry.title) !== '';
+  isNumber(entry.start) && textOf(entry.title) !== '';
 
 const isAction = (entry: Fields): entry is Fields & MeetingAction =>
-  isTime(entry.start) && textOf(entry.id) !== '' && textOf(entry.text) !== '' && isText(entry.owner ?? '');
+  isNumber(entry.start) && textOf(entry.id) !== '' && textOf(entry.text) !== '' && isText(entry.owner ?? '');
 
 const readInsights = (stored: Fields): MeetingInsights => ({
   chapters: recordsOf(stored.chapters).filter(isChapter),
@@ -34,9 +40,9 @@ export function parseTranscriptMeta(stored: string | null | undefined): Transcri
   const { insights, pins, actionsDone, timelineAnchor } = fieldsOf(parseJson(stored ?? ''));
   return {
     ...(Array.isArray(fieldsOf(insights).chapters) && { insights: readInsights(fieldsOf(insights)) }),
-    ...(Array.isArray(pins) && { pins: pins.filter(isTime) }),
+    ...(Array.isArray(pins) && { pins: pins.filter(isNumber) }),
     ...(Array.isArray(actionsDone) && { actionsDone: actionsDone.filter(isText) }),
-    ...(isTime(timelineAnchor) && { timelineAnchor }),
+    ...(isNumber(timelineAnchor) && { timelineAnchor }),
   };
 }
 

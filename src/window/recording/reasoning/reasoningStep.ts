@@ -1,8 +1,7 @@
 import type { Logger } from '../../../shared/logger.ts';
-import { fieldsOf } from '../../../shared/looseJson.ts';
+import { fieldsOf, hasTextContent } from '../../../shared/looseJson.ts';
 import { messageOf } from '../../../shared/messageOf.ts';
 import { failureTextOf } from '../../../shared/reasoning/replyErrors.ts';
-import { hasTextContent } from '../../../shared/reasoning/translationChain.ts';
 import type { ReasoningService } from '../../reasoning/reasoningService.ts';
 import { resolveDictationAgentInference } from '../../reasoning/scopes/dictationAgentInference.ts';
 import { resolveDictationTranslationInference } from '../../reasoning/scopes/dictationTranslationInference.ts';

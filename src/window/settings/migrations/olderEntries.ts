@@ -1,4 +1,5 @@
 import type { Logger } from '../../../shared/logger.ts';
+import { parseJson } from '../../../shared/looseJson.ts';
 import { deriveLegacyReasoningMode, deriveLegacyTranscriptionMode } from './olderModes.ts';
 import { sweepRetiredCloudModelSelections } from './retiredModels.ts';
 
@@ -125,20 +126,12 @@ function deriveChatMode(entries: Storage): void {
   entries.setItem('agentInferenceMode', mode);
 }
 
-function parsePrompt(stored: string): unknown {
-  try {
-    return JSON.parse(stored);
-  } catch {
-    return undefined;
-  }
-}
-
 function splitPrompts(entries: Storage): void {
   const fill = (kind: string, prompt: unknown) => {
     const key = `customPrompt.${kind}`;
     if (typeof prompt === 'string' && prompt && !entries.getItem(key)) entries.setItem(key, prompt);
   };
-  const unified = parsePrompt(entries.getItem('customUnifiedPrompt') ?? '');
+  const unified = parseJson(entries.getItem('customUnifiedPrompt') ?? '');
   fill('cleanup', unified);
   fill('dictationAgent', unified);
   fill('chatAgent', entries.getItem('agentSystemPrompt'));

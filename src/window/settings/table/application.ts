@@ -1,10 +1,11 @@
 import type { CalendarAccount } from '../../../shared/bridge/calendarRecords.ts';
 import { spokenLanguagesOf } from '../../../shared/config/languageRegistry.ts';
 import { START_SETTINGS } from '../../../shared/config/startSettings.ts';
+import { isText } from '../../../shared/looseJson.ts';
 import { FLUID_DIARIZER_ID, FLUID_ENGINE_ID } from '../../../shared/meetings/engineIds.ts';
 import { normalizeUiLanguage } from '../../../shared/uiLanguage.ts';
 import { i18n, startLanguage } from '../i18n.ts';
-import { choice, flag, isText, list, realNumber, text, wholeNumber } from './setting.ts';
+import { choice, flag, list, realNumber, text, wholeNumber } from './setting.ts';
 
 export const DEFAULT_POST_MEETING_ENGINE_ID = FLUID_ENGINE_ID;
 export const DEFAULT_POST_MEETING_DIARIZER_ID = FLUID_DIARIZER_ID;

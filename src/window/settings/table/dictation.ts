@@ -1,7 +1,8 @@
 import type { Snippet } from '../../../shared/bridge/dictionary.ts';
 import { START_SETTINGS } from '../../../shared/config/startSettings.ts';
+import { isText } from '../../../shared/looseJson.ts';
 import { untilStored } from '../untilStored.ts';
-import { choice, flag, isText, list, text, wholeNumber } from './setting.ts';
+import { choice, flag, list, text, wholeNumber } from './setting.ts';
 
 const isSnippet = (item: unknown): item is Snippet =>
   typeof item === 'object' &&

@@ -1,6 +1,7 @@
 import { API_ENDPOINTS } from '../../../shared/config/apiEndpoints.ts';
 import { INFERENCE_MODES } from '../../../shared/config/inferenceScopes.ts';
-import { choice, flag, isText, list, type ReadEntry, text, textMap } from './setting.ts';
+import { isText } from '../../../shared/looseJson.ts';
+import { choice, flag, list, type ReadEntry, text, textMap } from './setting.ts';
 
 /** How many the settings offer. */
 export const MAX_TRANSLATION_TARGETS = 5;

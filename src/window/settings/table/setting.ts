@@ -1,4 +1,5 @@
 import type { Bridge } from '../../../shared/bridge/index.ts';
+import { isText, parseJson } from '../../../shared/looseJson.ts';
 
 /** The text stored under a key, or null. */
 export type ReadEntry = (key: string) => string | null;
@@ -24,16 +25,6 @@ export type ValueOf<Row> = Row extends Setting<infer Value> ? Value : never;
 
 type Fallback<Value> = Setting<Value>['fallback'];
 type Extras<Value> = Partial<Omit<Setting<Value>, 'write' | 'meaning'>>;
-
-export const isText = (value: unknown): value is string => typeof value === 'string';
-
-function parseJson(stored: string): unknown {
-  try {
-    return JSON.parse(stored);
-  } catch {
-    return undefined;
-  }
-}
 
 export const text = (
   fallback: Fallback<string>,

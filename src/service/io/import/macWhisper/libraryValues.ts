@@ -1,5 +1,5 @@
 // Another program wrote these values, so each may be of any type.
-import { textOf } from '../../../../shared/looseJson.ts';
+import { isNumber, textOf } from '../../../../shared/looseJson.ts';
 import { parseDbTimestamp } from '../../../../shared/storage/dbTimestamp.ts';
 import { storedTimeOf } from '../importIdentity.ts';
 
@@ -7,8 +7,7 @@ const DATE = /^\d{4}-\d\d-\d\d[ T]\d\d:\d\d:\d\d(\.\d{1,6})?Z?$/;
 const DEFAULT_NAMES = ['meeting', 'new recording', 'voice memo', 'call recording', 'untitled', 'recording'];
 const LONGEST_TITLE = 200;
 
-export const finiteOr = (value: unknown, otherwise: number): number =>
-  Number.isFinite(value) ? Number(value) : otherwise;
+export const finiteOr = (value: unknown, otherwise: number): number => (isNumber(value) ? value : otherwise);
 export const secondsOf = (value: unknown): number => Math.max(0, finiteOr(value, 0));
 export const collapsed = (value: unknown): string => textOf(value).replace(/\s+/g, ' ').trim();
 
