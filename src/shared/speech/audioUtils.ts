@@ -1,4 +1,5 @@
 // Samples are signed, 16 bits, little-endian. A buffer may start at any address; an odd last byte is left out.
+import { WAV_HEADER_BYTES, wavHeader } from './wav.ts';
 
 /** Of every live sound of a meeting. */
 export const MEETING_STREAM_SAMPLE_RATE = 24_000;
@@ -7,8 +8,6 @@ export const MEETING_BYTES_PER_SECOND = MEETING_STREAM_SAMPLE_RATE * 2;
 /** A channel below its floor counts as silent. */
 export const MEETING_MIC_ACTIVITY_RMS = 0.006;
 export const MEETING_SYSTEM_ACTIVITY_RMS = 0.004;
-
-const WAV_HEADER_BYTES = 44;
 
 export const viewOf = (bytes: Uint8Array): DataView =>
   new DataView(bytes.buffer, bytes.byteOffset, bytes.byteLength);
@@ -29,26 +28,9 @@ export function downsample24kTo16k(pcm: Uint8Array): Uint8Array<ArrayBuffer> {
   return new Uint8Array(output.buffer);
 }
 
-export function pcm16ToWav(pcm: Uint8Array, sampleRate = 16_000, channels = 1): Uint8Array<ArrayBuffer> {
+export function pcm16ToWav(pcm: Uint8Array, sampleRate = 16_000): Uint8Array<ArrayBuffer> {
   const wav = new Uint8Array(WAV_HEADER_BYTES + pcm.byteLength);
-  const header = viewOf(wav);
-  const writeText = (offset: number, text: string) =>
-    wav.set(
-      Array.from(text, (letter) => letter.charCodeAt(0)),
-      offset,
-    );
-  writeText(0, 'RIFF');
-  header.setUint32(4, wav.byteLength - 8, true);
-  writeText(8, 'WAVEfmt ');
-  header.setUint32(16, 16, true);
-  header.setUint16(20, 1, true);
-  header.setUint16(22, channels, true);
-  header.setUint32(24, sampleRate, true);
-  header.setUint32(28, sampleRate * channels * 2, true);
-  header.setUint16(32, channels * 2, true);
-  header.setUint16(34, 16, true);
-  writeText(36, 'data');
-  header.setUint32(40, pcm.byteLength, true);
+  wav.set(wavHeader(pcm.byteLength, sampleRate));
   wav.set(pcm, WAV_HEADER_BYTES);
   return wav;
 }

@@ -14,6 +14,31 @@ interface Chunk {
   body: DataView;
 }
 
+export const WAV_HEADER_BYTES = 44;
+/** Of four hours and more, only the sound itself tells how long it is. */
+const LARGEST_SIZE = 0xffff_ffff;
+
+/** For samples of 16 bits. */
+export function wavHeader(dataBytes: number, sampleRate: number, channels = 1): Uint8Array<ArrayBuffer> {
+  const header = new DataView(new ArrayBuffer(WAV_HEADER_BYTES));
+  const writeText = (offset: number, text: string) => {
+    for (const [index, letter] of [...text].entries()) header.setUint8(offset + index, letter.charCodeAt(0));
+  };
+  writeText(0, 'RIFF');
+  header.setUint32(4, Math.min(WAV_HEADER_BYTES - 8 + dataBytes, LARGEST_SIZE), true);
+  writeText(8, 'WAVEfmt ');
+  header.setUint32(16, 16, true);
+  header.setUint16(20, 1, true);
+  header.setUint16(22, channels, true);
+  header.setUint32(24, sampleRate, true);
+  header.setUint32(28, sampleRate * channels * 2, true);
+  header.setUint16(32, channels * 2, true);
+  header.setUint16(34, 16, true);
+  writeText(36, 'data');
+  header.setUint32(40, Math.min(dataBytes, LARGEST_SIZE), true);
+  return new Uint8Array(header.buffer);
+}
+
 const textAt = (bytes: Uint8Array, start: number) => String.fromCharCode(...bytes.subarray(start, start + 4));
 
 export const isWavFormat = (bytes: Uint8Array): boolean =>

@@ -2,17 +2,8 @@ import { createReadStream, createWriteStream } from 'node:fs';
 import { rm, stat, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { pipeline } from 'node:stream/promises';
-import { pcm16ToWav, viewOf } from '../../../shared/speech/audioUtils.ts';
+import { wavHeader } from '../../../shared/speech/wav.ts';
 import { convertToWav } from '../../speech/audio/ffmpegUtils.ts';
-
-const LARGEST_CHUNK = 0xffff_ffff;
-
-function wavHeader(dataBytes: number, sampleRate: number): Uint8Array {
-  const header = pcm16ToWav(new Uint8Array(), sampleRate);
-  viewOf(header).setUint32(4, Math.min(36 + dataBytes, LARGEST_CHUNK), true);
-  viewOf(header).setUint32(40, Math.min(dataBytes, LARGEST_CHUNK), true);
-  return header;
-}
 
 /** Writes a raw capture into `folder` as the 16 kHz WAV file that diarizers take. It is never read whole into memory. */
 export async function convertRawPcmToWav(

@@ -1,5 +1,6 @@
+import { WAV_HEADER_BYTES } from '../../../shared/speech/wav.ts';
 import { PCM_SAMPLE_RATE } from './pcmWorklet.ts';
-import { encodeWav, WAV_HEADER_BYTES } from './wavBuilder.ts';
+import { encodeWav } from './wavBuilder.ts';
 
 /** What custom transcription endpoints take as it is; a relabelled upload would not satisfy them. */
 const ACCEPTED_CONTAINERS = ['wav', 'x-wav', 'wave', 'mpeg', 'mp3', 'flac'];

@@ -1,29 +1,6 @@
-export const WAV_HEADER_BYTES = 44;
-const BYTES_PER_SAMPLE = 2;
+import { WAV_HEADER_BYTES, wavHeader } from '../../../shared/speech/wav.ts';
 
 type Samples = Int16Array<ArrayBuffer>;
-
-function wavHeader(dataBytes: number, sampleRate: number, channels: number): ArrayBuffer {
-  const header = new DataView(new ArrayBuffer(WAV_HEADER_BYTES));
-  const writeText = (offset: number, text: string) => {
-    for (const [index, character] of [...text].entries()) {
-      header.setUint8(offset + index, character.charCodeAt(0));
-    }
-  };
-  writeText(0, 'RIFF');
-  header.setUint32(4, WAV_HEADER_BYTES - 8 + dataBytes, true);
-  writeText(8, 'WAVEfmt ');
-  header.setUint32(16, 16, true);
-  header.setUint16(20, 1, true);
-  header.setUint16(22, channels, true);
-  header.setUint32(24, sampleRate, true);
-  header.setUint32(28, sampleRate * channels * BYTES_PER_SAMPLE, true);
-  header.setUint16(32, channels * BYTES_PER_SAMPLE, true);
-  header.setUint16(34, 8 * BYTES_PER_SAMPLE, true);
-  writeText(36, 'data');
-  header.setUint32(40, dataBytes, true);
-  return header.buffer;
-}
 
 /**
  * A mono WAV of the pieces in order. Every platform the window runs on keeps samples little-endian, as a WAV does.
@@ -32,7 +9,7 @@ function wavHeader(dataBytes: number, sampleRate: number, channels: number): Arr
 export function buildWav(pieces: readonly Samples[], sampleRate: number): Uint8Array<ArrayBuffer> {
   const dataBytes = pieces.reduce((bytes, piece) => bytes + piece.byteLength, 0);
   const wav = new Uint8Array(WAV_HEADER_BYTES + dataBytes);
-  wav.set(new Uint8Array(wavHeader(dataBytes, sampleRate, 1)));
+  wav.set(wavHeader(dataBytes, sampleRate));
   let offset = WAV_HEADER_BYTES;
   for (const { buffer, byteOffset, byteLength } of pieces) {
     wav.set(new Uint8Array(buffer, byteOffset, byteLength), offset);
