@@ -23,6 +23,7 @@ beforeAll(async () => {
       ORVANE_CACHE_ROOT: inHome('models'),
       // Each recording is listened to for long enough to end the server in the middle of it
       SMALL_RECOGNISER_DELAY_MS: '1000',
+      ORVANE_LOG_LEVEL: 'debug',
     },
     settings: { localTranscriptionProvider: 'nvidia', parakeetModel: OFFLINE },
   });
@@ -39,12 +40,22 @@ it('puts what a Parakeet model hears into the program that the user is in', asyn
   expect(orvane.log).toContain('parakeet-ws server started successfully');
 });
 
-it('writes down a sentence although the speech server dies while it listens', async () => {
+const signalServer = (signal: string) =>
+  desktop.run('pkill', [signal, '-P', String(orvane.process.pid), '-f', 'sherpa-onnx-ws']);
+
+it.each([
+  ['has been frozen', '-STOP', 'before'],
+  ['dies while it listens', '-KILL', 'after'],
+])('writes down a sentence although the speech server %s', async (_trouble, signal, time) => {
   const closeField = await openTextField(desktop);
+  if (time === 'before') await signalServer(signal);
   const from = await orvane.say(inHome('spoken.wav'));
-  await delay(500);
-  await desktop.run('pkill', ['-KILL', '-P', String(orvane.process.pid), '-f', 'sherpa-onnx-ws']);
-  await orvane.waitFor('parakeet-ws died during transcription', from);
+  if (time === 'after') {
+    await orvane.waitFor('Parakeet transcription', from);
+    await delay(200);
+    await signalServer(signal);
+  }
+  await orvane.waitFor('parakeet-ws was lost during transcription', from);
   await orvane.waitFor('Paste successful', from);
   expect((await closeField()).toLowerCase()).toBe(`${SENTENCE}.`);
 });

@@ -1,6 +1,7 @@
 import { existsSync } from 'node:fs';
 import type { ParakeetServerStatus } from '../../../shared/bridge/localSpeechRecords.ts';
 import { codedError } from '../../../shared/codedError.ts';
+import { messageOf } from '../../../shared/messageOf.ts';
 import { getModelRuntime, isOnlineParakeetModel } from '../../../shared/speech/parakeetModelInfo.ts';
 import { SilentServerError } from '../../core/processes/askLocalServer.ts';
 import { getAvailableParallelism } from '../../core/processes/availableParallelism.ts';
@@ -13,7 +14,7 @@ import { waitForClose } from '../../core/processes/stopProcess.ts';
 import { programMissing } from '../transcriptionFailure.ts';
 import { decodeOffline, decodeOnline } from './decodeClip.ts';
 import { type OnlineStreamCallbacks, OnlineTranscriptionStream } from './onlineTranscriptionStream.ts';
-import { CONNECTION_ENVIRONMENT, SAMPLE_RATE } from './parakeetConnection.ts';
+import { CONNECTION_ENVIRONMENT, FROZEN, SAMPLE_RATE } from './parakeetConnection.ts';
 import { buildParakeetWsArgs, type ServedModel, shareProcessors } from './parakeetWsArgs.ts';
 
 const NAMES = { server: 'parakeet-ws', pidFile: 'parakeet', helper: 'sherpa-onnx' };
@@ -81,26 +82,31 @@ export class ParakeetWsServer {
     return this.#use(model, async () => undefined, signal);
   }
 
-  /** Decodes one clip. A server of another model takes over only between clips; one that dies of it is replaced once. */
+  /**
+   * Decodes one clip. A server of another model takes over only between clips; one that dies of it, or has been frozen, is
+   * replaced once.
+   */
   async transcribe(model: ServedModel, samples: Float32Array, signal?: AbortSignal): Promise<DecodedAudio> {
     const { stops } = this.#shared;
-    let hasDied = false;
+    let isLost = false;
     const decode = async (server: ParakeetWsChild) => {
       try {
         return await this.#decode(server, samples, signal);
       } catch (failure) {
         const isSilent = failure instanceof SilentServerError;
-        hasDied = !isSilent && !signal?.aborted && (await waitForClose(server.process, EXIT_WAIT_MS));
+        const isFrozen = FROZEN.test(messageOf(failure));
+        isLost =
+          !isSilent && !signal?.aborted && (isFrozen || (await waitForClose(server.process, EXIT_WAIT_MS)));
         // The next clip would wait as long for it, so the next start replaces it.
-        if (isSilent || hasDied) server.ready = false;
+        if (isSilent || isLost) server.ready = false;
         throw failure;
       }
     };
     try {
       return await this.#use(model, decode, signal);
     } catch (failure) {
-      if (!hasDied || this.#shared.stops !== stops) throw failure;
-      this.#needs.logger.warn('parakeet-ws died during transcription', { model: model.id }, 'whisper');
+      if (!isLost || this.#shared.stops !== stops) throw failure;
+      this.#needs.logger.warn('parakeet-ws was lost during transcription', { model: model.id }, 'whisper');
       return this.#use(model, decode, signal);
     }
   }
