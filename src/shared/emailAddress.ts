@@ -22,5 +22,8 @@ export function emailDomain(address: string): string {
     : '';
 }
 
+/** "ann" for "ann@a.test". */
+export const mailboxOf = (address: string): string => address.split('@')[0] || address;
+
 export const isPersonalEmailDomain = (domain: string): boolean =>
   PERSONAL_EMAIL_DOMAINS.has(domain.toLowerCase());

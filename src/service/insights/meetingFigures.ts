@@ -1,7 +1,7 @@
 import type { InsightsDigest } from '../../shared/bridge/home.ts';
+import { mailboxOf } from '../../shared/emailAddress.ts';
 import { groupBy } from '../../shared/groupBy.ts';
 import { sumOf } from '../../shared/sumOf.ts';
-import { mailboxOf } from '../../shared/transcripts/buildParticipants.ts';
 import type { NoteWithPeople, Person } from '../transcripts/people.ts';
 import type { NoteSpeaker } from '../transcripts/voices.ts';
 import { emailFitsName } from './names.ts';
@@ -11,7 +11,7 @@ export interface Meeting extends NoteWithPeople {
   spanSeconds: number;
 }
 
-export interface Partner {
+interface Partner {
   name: string | null;
   email: string | null;
   noteIds: number[];

@@ -1,5 +1,4 @@
-import { emailDomain } from '../../shared/emailAddress.ts';
-import { mailboxOf } from '../../shared/transcripts/buildParticipants.ts';
+import { emailDomain, mailboxOf } from '../../shared/emailAddress.ts';
 
 const SOUNDEX_LETTERS = ['BFPV', 'CGJKQSXZ', 'DT', 'L', 'MN', 'R'];
 const SOUNDEX_LENGTH = 4;

@@ -1,6 +1,6 @@
 import type { InsightsDigest } from '../bridge/home.ts';
+import { mailboxOf } from '../emailAddress.ts';
 import { sumOf } from '../sumOf.ts';
-import { mailboxOf } from '../transcripts/buildParticipants.ts';
 import { MINUTE_MS } from './formats.ts';
 
 type Person = InsightsDigest['people'][number];

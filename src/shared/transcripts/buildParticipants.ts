@@ -1,6 +1,7 @@
+import { mailboxOf } from '../emailAddress.ts';
 import { parseJson, recordsOf, textOf } from '../looseJson.ts';
 
-export interface Participant {
+interface Participant {
   name: string | null;
   email: string | null;
   self: boolean;
@@ -8,8 +9,6 @@ export interface Participant {
 
 /** Shorter ones, such as "info", belong to too many people. */
 const MIN_OWN_MAILBOX_LENGTH = 5;
-
-export const mailboxOf = (address: string): string => address.split('@')[0] ?? '';
 
 const filled = (value: unknown): string | null => textOf(value).trim() || null;
 

@@ -1,5 +1,7 @@
 // What a picker of speaker names offers for a query.
+
 import type { CalendarAttendee } from '../../shared/bridge/calendarRecords.ts';
+import { mailboxOf } from '../../shared/emailAddress.ts';
 import type { SpeakerChoiceProfile } from '../../shared/meetings/view/index.ts';
 
 export interface SpeakerChoice {
@@ -21,11 +23,9 @@ export const isEmailLike = (text: string): boolean => /.+@.+\..+/.test(text.trim
 export const isAddressOrNone = (text: string | null | undefined): boolean =>
   !text?.trim() || isEmailLike(text);
 
-export const emailLocalPart = (email: string): string => email.split('@')[0] || email;
-
 /** "ana.lima@…" is Ana Lima. */
 export function displayNameFromEmail(email: string): string {
-  const local = emailLocalPart(email.trim());
+  const local = mailboxOf(email.trim());
   const words = local.split(/[._-]+/).filter(Boolean);
   return words.length < 2
     ? local

@@ -1,6 +1,7 @@
 import { type FileHandle, open } from 'node:fs/promises';
 import { SerialQueue } from '../../../shared/async/serialQueue.ts';
 import type { TrackGap } from '../../../shared/meetings/audioMeta.ts';
+import { roundTo } from '../../../shared/roundTo.ts';
 import { MEETING_BYTES_PER_SECOND, MEETING_STREAM_SAMPLE_RATE } from '../../../shared/speech/audioUtils.ts';
 import type { CapturedTrack, CaptureTrackStats } from './records.ts';
 
@@ -18,8 +19,6 @@ const LEAST_LOSS_MS = 80;
 const STEADY_MS = 40;
 
 const secondsOf = (bytes: number): number => bytes / MEETING_BYTES_PER_SECOND;
-export const roundTo = (decimals: number, value: number): number =>
-  Math.round(value * 10 ** decimals) / 10 ** decimals;
 
 export const EMPTY_TRACK_STATS = {
   chunks: 0,

@@ -1,7 +1,8 @@
 import type { MeetingCaptureEvent, MeetingTrackKind } from '../../../shared/bridge/meetingRecords.ts';
+import { isNumber, textOrNull } from '../../../shared/looseJson.ts';
 import { messageOf } from '../../../shared/messageOf.ts';
+import { roundTo } from '../../../shared/roundTo.ts';
 import { SLEPT_MS } from '../../core/timeAsleep.ts';
-import { roundTo } from '../capture/captureTrack.ts';
 import { type CaptureOptions, MeetingCaptureSession } from '../capture/meetingCaptureSession.ts';
 import type { LogMeetingEvent } from '../capture/records.ts';
 import type { MeetingChunk } from './records.ts';
@@ -15,8 +16,7 @@ const MEETING_CAPTURE_EVENT_TYPES = new Set<unknown>([
   'mic-capture-failed',
 ]);
 
-const textOrNull = (value: unknown) => (typeof value === 'string' ? value : null);
-const numberOrNull = (value: unknown) => (Number.isFinite(value) ? Math.round(value as number) : null);
+const roundedOrNull = (value: unknown) => (isNumber(value) ? Math.round(value) : null);
 
 /** Notes what a window says of its microphone, also when no meeting runs or it speaks of an earlier one. */
 export function recordMeetingCaptureEvent(
@@ -35,8 +35,8 @@ export function recordMeetingCaptureEvent(
     sessionId: textOrNull(sessionId),
     currentSession,
     reason: textOrNull(event.reason),
-    gapMs: numberOrNull(event.gapMs),
-    attempt: numberOrNull(event.attempt),
+    gapMs: roundedOrNull(event.gapMs),
+    attempt: roundedOrNull(event.attempt),
     error: textOrNull(event.error),
   });
 }

@@ -1,8 +1,8 @@
 import type { VoiceCluster, VoiceMember, VoiceSample } from '../../../shared/bridge/speakerRecords.ts';
+import { roundTo } from '../../../shared/roundTo.ts';
 import { commonInvitees } from '../../../shared/speakers/grouping/linkRules.ts';
 import { centroidOf, dot } from '../../../shared/speakers/voiceVector.ts';
 import { type DirectoryItem, isVoice, type VoiceItem } from './directoryItems.ts';
-import { roundTo } from './numbers.ts';
 
 /** Below it two voices of a card look like different people, and the card asks the user to listen first. */
 export const LOW_COHESION_SIMILARITY = 0.6;

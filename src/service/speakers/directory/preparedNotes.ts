@@ -1,6 +1,7 @@
 import type { CalendarAttendee } from '../../../shared/bridge/calendarRecords.ts';
 import { attendeeKind, normalizeEmail } from '../../../shared/calendar/attendeeKinds.ts';
 import { addressesOfKind, parseAttendeeList } from '../../../shared/calendar/attendees.ts';
+import { mailboxOf } from '../../../shared/emailAddress.ts';
 import { groupBy } from '../../../shared/groupBy.ts';
 import { isSpeakerLocked } from '../../../shared/speakers/speakerAssignmentPolicy.ts';
 import type { DirectoryNoteRow } from '../../storage/speakers/voiceDirectoryRecords.ts';
@@ -8,8 +9,8 @@ import { parseJsonObject } from '../../storage/values.ts';
 import { EDGE_TRIM_SECONDS, LONG_WINDOW_SECONDS } from '../embedding/meetingSpeakerEmbeddings.ts';
 import { noteCalendarCoverage, recordedSpan } from '../matching/calendarCoverage.ts';
 import { isNamed, readTranscript, type Transcript } from '../storedTranscript.ts';
-import { tally } from './numbers.ts';
 import { type SpeakerTalk, speakerTurns } from './speakerTurns.ts';
+import { tally } from './tally.ts';
 
 /** An address on nearly every invitation is the user's. A colleague on most of them is not. */
 const OWNER_EMAIL_SHARE = 0.9;
@@ -19,7 +20,7 @@ const OWNER_NAME_SHARE = 0.6;
 const OWNER_NAME_MIN_MEETINGS = 4;
 
 /** What a transcript tells of one of its speakers. */
-export interface NoteVoice extends SpeakerTalk {
+interface NoteVoice extends SpeakerTalk {
   /** It is on the call, and neither named nor locked. */
   isUnnamed: boolean;
   longTurns: number;
@@ -46,8 +47,6 @@ const longTurnsOf = (lines: Transcript): number =>
     ({ timestamp = Number.NaN, endTimestamp = Number.NaN }) =>
       endTimestamp - timestamp - 2 * EDGE_TRIM_SECONDS >= LONG_WINDOW_SECONDS,
   ).length;
-
-export const mailboxOf = (email: string): string => email.split('@')[0] || email;
 
 function ranPastItsEvent(row: DirectoryNoteRow, transcript: Transcript): boolean {
   const { event_start: start_time, event_end: end_time, event_all_day: is_all_day } = row;

@@ -1,5 +1,7 @@
 import type { VoiceCandidates, VoiceCluster } from '../../../shared/bridge/speakerRecords.ts';
 import { normalizeEmail } from '../../../shared/calendar/attendeeKinds.ts';
+import { mailboxOf } from '../../../shared/emailAddress.ts';
+import { roundTo } from '../../../shared/roundTo.ts';
 import { dot } from '../../../shared/speakers/voiceVector.ts';
 import type { SpeakerProfileRow } from '../../storage/speakers/speakers.ts';
 import type { DirectorySnapshot } from '../../storage/speakers/voiceDirectoryRecords.ts';
@@ -11,8 +13,8 @@ import {
 } from '../matching/speakerProfileMatch.ts';
 import { type DirectoryCard, sortClusters } from './directoryCard.ts';
 import { type AnchorItem, collectAnchors } from './directoryItems.ts';
-import { roundTo, tally } from './numbers.ts';
-import { mailboxOf, type PreparedNote } from './preparedNotes.ts';
+import type { PreparedNote } from './preparedNotes.ts';
+import { tally } from './tally.ts';
 
 /** The share of a card's meetings that a pre-filled name must cover. */
 export const PREFILL_COVERAGE = 0.8;
@@ -22,7 +24,7 @@ const MAX_INVITEES = 8;
 const MAX_IMPORTED_NAMES = 5;
 
 /** What changes when the user names somebody. */
-export interface NamingContext {
+interface NamingContext {
   profiles: readonly SpeakerProfileRow[];
   anchors: readonly AnchorItem[];
   /** Who is named in each note already, by address and by name in lower case. */

@@ -2,8 +2,8 @@ import type { VoiceClip } from '../../../shared/bridge/speakerRecords.ts';
 import { groupBy } from '../../../shared/groupBy.ts';
 import { isEpochStamp } from '../../../shared/meetings/transcript/segmentFields.ts';
 import { toTimeline } from '../../../shared/meetings/transcript/timeline.ts';
+import { roundTo } from '../../../shared/roundTo.ts';
 import type { Transcript } from '../storedTranscript.ts';
-import { roundTo } from './numbers.ts';
 
 export const CLIP_MAX_SECONDS = 12;
 const CLIP_TEXT_MAX = 160;

@@ -1,8 +1,8 @@
 import type { CalendarAttendee } from '../../../shared/bridge/calendarRecords.ts';
+import { mailboxOf } from '../../../shared/emailAddress.ts';
 import type { SpeakerRosterEntry } from '../../../shared/meetings/view/index.ts';
 import { parseDbTimestamp } from '../../../shared/storage/dbTimestamp.ts';
 import { parseEventDate } from '../../ui/kit/dates/dateFormatting.ts';
-import { emailLocalPart } from '../speakerChoices.ts';
 
 interface Face {
   key: string;
@@ -21,7 +21,7 @@ export function whenItHappened(eventStart: string | null, firstWordAt: number | 
 }
 
 export const attendeeLabel = ({ displayName, email }: CalendarAttendee): string =>
-  displayName || emailLocalPart(email ?? '');
+  displayName || mailboxOf(email ?? '');
 
 /** The invited, or without them those who spoke. */
 export const facesOf = (

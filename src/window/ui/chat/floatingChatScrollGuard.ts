@@ -1,10 +1,8 @@
-import { createScrollFollowController } from '../kit/scrolling/scrollFollow.ts';
+import { createScrollFollowController, overflowOf } from '../kit/scrolling/scrollFollow.ts';
 
 const NEAR_BOTTOM_PX = 80;
 const GAP_PX = 32;
 const INSET = '--floating-inset';
-
-const overflowOf = ({ scrollHeight, clientHeight }: Element) => scrollHeight - clientHeight;
 
 /** Of the scrolling elements, the one that has the most to scroll. */
 function activeScrollerOf(content: Element): Element | undefined {

@@ -1,7 +1,8 @@
 export type ScrollMetrics = Pick<Element, 'scrollHeight' | 'scrollTop' | 'clientHeight'>;
 
-const getScrollBottomDistance = ({ scrollHeight, scrollTop, clientHeight }: ScrollMetrics): number =>
-  scrollHeight - scrollTop - clientHeight;
+/** How far it can be scrolled. */
+export const overflowOf = ({ scrollHeight, clientHeight }: Omit<ScrollMetrics, 'scrollTop'>): number =>
+  scrollHeight - clientHeight;
 
 /**
  * Decides whether a growing list stays at its newest line. A reader who scrolled up by hand has to come back to the
@@ -30,7 +31,7 @@ export function createScrollFollowController({
     },
     /** Answers whether the list follows, now that it or its place has changed. */
     update(metrics: ScrollMetrics): boolean {
-      const distance = getScrollBottomDistance(metrics);
+      const distance = overflowOf(metrics) - metrics.scrollTop;
       if (reader === 'at the bottom') following = distance <= nearBottomThreshold;
       else if (distance > rejoinThreshold) reader = 'away';
       else if (reader === 'away') follow();

@@ -1,9 +1,7 @@
 import { type TouchEvent, type UIEvent, useLayoutEffect, useRef, useState, type WheelEvent } from 'react';
-import { createScrollFollowController } from './scrollFollow.ts';
+import { createScrollFollowController, overflowOf } from './scrollFollow.ts';
 
 const NEAR_BOTTOM_PX = 40;
-
-const overflowOf = ({ scrollHeight, clientHeight }: Element) => scrollHeight - clientHeight;
 
 /**
  * Keeps a scrolling element at its end while it or its first child grows, unless the reader has scrolled away.

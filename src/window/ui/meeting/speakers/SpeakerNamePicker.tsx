@@ -1,9 +1,9 @@
 import { type ComponentProps, type ReactNode, useId, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { CalendarAttendee } from '../../../../shared/bridge/calendarRecords.ts';
+import { mailboxOf } from '../../../../shared/emailAddress.ts';
 import type { SpeakerChoiceProfile } from '../../../../shared/meetings/view/index.ts';
 import {
-  emailLocalPart,
   findSpeakerChoices,
   isEmailLike,
   type PersonEntry,
@@ -168,7 +168,7 @@ export function SpeakerNamePicker({ speakerProfiles, participants, onChoose }: S
                 {t('notes.speaker.createNewPrefix')}{' '}
               </span>
             }
-            name={isEmailLike(newcomer) ? emailLocalPart(newcomer) : newcomer}
+            name={isEmailLike(newcomer) ? mailboxOf(newcomer) : newcomer}
             detail={isEmailLike(newcomer) ? newcomer.toLowerCase() : null}
             onClick={create}
           />

@@ -4,6 +4,3 @@ export function tally<Value>(values: Iterable<Value>): Map<Value, number> {
   for (const value of values) counts.set(value, (counts.get(value) ?? 0) + 1);
   return counts;
 }
-
-export const roundTo = (decimals: number, value: number): number =>
-  Math.round(value * 10 ** decimals) / 10 ** decimals;
