@@ -31,6 +31,21 @@ export interface SystemAudioAccessResult {
   error?: string;
 }
 
+/** What is not known stays unsupported. */
+export const DEFAULT_SYSTEM_AUDIO_ACCESS: Readonly<SystemAudioAccessResult> = {
+  granted: false,
+  status: 'unsupported',
+  mode: 'unsupported',
+  supportsPersistentGrant: false,
+  supportsPersistentPortalGrant: false,
+  supportsNativeCapture: false,
+  supportsOnboardingGrant: false,
+  requiresRuntimeSharePrompt: false,
+  strategy: 'unsupported',
+  restoreTokenAvailable: false,
+  portalVersion: null,
+};
+
 export interface ScreenRecordingAccessResult {
   granted: boolean;
   status: AccessStatus;

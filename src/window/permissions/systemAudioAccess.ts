@@ -1,20 +1,12 @@
-import type { SystemAudioAccessResult, SystemAudioStrategy } from '../../shared/bridge/systemAccess.ts';
+import {
+  DEFAULT_SYSTEM_AUDIO_ACCESS,
+  type SystemAudioAccessResult,
+  type SystemAudioStrategy,
+} from '../../shared/bridge/systemAccess.ts';
 import type { Platform } from '../../shared/platform.ts';
 import { bridge } from '../bridge/index.ts';
 
-export const DEFAULT_SYSTEM_AUDIO_ACCESS: Readonly<SystemAudioAccessResult> = {
-  granted: false,
-  status: 'unsupported',
-  mode: 'unsupported',
-  supportsPersistentGrant: false,
-  supportsPersistentPortalGrant: false,
-  supportsNativeCapture: false,
-  supportsOnboardingGrant: false,
-  requiresRuntimeSharePrompt: false,
-  strategy: 'unsupported',
-  restoreTokenAvailable: false,
-  portalVersion: null,
-};
+export { DEFAULT_SYSTEM_AUDIO_ACCESS };
 
 const FALLBACKS: Record<Platform, Partial<SystemAudioAccessResult>> = {
   darwin: {},

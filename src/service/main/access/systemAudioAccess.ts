@@ -1,4 +1,7 @@
-import type { SystemAudioAccessResult } from '../../../shared/bridge/systemAccess.ts';
+import {
+  DEFAULT_SYSTEM_AUDIO_ACCESS,
+  type SystemAudioAccessResult,
+} from '../../../shared/bridge/systemAccess.ts';
 import type { Platform } from '../../../shared/platform.ts';
 
 type Permission = Pick<SystemAudioAccessResult, 'granted' | 'status'>;
@@ -28,19 +31,8 @@ interface SystemAudioNeeds extends SystemAudioRecorders {
   openSettings(): Promise<unknown>;
 }
 
-/** What is not known stays unsupported. */
 const buildSystemAudioAccess = (known: Partial<SystemAudioAccessResult> = {}): SystemAudioAccessResult => ({
-  granted: false,
-  status: 'unsupported',
-  mode: 'unsupported',
-  strategy: 'unsupported',
-  supportsPersistentGrant: false,
-  supportsPersistentPortalGrant: false,
-  supportsNativeCapture: false,
-  supportsOnboardingGrant: false,
-  requiresRuntimeSharePrompt: false,
-  restoreTokenAvailable: false,
-  portalVersion: null,
+  ...DEFAULT_SYSTEM_AUDIO_ACCESS,
   ...known,
 });
 

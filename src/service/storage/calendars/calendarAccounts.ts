@@ -18,11 +18,8 @@ export interface TokenRow {
 
 export type CalendarRow = GoogleCalendar;
 
-export interface ListedCalendar {
-  id: string;
-  summary: string;
-  description?: string | null;
-  background_color: string | null;
+export interface ListedCalendar
+  extends Pick<GoogleCalendar, 'id' | 'summary' | 'description' | 'background_color'> {
   is_primary: boolean;
 }
 

@@ -1,4 +1,4 @@
-import type { NoteType } from '../../../shared/bridge/noteRecords.ts';
+import type { NotesPageQuery, NoteType } from '../../../shared/bridge/noteRecords.ts';
 import { HAS_TRANSCRIPT_SQL, NOTE_WHEN_SQL } from '../schema/noteOrder.ts';
 
 export { NOTE_WHEN_SQL };
@@ -22,13 +22,7 @@ export const NOTE_LIST_COLUMNS = `
 export const LISTED_NOTES = 'notes INDEXED BY idx_notes_list';
 export const LIST_ORDER = `${NOTE_WHEN_SQL} DESC, id DESC`;
 
-export interface NoteFilter {
-  folderId?: number | null;
-  spaceId?: number | null;
-  /** With a space and no folder: only the notes outside any folder. */
-  rootOnly?: boolean;
-  /** Uploads count as notes. */
-  kind?: 'meeting' | 'note' | null;
+export interface NoteFilter extends Pick<NotesPageQuery, 'folderId' | 'spaceId' | 'rootOnly' | 'kind'> {
   noteType?: string | null;
 }
 

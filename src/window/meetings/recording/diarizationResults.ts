@@ -1,5 +1,6 @@
-import type { TranscriptSegment } from '../../../shared/bridge/meetingRecords.ts';
+import type { PushPayloads } from '../../../shared/bridge/member.ts';
 import type { NoteItem } from '../../../shared/bridge/noteRecords.ts';
+import type { meetingSpeakerMembers } from '../../../shared/bridge/speakers.ts';
 import {
   resolveDiarizationTarget,
   selectBaseSegments,
@@ -21,12 +22,7 @@ import {
 import { nameToldVoices } from './nameToldVoices.ts';
 import { AS_RECORDING, transcriptTurns, wholeTranscript, writeTranscript } from './noteTranscript.ts';
 
-interface DiarizationCompleteEvent {
-  sessionId?: string;
-  noteId?: number | null;
-  segments: TranscriptSegment[];
-  speakerEmbeddings?: Record<string, number[]> | null;
-}
+type DiarizationCompleteEvent = PushPayloads<typeof meetingSpeakerMembers>['onMeetingDiarizationComplete'][0];
 
 let resultsSoFar = 0;
 

@@ -1,14 +1,13 @@
-import type { MeetingTrackKind, TranscriptSegment } from '../../../shared/bridge/meetingRecords.ts';
+import type { TranscriptSegment } from '../../../shared/bridge/meetingRecords.ts';
+import type { meetingTranscriptionMembers } from '../../../shared/bridge/meetings.ts';
+import type { PushPayloads } from '../../../shared/bridge/member.ts';
 import { normalizeTranscriptSegment } from '../../../shared/meetings/transcript/transcriptSegments.ts';
 import type { LiveSpeakerMemory } from './liveSpeakerMemory.ts';
 import { type MeetingRecordingState, withTranscript } from './meetingRecordingState.ts';
 
-export interface MeetingSegmentEvent {
-  text: string;
-  source: MeetingTrackKind;
-  type: 'partial' | 'final' | 'retract';
-  timestamp?: number;
-}
+type MeetingSegmentEvent = PushPayloads<
+  typeof meetingTranscriptionMembers
+>['onMeetingTranscriptionSegment'][0];
 
 const PARTIAL_OF = { mic: 'micPartial', system: 'systemPartial' } as const;
 

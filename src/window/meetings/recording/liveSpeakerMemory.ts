@@ -1,24 +1,18 @@
 import type { TranscriptSegment } from '../../../shared/bridge/meetingRecords.ts';
+import type { meetingTranscriptionMembers } from '../../../shared/bridge/meetings.ts';
+import type { PushPayloads } from '../../../shared/bridge/member.ts';
 import { isTranscriptSpeakerLocked } from '../../../shared/meetings/transcript/segmentFields.ts';
 import {
   applyTranscriptSpeakerPatch,
   lockTranscriptSpeaker,
 } from '../../../shared/meetings/transcript/transcriptSegments.ts';
 import { isNamedByTurn } from '../../../shared/meetings/view/index.ts';
+import { confirmedName } from '../../../shared/speakers/speakerAssignmentPolicy.ts';
 
+type Pushes = PushPayloads<typeof meetingTranscriptionMembers>;
 /** Who spoke from when to when, in epoch milliseconds. */
-export interface SpeakerIdentifiedEvent {
-  speakerId: string;
-  displayName?: string | null;
-  startTime: number;
-  endTime: number;
-}
-
-export interface SpeakersMergedEvent {
-  keep: string;
-  remove: string;
-  displayName?: string | null;
-}
+type SpeakerIdentifiedEvent = Pushes['onMeetingSpeakerIdentified'][0];
+type SpeakersMergedEvent = Omit<Pushes['onMeetingSpeakersMerged'][0][number], 'similarity'>;
 
 interface KnownSpeaker {
   speaker: string;
@@ -40,14 +34,6 @@ function applyIdentification(segment: TranscriptSegment, found: SpeakerIdentifie
     speakerStatus: 'confirmed',
   });
 }
-
-const lockWithName = (segment: TranscriptSegment, speakerName: string): TranscriptSegment =>
-  lockTranscriptSpeaker(segment, {
-    speakerName,
-    speakerIsPlaceholder: false,
-    suggestedName: undefined,
-    suggestedProfileId: undefined,
-  });
 
 /** Guesses who of the others speaks during one recording, until the voices are told apart after it. */
 export class LiveSpeakerMemory {
@@ -97,7 +83,7 @@ export class LiveSpeakerMemory {
       ? identified
       : applyTranscriptSpeakerPatch(line, { ...this.#guess(at, earlier), speakerStatus: 'provisional' });
     const name = this.#namesGiven.get(guessed.speaker ?? '');
-    const segment = name ? lockWithName(guessed, name) : guessed;
+    const segment = name ? lockTranscriptSpeaker(guessed, confirmedName(name)) : guessed;
     const { speaker = '', speakerName, speakerIsPlaceholder = false } = segment;
     this.#reserve(speaker);
     this.#last = { speaker, speakerName, speakerIsPlaceholder, updatedAt: at };
@@ -139,7 +125,7 @@ export class LiveSpeakerMemory {
       this.#last = { ...this.#last, speakerName, speakerIsPlaceholder: false };
     if (this.#partial?.speaker === speaker) this.#partial = { speaker, speakerName };
     return segments.map((segment) =>
-      segment.speaker === speaker ? lockWithName(segment, speakerName) : segment,
+      segment.speaker === speaker ? lockTranscriptSpeaker(segment, confirmedName(speakerName)) : segment,
     );
   }
 
