@@ -11,14 +11,13 @@ const OPEN_TIMEOUT_MS = 5000;
 /** Only macOS has a calendar application that can be named. */
 export async function openCalendarApp(
   platform: Platform,
-  { exists = existsSync, run = runProgram }: { exists?(path: string): boolean; run?: typeof runProgram } = {},
 ): Promise<IpcResult & { app?: keyof typeof BUNDLE_IDS }> {
   if (platform !== 'darwin') return { success: false, error: 'unsupported' };
   const hasFantastical = ['/', homedir()].some((place) =>
-    exists(join(place, 'Applications', 'Fantastical.app')),
+    existsSync(join(place, 'Applications', 'Fantastical.app')),
   );
   const app = hasFantastical ? 'fantastical' : 'calendar';
-  const { code, error, stderr, ended } = await run('/usr/bin/open', ['-b', BUNDLE_IDS[app]], {
+  const { code, error, stderr, ended } = await runProgram('/usr/bin/open', ['-b', BUNDLE_IDS[app]], {
     timeoutMs: OPEN_TIMEOUT_MS,
   });
   if (code === 0) return { success: true, app };

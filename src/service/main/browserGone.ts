@@ -8,8 +8,8 @@ const ENDED_AT = 'BROWSER_ENDED_AT';
 const AGAIN_MS = 60_000;
 
 /** Whether this is the start that follows on a browser's end. */
-export const hasStartedAgain = (environment: Environment, now = Date.now()): boolean =>
-  now - Number(readBrandEnv(ENDED_AT, environment) ?? 0) < AGAIN_MS;
+export const hasStartedAgain = (environment: Environment): boolean =>
+  Date.now() - Number(readBrandEnv(ENDED_AT, environment) ?? 0) < AGAIN_MS;
 
 /**
  * The browser has ended by itself, and every window with it: too little memory is enough for that. The application

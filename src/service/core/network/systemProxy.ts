@@ -23,7 +23,8 @@ export async function followSystemProxy(logger: Logger, env: Environment = proce
 }
 
 /** For secured connections that `fetch` does not make. */
-export function httpsProxyFor(hostname: string, env: Environment = process.env): string | undefined {
+export function httpsProxyFor(hostname: string): string | undefined {
+  const { env } = process;
   const exempt = [...(env.no_proxy || env.NO_PROXY || '').split(/[\s,]+/), ...THIS_MACHINE];
   const isExempt = (entry: string) => {
     const domain = entry.toLowerCase().replace(/^\*?\.|:443$/g, '');

@@ -76,8 +76,8 @@ export function waitForClose(child: ChildProcess, timeoutMs: number): Promise<bo
 }
 
 /** Asks a child and its group to end and forces them after five seconds, without waiting any further. */
-export async function gracefulStopProcess(child: Child, kill = killProcessGroup): Promise<void> {
+export async function gracefulStopProcess(child: Child): Promise<void> {
   if (!child) return;
-  kill(child, 'SIGTERM');
-  if (!(await waitForClose(child, GRACEFUL_STOP_TIMEOUT_MS))) kill(child, 'SIGKILL');
+  killProcessGroup(child, 'SIGTERM');
+  if (!(await waitForClose(child, GRACEFUL_STOP_TIMEOUT_MS))) killProcessGroup(child, 'SIGKILL');
 }

@@ -16,6 +16,8 @@ import { TelemetryConsentStore } from './telemetryConsentStore.ts';
 import type { EventSource } from './telemetryEvents.ts';
 import type { TrackResult, UsageReporter } from './usageReporter.ts';
 
+const SHUTDOWN_MS = 3000;
+
 interface TelemetryNeeds {
   config: TelemetryConfig;
   userData: string;
@@ -132,9 +134,9 @@ export class Telemetry {
   }
 
   /** Sends what waits, if there is time. */
-  async shutdownTelemetry(timeoutMs = 3000): Promise<void> {
+  async shutdownTelemetry(): Promise<void> {
     this.beginTelemetryShutdown();
-    await Promise.allSettled([this.#usage?.shutdown(timeoutMs), this.#crashes?.flush(timeoutMs)]);
+    await Promise.allSettled([this.#usage?.shutdown(SHUTDOWN_MS), this.#crashes?.flush(SHUTDOWN_MS)]);
   }
 
   /** An operation that was given up on purpose is no error. */

@@ -47,8 +47,8 @@ export class AutomaticNaming {
   }
 
   /** On a later turn. */
-  matchNoteSpeakerProfiles(noteId: number, options?: { rematch?: boolean }): void {
-    setImmediate(() => this.matchNoteSpeakerProfilesNow(noteId, options));
+  matchNoteSpeakerProfiles(noteId: number): void {
+    setImmediate(() => this.matchNoteSpeakerProfilesNow(noteId));
   }
 
   /** Applies a close match and suggests a weaker one. Never fails. */

@@ -44,8 +44,8 @@ export class Calendars {
   }
 
   /** Timed events that are under way. */
-  getActiveEvents(now = Date.now()): CalendarEvent[] {
-    return this.getUpcomingEvents(0, now);
+  getActiveEvents(): CalendarEvent[] {
+    return this.getUpcomingEvents(0);
   }
 
   /** Timed events that are under way, or begin within so many minutes, and to which the user has not said no. */
@@ -102,7 +102,8 @@ export class Calendars {
   }
 
   /** The connected accounts, and every address that an invitation marked as the user's. Never fails. */
-  getSelfEmails(now = Date.now()): Set<string> {
+  getSelfEmails(): Set<string> {
+    const now = Date.now();
     if (!this.#selfEmails || now - this.#selfEmails.at >= SELF_EMAILS_KEPT_MS) {
       this.#selfEmails = { at: now, emails: this.#readSelfEmails() };
     }

@@ -30,9 +30,9 @@ const OPTIONS = {
   mdastExtensions: gfmFromMarkdown().map((extension) => ({ ...extension, transforms: [] })),
 };
 
-const spanOf = (first: Nodes, last: Nodes = first) => ({
-  start: first.position?.start.offset ?? 0,
-  end: last.position?.end.offset ?? 0,
+const spanOf = ({ position }: Nodes) => ({
+  start: position?.start.offset ?? 0,
+  end: position?.end.offset ?? 0,
 });
 
 /** Without what the lists and quotes around it put before its further lines. */

@@ -1,10 +1,7 @@
 const TRACK_READY_TIMEOUT_MS = 600;
 
 /** A suspended input can come back muted and yield nothing but silence; a new one may still be waking up. */
-export function waitForTrackReady(
-  track: MediaStreamTrack | undefined,
-  timeoutMs = TRACK_READY_TIMEOUT_MS,
-): Promise<boolean> {
+export function waitForTrackReady(track: MediaStreamTrack | undefined): Promise<boolean> {
   if (track?.readyState !== 'live') return Promise.resolve(false);
   if (!track.muted) return Promise.resolve(true);
   return new Promise((resolve) => {
@@ -14,7 +11,7 @@ export function waitForTrackReady(
       track.removeEventListener('ended', settle);
       resolve(track.readyState === 'live' && !track.muted);
     };
-    const timer = setTimeout(settle, timeoutMs);
+    const timer = setTimeout(settle, TRACK_READY_TIMEOUT_MS);
     track.addEventListener('unmute', settle);
     track.addEventListener('ended', settle);
   });

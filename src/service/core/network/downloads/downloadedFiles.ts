@@ -7,13 +7,9 @@ const STALE_TMP_AGE_MS = 24 * 60 * 60 * 1000;
 const MEGABYTE = 1_000_000;
 
 /** Answers a downloaded file's size. One that is far smaller than expected is removed and refused. */
-export async function validateFileSize(
-  path: string,
-  expectedBytes: number,
-  tolerancePercent = 10,
-): Promise<number> {
+export async function validateFileSize(path: string, expectedBytes: number): Promise<number> {
   const { size } = await stat(path);
-  const least = expectedBytes * (1 - tolerancePercent / 100);
+  const least = expectedBytes * 0.9;
   if (size >= least) return size;
   await rm(path, { force: true });
   const [found, needed] = [size, least].map((bytes) => Math.round(bytes / MEGABYTE));
