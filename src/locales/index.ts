@@ -5,7 +5,7 @@ import { mergeTexts, type TranslationTree } from './translationTree.ts';
 /** What language models are told, in one language. */
 export type PromptBundle = typeof enPrompts;
 
-export type LanguageTexts = { translation: TranslationTree; prompts: PromptBundle };
+type LanguageTexts = { translation: TranslationTree; prompts: PromptBundle };
 export type Namespace = keyof LanguageTexts;
 
 const englishAreas = import.meta.glob<TranslationTree>('./en/translation/*.json', {

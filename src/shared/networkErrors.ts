@@ -4,7 +4,7 @@ import { parseUrl } from './config/urlUtils.ts';
 import type { Logger } from './logger.ts';
 import { messageOf } from './messageOf.ts';
 
-export interface NetworkError {
+interface NetworkError {
   code: string;
   messageKey: string;
 }

@@ -5,14 +5,14 @@ export interface Waveform {
   samples: Float32Array;
 }
 
-export interface AudioStream {
+interface AudioStream {
   acceptWaveform(waveform: Waveform): void;
 }
-export interface OpenStream extends AudioStream {
+interface OpenStream extends AudioStream {
   inputFinished(): void;
 }
 
-export interface Recognition {
+interface Recognition {
   text: string;
   tokens: string[];
   /** Seconds, one a token. */
@@ -43,7 +43,7 @@ export interface OfflineRecognizer {
   decodeAsync(stream: AudioStream): Promise<Recognition>;
 }
 
-export interface EndpointRules {
+interface EndpointRules {
   enableEndpoint: boolean;
   /** Seconds of silence that end a segment without words. */
   rule1MinTrailingSilence: number;

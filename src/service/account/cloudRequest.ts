@@ -47,7 +47,7 @@ export const errorCode = (error: unknown): string =>
 
 export const statusOf = (error: unknown): number => (error instanceof CloudApiError ? error.status : 0);
 
-export interface CloudRequest {
+interface CloudRequest {
   method: Method;
   url: string;
   body?: unknown;

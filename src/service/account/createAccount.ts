@@ -5,7 +5,7 @@ import { BrowserSignIn, type BrowserSignInNeeds } from './browserSignIn.ts';
 import { type CloudConfig, loadCloudConfig } from './cloudConfig.ts';
 import { TeamService } from './teamService.ts';
 
-export interface AccountNeeds
+interface AccountNeeds
   extends Omit<AccountManagerNeeds, 'config' | 'push'>,
     Omit<BrowserSignInNeeds, 'account'> {
   hub: Hub;

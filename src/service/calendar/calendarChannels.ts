@@ -26,7 +26,7 @@ import type { Calendars } from '../storage/calendars/calendars.ts';
 import type { AccountCalendarManager } from './accounts/accountCalendarManager.ts';
 import type { AppleCalendarManager } from './apple/appleCalendarManager.ts';
 
-export interface CalendarSources {
+interface CalendarSources {
   google: AccountCalendarManager;
   microsoft: AccountCalendarManager;
   apple: AppleCalendarManager;

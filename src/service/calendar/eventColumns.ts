@@ -13,7 +13,7 @@ const RESPONSE_STATUSES: readonly CalendarResponseStatus[] = [
 ];
 
 /** As a provider tells of one: anything may be missing. */
-export interface ToldAttendee {
+interface ToldAttendee {
   email?: string | null | undefined;
   displayName?: string | null | undefined;
   responseStatus?: CalendarResponseStatus | null | undefined;

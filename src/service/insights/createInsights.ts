@@ -5,7 +5,7 @@ import { afterAnswer } from '../storage/afterAnswer.ts';
 import { buildHomeDigest, type DigestSources } from './homeDigest.ts';
 import { openCalendarApp } from './openCalendarApp.ts';
 
-export interface InsightsNeeds extends DigestSources {
+interface InsightsNeeds extends DigestSources {
   hub: Hub;
   platform: Platform;
   /** Settles when the history has been counted, as far as it may be. */

@@ -19,7 +19,7 @@ import { readNoteTalk } from './readNoteTalk.ts';
 import { IS_RECORDED, madeAround, RECORDED_AT } from './recordedNotes.ts';
 import { chooseWordsToTeach } from './wordsToTeach.ts';
 
-export interface InsightsOptions extends InsightsDigestRequest {
+interface InsightsOptions extends InsightsDigestRequest {
   selfEmails: readonly string[];
   dictionary: readonly string[];
   systemWords: ReadonlySet<string>;

@@ -2,7 +2,7 @@ import { groupBy } from '../../shared/groupBy.ts';
 import { listOf, parseJson, textOf } from '../../shared/looseJson.ts';
 import type { Store } from '../storage/store.ts';
 
-export interface KnownPeople {
+interface KnownPeople {
   /** Every part of their names, in lower case. */
   names: Set<string>;
   nameByEmail: Map<string, string>;

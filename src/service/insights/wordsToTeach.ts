@@ -5,7 +5,7 @@ import { soundex } from './names.ts';
 import { lowerCaseCount, type WordSightings } from './wordCandidates.ts';
 
 /** The sets hold words in lower case. */
-export interface KnownWords {
+interface KnownWords {
   dictionary: ReadonlySet<string>;
   names: ReadonlySet<string>;
   system: ReadonlySet<string>;

@@ -8,7 +8,7 @@ import { registerUploadChannels } from './upload/uploadChannels.ts';
 import type { UploadNeeds } from './upload/uploadNeeds.ts';
 import { registerUrlChannels } from './url/urlChannels.ts';
 
-export type IoNeeds = Omit<
+type IoNeeds = Omit<
   UploadNeeds & ExportNeeds & ImportChannelNeeds & InstallerNeeds & OpenCliBridgeNeeds,
   'work' | 'enqueueReprocess'
 >;

@@ -5,7 +5,7 @@ import { cortiTarget } from '../../shared/speech/transcriptionRoute.ts';
 import type { ProviderFetch } from '../core/network/proxyFetch.ts';
 import type { CortiCredentials, ProviderKeys } from './providerKeys.ts';
 
-export interface CortiTarget {
+interface CortiTarget {
   environment: string;
   tenant: string;
 }

@@ -17,7 +17,7 @@ import { blobOf, type ProviderFetch } from '../core/network/proxyFetch.ts';
 import { ProviderProxyError } from './providerProxyError.ts';
 import { type ResolveNeeds, resolveRequest } from './resolveRequest.ts';
 
-export interface ProviderProxyNeeds extends ResolveNeeds {
+interface ProviderProxyNeeds extends ResolveNeeds {
   fetch: ProviderFetch;
   /** Takes a path, and sends only to an enclave that it has verified. */
   tinfoilFetch: ProviderFetch;

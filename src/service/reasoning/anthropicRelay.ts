@@ -17,7 +17,7 @@ interface RelayNeeds {
   logger: Logger;
 }
 
-export interface AnthropicRequest {
+interface AnthropicRequest {
   text: string;
   model: string;
   config: ReasoningConfig;

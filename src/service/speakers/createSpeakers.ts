@@ -27,7 +27,7 @@ import { registerSpeakerChannels } from './naming/speakerChannels.ts';
 import { SpeakerNaming } from './naming/speakerNaming.ts';
 import { defaultSpeakerSettings } from './speakerSettings.ts';
 
-export interface SpeakersNeeds
+interface SpeakersNeeds
   extends Pick<NamingNeeds, 'database' | 'readAudioMeta' | 'transcriptBusyState' | 'namesChanged' | 'logger'>,
     Pick<DiarizationChannelNeeds, 'audioPaths' | 'uploadCancels'> {
   userData: string;

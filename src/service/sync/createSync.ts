@@ -18,7 +18,7 @@ const NOT_FOUND = { success: false, error: 'not_found' };
 const text = (value: unknown): string =>
   typeof value === 'string' && value.length <= MAX_INPUT ? value : '';
 
-export interface SyncNeeds
+interface SyncNeeds
   extends Omit<SyncEngineNeeds, 'account' | 'onRemoteChanges' | 'onStatus'>,
     Omit<RemoteChangeNeeds, 'push'> {
   account: AccountManager;

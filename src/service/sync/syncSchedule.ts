@@ -11,7 +11,7 @@ const LONGEST_TIMER_MS = 2 ** 31 - 1;
 export const backOffMs = (failures: number, askedMs: number): number =>
   Math.min(Math.max(Math.min(PASS_INTERVAL_MS * 2 ** failures, MAX_BACKOFF_MS), askedMs), LONGEST_TIMER_MS);
 
-export interface ScheduleNeeds {
+interface ScheduleNeeds {
   runPass(reason: string): void;
   checkApproval(): Promise<unknown>;
   /** One cheap query sees the writes of every code path, as triggers mark them. */

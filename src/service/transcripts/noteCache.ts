@@ -11,10 +11,7 @@ export interface NoteSignature {
 export const NOTE_SIGNATURE_COLUMNS = 'id, updated_at, octet_length(transcript) AS transcript_bytes';
 
 /** Something small that is worked out of a transcript. The function itself is the key under which it is kept. */
-export type TranscriptReading<Value> = (
-  transcript: string | null,
-  audioDurationSeconds: number | null,
-) => Value;
+type TranscriptReading<Value> = (transcript: string | null, audioDurationSeconds: number | null) => Value;
 
 interface Entry {
   signature: string;

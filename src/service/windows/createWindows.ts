@@ -6,7 +6,7 @@ import { WindowManager, type WindowManagerNeeds } from './windowManager.ts';
 
 type Presses = AssistantChannelNeeds['presses'] & OnboardingChannelNeeds['presses'];
 
-export interface WindowsNeeds extends WindowManagerNeeds {
+interface WindowsNeeds extends WindowManagerNeeds {
   shell: WindowManagerNeeds['shell'] & OnboardingChannelNeeds['shell'];
   hub: Hub;
   environment: WindowChannelNeeds['settings'];

@@ -17,7 +17,7 @@ const CRITICAL = 2;
 
 export type NoticeBus = Pick<SessionBus, 'call' | 'listen' | 'variant' | 'stop'>;
 
-export interface DesktopNoticesNeeds {
+interface DesktopNoticesNeeds {
   connect?(): Promise<NoticeBus | null>;
   /** Has the program in front get the keys again. */
   leaveNotifications?(): Promise<void>;

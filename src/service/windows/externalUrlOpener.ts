@@ -6,7 +6,7 @@ import type { Platform } from '../../shared/platform.ts';
 import type { Shell } from '../../shell/index.ts';
 import { launchChild } from '../core/processes/launchChild.ts';
 
-export interface ExternalUrlOpenerNeeds {
+interface ExternalUrlOpenerNeeds {
   shell: Pick<Shell, 'openExternal'>;
   platform: Platform;
   logger: Logger;

@@ -1,7 +1,7 @@
 import type { Translate } from '../../shared/translate.ts';
 import type { Dialogs } from '../../shell/index.ts';
 
-export interface LoadFailure {
+interface LoadFailure {
   windowName: string;
   code: number;
   text: string;

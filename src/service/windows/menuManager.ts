@@ -11,7 +11,7 @@ import type { MenuBarItem, OperatingSystem, ShellWindow } from '../../shell/inde
 import { isPackaged } from '../core/processes/applicationFolders.ts';
 import type { OpenExternalUrl } from './externalUrlOpener.ts';
 
-export interface MenuManagerNeeds extends Pick<OperatingSystem, 'setApplicationMenu'> {
+interface MenuManagerNeeds extends Pick<OperatingSystem, 'setApplicationMenu'> {
   platform: Platform;
   translate: Translate;
   openSettings(): void;

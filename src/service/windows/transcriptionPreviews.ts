@@ -3,7 +3,7 @@ import type { Push } from '../core/hub/hub.ts';
 import type { InputState } from './inputState.ts';
 import type { PillWindow } from './pill/pillWindow.ts';
 
-export interface TranscriptionPreviewNeeds {
+interface TranscriptionPreviewNeeds {
   pill: Pick<PillWindow, 'window' | 'showDictationPanel' | 'enforceMainWindowOnTop'>;
   input: Pick<InputState, 'now'>;
   push: Pick<Push, 'to'>;

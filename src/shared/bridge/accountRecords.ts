@@ -2,7 +2,7 @@ import type { ConsentMode } from './notes.ts';
 
 // No record here carries the device's token or a key: they stay in the service. Times are epoch milliseconds.
 
-export type TeamRole = 'admin' | 'member';
+type TeamRole = 'admin' | 'member';
 
 export interface TeamPolicy {
   /** Whether a meeting reminds of the others' consent, or waits until the user confirms it. */

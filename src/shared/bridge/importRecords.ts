@@ -19,7 +19,7 @@ export type MacWhisperSkipReason =
   | 'unsafe-path'
   | 'no-recording-time';
 
-export interface MacWhisperCounts {
+interface MacWhisperCounts {
   meetings: number;
   meetingsWithBothTracks: number;
   meetingsMissingAudio: number;

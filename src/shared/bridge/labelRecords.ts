@@ -29,7 +29,7 @@ export interface LabelItem {
 
 /** The classifier never overrides a rejection. */
 export type LabelLinkState = 'applied' | 'suggested' | 'rejected';
-export type LabelLinkSource = 'user' | 'auto';
+type LabelLinkSource = 'user' | 'auto';
 
 /** One clue for a label. */
 export interface LabelSignal {

@@ -27,7 +27,7 @@ import type {
 import { eventFirst, push, request, signal } from './member.ts';
 
 /** Passed on to the engine as they are. */
-export interface WhisperOptions {
+interface WhisperOptions {
   model?: string;
   language?: string;
   /** Turns voice-activity detection off for this call. */
@@ -35,7 +35,7 @@ export interface WhisperOptions {
   [option: string]: unknown;
 }
 
-export interface WhisperTranscriptionResult extends IpcResult {
+interface WhisperTranscriptionResult extends IpcResult {
   text?: string;
   message?: string;
 }

@@ -36,7 +36,7 @@ export interface ReprocessQueueStatus {
 export type CancelMeetingReprocessResult =
   { success: true } | { success: false; reason: 'invalid-note' | 'running' | 'not-queued' };
 
-export type DiarizationEngineUnavailableReason = 'helper-missing' | 'engine-missing' | 'not-downloaded';
+type DiarizationEngineUnavailableReason = 'helper-missing' | 'engine-missing' | 'not-downloaded';
 export type ReprocessEngineUnavailableReason = DiarizationEngineUnavailableReason | 'no-word-timings';
 
 /** A local speech engine that can transcribe a meeting again. The first of a list is the default. */

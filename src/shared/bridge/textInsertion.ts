@@ -20,7 +20,7 @@ export type SelectionCapture =
       maxCharacters?: number;
     };
 
-export type TargetPasteFailure =
+type TargetPasteFailure =
   | 'invalid_replacement'
   | 'session_expired'
   | 'target_changed'

@@ -16,7 +16,7 @@ export const MINUTE_MS = 60_000;
 const PAST_START_TOLERANCE_MS = 5 * MINUTE_MS;
 
 type Option = keyof typeof AVAILABILITY_OPTIONS;
-export type AvailabilityQuestion = Interval & Record<Option, number>;
+type AvailabilityQuestion = Interval & Record<Option, number>;
 type FreeTime = Pick<CalendarAvailabilityResult, 'availableSlots' | 'hasMore' | 'isEntireRangeFree'>;
 
 function readInstant(request: CalendarAvailabilityRequest, name: 'start' | 'end'): number {

@@ -1,7 +1,7 @@
 export type FieldType = 'text' | 'path' | 'count' | 'number' | 'flag' | 'texts' | 'snippets';
 
 /** `id` stands in the address. The others go into the query of a GET, and into the body otherwise. */
-export interface CliField {
+interface CliField {
   type: FieldType;
   about: string;
   /** The one that a command needs, and takes without a name. */

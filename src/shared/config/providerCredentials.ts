@@ -10,7 +10,7 @@ export interface ProviderCredentialField {
   readonly options?: ReadonlyArray<{ readonly value: string; readonly label: string }>;
 }
 
-export interface ProviderCredentials {
+interface ProviderCredentials {
   /** Where the user makes a key. */
   readonly consoleUrl: string;
   readonly fields: readonly ProviderCredentialField[];

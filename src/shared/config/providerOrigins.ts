@@ -7,7 +7,7 @@ export const ANTHROPIC_VERSION = '2023-06-01';
 /** How a key is written into a request. */
 export type KeyScheme = 'bearer' | 'anthropic' | 'google' | 'azure';
 
-export interface ProviderOrigin {
+interface ProviderOrigin {
   slot: SecretSlot;
   scheme: KeyScheme;
 }

@@ -33,7 +33,7 @@ export const DEFAULT_VAD_SWITCHES = {
   noteRecordingSileroEnabled: true,
   meetingSileroEnabled: true,
 };
-export type VadSwitches = typeof DEFAULT_VAD_SWITCHES;
+type VadSwitches = typeof DEFAULT_VAD_SWITCHES;
 export type VadContext = 'dictation' | 'noteRecording' | 'meeting';
 export type WhisperVadSettings = VadSwitches & WhisperVadConfig;
 

@@ -20,7 +20,7 @@ export interface FeedDayGroup {
   recordings: number;
 }
 
-export interface FeedSources {
+interface FeedSources {
   history: readonly TranscriptionItem[];
   notes: readonly HomeNote[];
   filter: HomeFeedFilter;

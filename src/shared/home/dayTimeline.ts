@@ -46,7 +46,7 @@ export interface DayTimeline extends Interval {
   hours: HourMark[];
 }
 
-export interface DayFacts {
+interface DayFacts {
   now: Date;
   ticks: readonly HomeTick[];
   events: readonly CalendarEvent[];

@@ -11,7 +11,7 @@ const UNIT_TEXTS = {
   people: 'home.units.people',
 } as const;
 
-export type DigestUnit = keyof typeof UNIT_TEXTS;
+type DigestUnit = keyof typeof UNIT_TEXTS;
 export type DigestValue = { unit: 'duration'; ms: number } | { unit: DigestUnit; count: number };
 
 export interface DigestSentence {

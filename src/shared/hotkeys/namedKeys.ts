@@ -1,7 +1,7 @@
 // What everybody calls the keys that write no sign of their own. F1 to F24 are called so everywhere.
 // `native/linux-key-listener.c` has a list of its own, which must know these names too.
 
-export interface NamedKey {
+interface NamedKey {
   /** As hotkeys are compared. */
   name: string;
   /** Other ways to write it, in lower case. */

@@ -1,7 +1,7 @@
 import type { NoteItem, NoteListItem } from '../bridge/noteRecords.ts';
 
 /** A whole row or a list row, as far as its place in time goes. */
-export type DatedNote = Pick<NoteItem, 'note_type' | 'created_at' | 'updated_at'> &
+type DatedNote = Pick<NoteItem, 'note_type' | 'created_at' | 'updated_at'> &
   Partial<Pick<NoteItem, 'transcript'> & Pick<NoteListItem, 'has_transcript' | 'sort_when'>>;
 
 type Ranked = Pick<NoteListItem, 'id' | 'sort_when'>;

@@ -1,5 +1,5 @@
 /** The language model of one scope, as far as it decides whether a request can be made. */
-export interface ScopeTarget {
+interface ScopeTarget {
   mode: string;
   provider?: string;
   model: string;
@@ -25,7 +25,7 @@ export const resolveDisplayProvider = (mode: string, provider?: string): string 
 
 export type RouteKind = 'translation' | 'agent' | 'cleanup' | 'skip';
 
-export interface RouteFacts {
+interface RouteFacts {
   cleanupReachable: boolean;
   agentReachable: boolean;
   translationReachable: boolean;
@@ -42,7 +42,7 @@ export function resolveDictationRouteKind(facts: RouteFacts): RouteKind {
   return facts.voiceAgentRequested || (facts.agentReachable && facts.agentInvoked) ? 'agent' : plain;
 }
 
-export interface ImageFacts {
+interface ImageFacts {
   hasScreenContext: boolean;
   visionOverrideActive: boolean;
   visionProviderImageWired: boolean;

@@ -62,7 +62,7 @@ const UNREADABLE_PLACES: ReadonlySet<unknown> = new Set([
   'accessibility_unavailable',
 ]);
 
-export type CaptureDisposition = 'caret' | 'standalone' | 'selection' | 'changed' | 'unavailable';
+type CaptureDisposition = 'caret' | 'standalone' | 'selection' | 'changed' | 'unavailable';
 
 export function getSelectionCaptureDisposition(capture: SelectionCapture | null): CaptureDisposition {
   if (!capture || capture.status === 'none' || capture.status === 'readable') return 'standalone';

@@ -1,11 +1,11 @@
 import { parseJson } from '../looseJson.ts';
 
-export interface ServerSentEvent {
+interface ServerSentEvent {
   event: string;
   data: string;
 }
 
-export interface SseParser {
+interface SseParser {
   /** The events that this text completes. */
   push(text: string): ServerSentEvent[];
   /** The last event of a stream that ends without an empty line. */

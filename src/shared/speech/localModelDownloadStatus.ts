@@ -1,6 +1,6 @@
 import type { LocalModelDownloadStatus as Download } from '../bridge/localSpeechRecords.ts';
 
-export type LocalModelType = Download['modelType'];
+type LocalModelType = Download['modelType'];
 type Changes = Partial<Pick<Download, 'phase' | 'progress' | 'downloadedBytes' | 'totalBytes'>>;
 
 /** Every model download that is running, in the order they started. */

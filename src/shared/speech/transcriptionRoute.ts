@@ -65,7 +65,7 @@ export interface ProxiedRoute {
 }
 
 /** A form is posted to an OpenAI-compatible endpoint. */
-export interface HttpBatchRoute {
+interface HttpBatchRoute {
   transport: 'http-batch';
   provider: 'self-hosted' | 'custom' | 'openai' | 'groq';
   endpoint: string;

@@ -8,7 +8,7 @@ export const DICTIONARY_IMPORT_MAX_FILE_BYTES = 1 << 20;
 
 const EXCERPT_LENGTH = 60;
 
-export interface InvalidDictionaryEntry {
+interface InvalidDictionaryEntry {
   /** From 1. */
   line: number;
   text: string;

@@ -3,7 +3,7 @@ export type ImportSource = 'granola' | 'macwhisper';
 
 export const sourceFileFor = (source: ImportSource, key: string): string => `${source}:${key}`;
 
-export interface LibraryOrigin {
+interface LibraryOrigin {
   key: string;
   /** Set on a note that another tool cut off the imported recording. */
   part: number | null;

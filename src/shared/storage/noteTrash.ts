@@ -4,7 +4,7 @@ export const NOTE_TRASH_DAYS = 30;
 const DAY = 86_400_000;
 const MAX_NOTE_IDS = 10_000;
 
-export interface TrashCountdown {
+interface TrashCountdown {
   /** In calendar days of the user's own time zone. */
   daysAgo: number;
   daysLeft: number;

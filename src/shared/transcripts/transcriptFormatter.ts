@@ -10,10 +10,10 @@ import {
   transcriptEntries,
 } from './transcriptEntries.ts';
 
-export type TranscribedNote = Pick<NoteItem, 'title' | 'created_at' | 'participants'> &
+type TranscribedNote = Pick<NoteItem, 'title' | 'created_at' | 'participants'> &
   Partial<Pick<NoteItem, 'note_type'>>;
 
-export type TranscriptFormatter = (
+type TranscriptFormatter = (
   note: TranscribedNote,
   segments: readonly StoredSegment[],
   speakerNames: SpeakerNames,

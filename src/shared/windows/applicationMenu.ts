@@ -41,7 +41,7 @@ export type MenuEntry =
   | { label: string; items: readonly MenuEntry[] }
   | { title: string; items: readonly MenuEntry[] };
 
-export interface MenuFacts {
+interface MenuFacts {
   platform: Platform;
   /** Shipped builds leave out what opens their pages for inspection. */
   packaged: boolean;

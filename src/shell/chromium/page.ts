@@ -37,7 +37,7 @@ type PageEvents = Pick<
   | 'message'
   | 'closed'
 > & { grip: [grip: Grip, at: Point] };
-export interface PageNeeds {
+interface PageNeeds {
   session: Session;
   browser: Session;
   targetId: string;

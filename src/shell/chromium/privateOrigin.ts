@@ -2,7 +2,7 @@ import type { PageRequest, PageResponse, ShellOptions } from '../index.ts';
 import type { Session } from './debuggingPipe.ts';
 import type { HeaderEntry, PausedRequest } from './protocol.ts';
 
-export interface PrivateOriginNeeds extends Pick<ShellOptions, 'origin' | 'serve' | 'forward' | 'log'> {
+interface PrivateOriginNeeds extends Pick<ShellOptions, 'origin' | 'serve' | 'forward' | 'log'> {
   browser: Session;
   /** The first page of a new window, by the token it was opened with, once the window is ready for it. */
   firstPage(token: string): Promise<string> | undefined;

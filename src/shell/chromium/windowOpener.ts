@@ -17,7 +17,7 @@ import type { TargetInfo } from './protocol.ts';
 import { makeTransparent } from './transparency.ts';
 import { WindowNursery } from './windowNursery.ts';
 
-export interface WindowOpenerNeeds {
+interface WindowOpenerNeeds {
   server: XServer;
   browser: BrowserProcess;
   origin: string;

@@ -10,7 +10,7 @@ export const PORTAL_PATH = '/org/freedesktop/portal/desktop';
 
 export type PortalOptions = Record<string, Variant>;
 
-export interface PortalRequest {
+interface PortalRequest {
   interface: string;
   member: string;
   signature: string;
@@ -21,7 +21,7 @@ export interface PortalRequest {
   signal?: AbortSignal;
 }
 
-export interface PortalAnswer {
+interface PortalAnswer {
   /** False: the user or the desktop refused. */
   granted: boolean;
   /** It was the user, not a failure of the desktop. */

@@ -4,7 +4,7 @@ import type { LabelLinkSnapshot, LabelReviewItem } from '../../shared/bridge/lab
 /** Only `skipped` leaves the question open. */
 export type ReviewDecision = 'accepted' | 'dismissed' | 'skipped';
 
-export interface ReviewStep {
+interface ReviewStep {
   key: string;
   decision: ReviewDecision;
   /** What an undo puts back; null until the service has answered. */

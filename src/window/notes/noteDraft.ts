@@ -7,7 +7,7 @@ import type { NoteItem } from '../../shared/bridge/noteRecords.ts';
 import type { IpcResult } from '../../shared/ipcResult.ts';
 import { messageOf } from '../../shared/messageOf.ts';
 
-export type DraftField = 'title' | 'content' | 'enhanced_content';
+type DraftField = 'title' | 'content' | 'enhanced_content';
 export type DraftTexts = Partial<Record<DraftField, string>>;
 
 interface DraftState {

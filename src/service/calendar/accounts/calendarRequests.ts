@@ -49,7 +49,7 @@ const ENDED = new Set<unknown>([
   'login_required',
 ]);
 
-export interface TokenRefusal {
+interface TokenRefusal {
   refusal: string;
   isFinal: boolean;
 }

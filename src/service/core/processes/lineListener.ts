@@ -5,7 +5,7 @@ import type { Logger } from '../../../shared/logger.ts';
 import { launchChild } from './launchChild.ts';
 import { killProcess } from './stopProcess.ts';
 
-export interface LineListenerOptions {
+interface LineListenerOptions {
   /** Its name in the log. */
   label: string;
   command: readonly [program: string, ...args: string[]];

@@ -9,7 +9,7 @@ const STARTUP_POLL_INTERVAL_MS = 100;
 /** Characters. One that repeats its trouble without end must not fill the memory. */
 const STARTUP_OUTPUT_LIMIT = 1 << 20;
 
-export interface ServerNames {
+interface ServerNames {
   /** As messages call it. */
   server: string;
   /** Its note for the next start, and its scope in the log. */

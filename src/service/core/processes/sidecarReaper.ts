@@ -20,7 +20,7 @@ const EXPECTED_BINARY_FRAGMENTS: Readonly<Record<string, readonly string[]>> = {
   'reprocess-sherpa': ['sherpa-onnx-ws-', 'sherpa-onnx-online-ws-'],
 };
 
-export interface ReaperNeeds {
+interface ReaperNeeds {
   logger: Logger;
   pidFiles: SidecarPidFiles;
   sigtermGraceMs?: number;

@@ -22,7 +22,7 @@ import type { RouteHandlers } from './routeRequest.ts';
 const PORTS = [8200, 8219] as const;
 const SCOPE = 'cli-bridge';
 
-export interface CliBridgeNeeds {
+interface CliBridgeNeeds {
   handlers: RouteHandlers;
   logger: Logger;
   home?: string;

@@ -13,7 +13,7 @@ export interface RouteRequest {
 }
 
 /** A route without content answers nothing. */
-export type RouteHandler = (request: RouteRequest) => CliBridgeReply | undefined | Promise<CliBridgeReply>;
+type RouteHandler = (request: RouteRequest) => CliBridgeReply | undefined | Promise<CliBridgeReply>;
 export type RouteHandlers = Record<CliCommand, RouteHandler>;
 
 /** A request that the caller got wrong. Any other failure is the application's own. */

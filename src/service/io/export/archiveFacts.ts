@@ -21,7 +21,7 @@ export interface PipelineFacts {
   skipped_reason: string | null;
 }
 
-export interface PassRuntime {
+interface PassRuntime {
   recording: boolean;
   queued: boolean;
   canRunPass: boolean;

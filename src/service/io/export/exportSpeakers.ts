@@ -9,7 +9,7 @@ import type { StoredSegment } from '../../../shared/transcripts/transcriptEntrie
 import { REMOTE_UNKNOWN } from '../../meetings/alignment/records.ts';
 import { trimmed } from '../../storage/values.ts';
 
-export interface ExportSpeaker {
+interface ExportSpeaker {
   id: string;
   name: string | null;
   email: string | null;

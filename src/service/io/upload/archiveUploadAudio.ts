@@ -29,7 +29,7 @@ export interface UploadAudioOptions {
   segments?: UploadedSegment[] | undefined;
 }
 
-export interface ArchivingNeeds {
+interface ArchivingNeeds {
   archive: MeetingAudioArchive;
   ffmpegPath: string | null;
   signal: AbortSignal;

@@ -5,7 +5,7 @@ import { getFFmpegPath } from '../../speech/audio/ffmpegUtils.ts';
 import { archiveUploadAudio, type UploadAudioOptions } from './archiveUploadAudio.ts';
 import type { UploadNeeds } from './uploadNeeds.ts';
 
-export interface Attachment extends UploadAudioOptions {
+interface Attachment extends UploadAudioOptions {
   noteId: number;
   file: string;
   language?: string | undefined;

@@ -15,7 +15,7 @@ export interface CommitNeeds {
 }
 
 /** All that a job has made, still outside of the user's data. */
-export interface StagedUpload extends Pick<NoteSegments, 'call' | 'speakerIds'> {
+interface StagedUpload extends Pick<NoteSegments, 'call' | 'speakerIds'> {
   session: ArchivedSession;
   durationSeconds: number;
   embeddings: Map<string, Float32Array>;

@@ -22,12 +22,12 @@ export interface UploadEngines
   transcribeByok(): Promise<FileAnswer>;
 }
 
-export interface UploadJobNeeds extends UploadEngines, CommitNeeds, Pick<PassOptions, 'logger'> {
+interface UploadJobNeeds extends UploadEngines, CommitNeeds, Pick<PassOptions, 'logger'> {
   signal: AbortSignal;
   onProgress(progress: UploadProgress): void;
 }
 
-export interface SavedUpload {
+interface SavedUpload {
   note: NoteItem;
   text: string;
   durationSeconds: number;

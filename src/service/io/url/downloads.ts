@@ -24,7 +24,7 @@ export interface DownloadWatch {
   onProgress(progress: DownloadProgress): void;
 }
 
-export type DownloadErrorCode =
+type DownloadErrorCode =
   | 'INVALID_URL'
   | 'PLAYLIST_URL'
   | 'SSRF_BLOCKED'

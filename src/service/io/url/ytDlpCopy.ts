@@ -27,7 +27,7 @@ const UPDATE_TIMEOUT_MS = 120_000;
 /** Its makers call the stable channel prone to break when a site changes. */
 const UPDATE_ARGS = ['--update-to', 'nightly'];
 
-export interface YtDlpNeeds {
+interface YtDlpNeeds {
   logger: Logger;
   cacheDir?: string;
   findShipped?(): string | null;

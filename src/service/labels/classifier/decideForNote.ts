@@ -11,7 +11,7 @@ import {
   weighSignal,
 } from './signals.ts';
 
-export interface JudgedNote {
+interface JudgedNote {
   features: NoteFeatures;
   /** The ids of the decided notes that read most like it. Finding them is costly: they are asked for only when needed. */
   neighbours(): readonly number[];

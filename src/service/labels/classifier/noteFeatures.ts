@@ -13,7 +13,7 @@ export interface DescribedNote {
   features: NoteFeatures;
 }
 
-export interface NoteContext {
+interface NoteContext {
   /** In lower case. */
   selfEmails?: ReadonlySet<string>;
   speakers?: ReadonlyArray<{ profileId: number; name: string | null }>;

@@ -18,7 +18,7 @@ const CONTEXT_STEPS = [16_384, 32_768, 65_536, 131_072, 262_144];
 const MIN_CACHE_RAM_MIB = 512;
 const MAX_CACHE_RAM_MIB = 2048;
 
-export interface CeilingFacts {
+interface CeilingFacts {
   totalMemoryBytes: number;
   weightsBytes?: number;
   draftWeightsBytes?: number;

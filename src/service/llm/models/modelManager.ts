@@ -26,7 +26,7 @@ const MIN_FILE_SIZE = 1_000_000;
 /** Free space that a download asks for, as a multiple of its size. */
 const SPACE_RESERVE = 1.2;
 
-export interface LocalModel {
+interface LocalModel {
   model: ModelDefinition;
   provider: LocalProviderData;
 }

@@ -52,7 +52,7 @@ interface Entry {
 /** What the index knows already, by the print of its text. */
 type KnownVectors = ReadonlyMap<unknown, number[]>;
 
-export interface VectorIndexNeeds {
+interface VectorIndexNeeds {
   server: Pick<QdrantManager, 'isAvailable' | 'connect'>;
   embeddings: Pick<LocalEmbeddings, 'isAvailable' | 'embedText'>;
   logger: Logger;

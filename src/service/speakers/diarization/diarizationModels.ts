@@ -28,7 +28,7 @@ export const MODEL_FILES = {
   embedding: '3dspeaker_speech_campplus_sv_zh_en_16k-common_advanced.onnx',
   vad: 'silero_vad.onnx',
 } as const;
-export type DiarizationModel = keyof typeof MODEL_FILES;
+type DiarizationModel = keyof typeof MODEL_FILES;
 
 const UNPUBLISHED: PublishedFile = { downloadUrl: null };
 export const PUBLISHED_MODELS: Readonly<Record<DiarizationModel, PublishedFile>> = {
@@ -44,7 +44,7 @@ const DISK_SPACE_FACTOR = 2.5;
 
 type ProgressListener = (progress: DiarizationDownloadProgress) => void;
 
-export interface DiarizationModelsNeeds {
+interface DiarizationModelsNeeds {
   logger: Logger;
   /** Each stands for the application's own unless it is given. */
   modelsDir?: string;

@@ -2,7 +2,7 @@ import type { DiarizationSegment } from '../../../shared/bridge/speakerRecords.t
 import { TimeIndex } from '../../../shared/meetings/timeIndex.ts';
 import { formatClock } from '../../../shared/meetings/transcript/timeline.ts';
 
-export interface SpokenTurn extends DiarizationSegment {
+interface SpokenTurn extends DiarizationSegment {
   text: string;
 }
 

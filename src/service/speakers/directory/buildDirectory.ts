@@ -18,7 +18,7 @@ export interface BuiltDirectory extends CardSources {
   prepared: ReadonlyMap<string, PreparedNote>;
 }
 
-export interface DirectoryOptions extends GroupingNeeds {
+interface DirectoryOptions extends GroupingNeeds {
   readTranscript(noteId: number): string | null;
   /** What the last build has prepared. */
   known?: BuiltDirectory['prepared'] | undefined;

@@ -19,7 +19,7 @@ export interface GroupingNeeds {
   onProgress?(phase: 'comparing' | 'grouping', done: number, total: number): void;
 }
 
-export type GroupingMessage =
+type GroupingMessage =
   { groups: number[][] } | { phase: 'comparing' | 'grouping'; done: number; total: number };
 
 /** More cannot be compared. Saved people stay, and so do the newest voices, which come last. */

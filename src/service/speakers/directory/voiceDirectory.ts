@@ -20,7 +20,7 @@ const PROGRESS_INTERVAL_MS = 100;
 
 export type UndoKind = 'apply' | 'split' | 'skip';
 
-export interface VoiceDirectoryNeeds extends ConfirmNeeds {
+interface VoiceDirectoryNeeds extends ConfirmNeeds {
   getConfirmAt(): number;
   onProgress(progress: VoiceDirectoryProgress): void;
   onNotesUpdated(noteIds: number[]): void;

@@ -17,7 +17,7 @@ export interface CallTurn {
   end: number;
 }
 
-export interface CallTrack {
+interface CallTrack {
   segments: readonly CallTurn[];
   /** Mono. */
   samples: Samples;

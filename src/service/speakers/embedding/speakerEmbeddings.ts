@@ -14,7 +14,7 @@ const HEADER_BYTES = 4096;
 /** Takes 16 kHz mono samples. Null for a clip that is too short to tell a voice by. */
 export type Embed = (samples: Float32Array) => Promise<Float32Array | null>;
 
-export interface SpeakerEmbeddingsNeeds {
+interface SpeakerEmbeddingsNeeds {
   models: Pick<DiarizationModels, 'pathOf' | 'has'>;
   onnx: Pick<OnnxWorkerClient, 'request'>;
   logger: Logger;

@@ -25,7 +25,7 @@ export interface RefreshHelp {
   log?(event: string, fields: Record<string, unknown>): void;
 }
 
-export interface RefreshNeeds extends RefreshHelp {
+interface RefreshNeeds extends RefreshHelp {
   database: Pick<DatabaseManager, 'notes' | 'speakers'>;
   readAudioMeta: ReadAudioMeta;
   userData: string;

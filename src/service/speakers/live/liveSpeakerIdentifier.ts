@@ -34,7 +34,7 @@ export interface LiveIdentificationOptions {
   enabled?: boolean;
 }
 
-export interface LiveIdentifierNeeds {
+interface LiveIdentifierNeeds {
   voiceActivity: Pick<VoiceActivity, 'isAvailable' | 'open' | 'modelPath'>;
   embeddings: Pick<SpeakerEmbeddings, 'isAvailable' | 'extractEmbeddingFromSamples'>;
   /** In a resumed note the lower numbers belong to the voices of earlier recordings. */

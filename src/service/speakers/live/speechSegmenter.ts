@@ -24,7 +24,7 @@ interface OpenSegment extends SpeechSegment {
 }
 
 /** Gets the audio to tell the segment's voice by: about every second while it lasts, and once when it is over. */
-export type OnSpeech = (segment: SpeechSegment, samples: Float32Array, isOver: boolean) => Promise<void>;
+type OnSpeech = (segment: SpeechSegment, samples: Float32Array, isOver: boolean) => Promise<void>;
 
 function joined(pieces: readonly Float32Array[]): Float32Array {
   const samples = new Float32Array(pieces.reduce((sum, { length }) => sum + length, 0));

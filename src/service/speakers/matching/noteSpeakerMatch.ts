@@ -38,7 +38,7 @@ export interface NoteSpeakerMatchPlan {
   context: NoteCalendarContext;
 }
 
-export interface PlanOptions {
+interface PlanOptions {
   confirmAt?: number;
   /** Also decides again the names that an earlier voice match gave. */
   rematch?: boolean;

@@ -28,7 +28,7 @@ import {
 export const POISONED_SIMILARITY = 0.9;
 export const POISONED_MAX_SAMPLES = 3;
 
-export interface CorrectionRequest {
+interface CorrectionRequest {
   noteId: number;
   speakerId: string;
   fromProfileId: number;

@@ -32,14 +32,14 @@ export interface CalendarVerdict {
   invited: boolean;
 }
 
-export interface MatchableProfile {
+interface MatchableProfile {
   id: number;
   display_name: string;
   email: string | null;
   embedding: Fingerprint | null;
 }
 
-export interface VoiceToMatch {
+interface VoiceToMatch {
   speaker_id: string;
   embedding: Fingerprint | null;
 }

@@ -30,7 +30,7 @@ import { type MeetingSpeakerConfig, resolveSpeakerExpectation } from './speakerE
 
 const TURNS_PER_FINGERPRINT = 3;
 
-export interface RecordingDiarizationNeeds {
+interface RecordingDiarizationNeeds {
   database: DatabaseManager;
   diarization: Pick<DiarizationManager, 'diarize'>;
   embeddings: Pick<SpeakerEmbeddings, 'isAvailable' | 'extractEmbedding'>;
@@ -53,7 +53,7 @@ export interface StoppedRecording<Line extends LiveLine = LiveLine> {
   noteId?: number | null;
 }
 
-export interface DiarizedRecording<Line> {
+interface DiarizedRecording<Line> {
   /** Each with the time that it came with. */
   segments: Line[];
   /** Null where no fingerprints were taken. */

@@ -21,7 +21,7 @@ import {
 } from './participants.ts';
 import type { MeetingSpeakerConfig } from './speakerExpectation.ts';
 
-export interface MeetingSpeakersNeeds {
+interface MeetingSpeakersNeeds {
   database: DatabaseManager;
   live: Pick<LiveSpeakerIdentifier, 'setEnabled' | 'setMaxSpeakers' | 'getSpeakerEmbedding' | 'mapSpeaker'>;
   settings: Pick<SpeakerSettings, 'diarizationEnabled'>;

@@ -6,7 +6,7 @@ import type { ReadAudioMeta } from '../matching/noteCalendarContext.ts';
 import type { SpeakerSettings } from '../speakerSettings.ts';
 
 /** The voices of the meeting that is being recorded. */
-export interface LiveVoices {
+interface LiveVoices {
   getSpeakerEmbedding(liveId: string): Float32Array | null;
   mapSpeaker(liveId: string, profileId: number | null, name: string, noteId: number): unknown;
 }

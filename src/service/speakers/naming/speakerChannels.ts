@@ -5,7 +5,7 @@ import type { MeetingSpeakers } from '../meeting/meetingSpeakers.ts';
 import { isConfirmThreshold, type SpeakerSettings } from '../speakerSettings.ts';
 import type { SpeakerNaming } from './speakerNaming.ts';
 
-export interface SpeakerChannelNeeds {
+interface SpeakerChannelNeeds {
   speakers: Speakers;
   naming: SpeakerNaming;
   meeting: MeetingSpeakers;

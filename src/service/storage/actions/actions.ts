@@ -5,9 +5,9 @@ import type { Store } from '../store.ts';
 const DEFAULT_ICON = 'sparkles';
 
 const WRITABLE = ['name', 'description', 'prompt', 'icon', 'sort_order'] as const;
-export type ActionChanges = Partial<Pick<ActionItem, (typeof WRITABLE)[number]>>;
+type ActionChanges = Partial<Pick<ActionItem, (typeof WRITABLE)[number]>>;
 
-export interface ActionAnswer extends IpcResult {
+interface ActionAnswer extends IpcResult {
   action?: ActionItem;
 }
 

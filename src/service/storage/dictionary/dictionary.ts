@@ -3,7 +3,7 @@ import type { Store } from '../store.ts';
 import { entryKey, rowsByKey } from './rowsByKey.ts';
 
 /** Added by the user, or learned from the user's corrections. */
-export type WordSource = 'manual' | 'learned';
+type WordSource = 'manual' | 'learned';
 
 interface DictionaryRow {
   id: number;

@@ -29,7 +29,7 @@ function audioFileName(recording: string, timestamp: string | null): string {
   return `Orvane-${[time.getFullYear(), ...digits, recording].join('-')}.webm`;
 }
 
-export interface AudioStorageNeeds {
+interface AudioStorageNeeds {
   userData: string;
   database: { history: DictationHistory };
   logger: Logger;

@@ -14,7 +14,7 @@ export interface ArchiveNeeds {
   logger: Logger;
 }
 
-export interface AudioMetadata {
+interface AudioMetadata {
   durationMs?: number;
   provider?: string;
   model?: string;

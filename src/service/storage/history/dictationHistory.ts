@@ -14,7 +14,7 @@ import type { WordIndex } from '../search/wordIndex.ts';
 import type { Store } from '../store.ts';
 
 /** How a kept recording was transcribed. */
-export interface TranscriptionAudio {
+interface TranscriptionAudio {
   hasAudio: boolean;
   audioDurationMs: number | null;
   provider: string | null;

@@ -5,7 +5,7 @@ import { toIpcFailure } from '../../core/hub/ipcFailure.ts';
 import type { ArchiveNeeds, DictationArchive } from './dictationArchive.ts';
 import type { DictationRetention } from './dictationRetention.ts';
 
-export interface HistoryChannelNeeds extends Omit<ArchiveNeeds, 'push'> {
+interface HistoryChannelNeeds extends Omit<ArchiveNeeds, 'push'> {
   archive: DictationArchive;
   retention: Pick<DictationRetention, 'accept'>;
   /** Every window sends the retention settings; only the pill's count. */

@@ -10,7 +10,7 @@ import { hasExplicitTimeZone, parseDbTimestamp, toSqliteTime } from '../../../sh
 import type { Store } from '../store.ts';
 import { readClearMark } from './counters.ts';
 
-export interface BackfillBatch {
+interface BackfillBatch {
   complete: boolean;
   nextCursor: number;
   scanned: number;

@@ -3,7 +3,7 @@ import { type AnalyticsDay, summarizeAnalyticsDays } from '../../../shared/insig
 import type { Store } from '../store.ts';
 
 /** A dictation of one day. Its counter outlives it, and then has neither id nor text. */
-export interface CountedDictation {
+interface CountedDictation {
   id: number | null;
   at: string;
   words: number;
@@ -11,7 +11,7 @@ export interface CountedDictation {
 }
 
 /** The dictations that began in one quarter of an hour. */
-export interface DictationQuarter extends Omit<AnalyticsDay, 'date'> {
+interface DictationQuarter extends Omit<AnalyticsDay, 'date'> {
   /** Epoch milliseconds. */
   start: number;
 }

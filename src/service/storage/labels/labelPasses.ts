@@ -14,7 +14,7 @@ export interface ClassifiedLink extends LinkKey, Pick<NoteLabelLink, 'state' | '
   origin: LabelReason['origin'];
 }
 
-export interface ClassifiedNote extends Pick<NoteItem, 'id' | 'title' | 'participants'> {
+interface ClassifiedNote extends Pick<NoteItem, 'id' | 'title' | 'participants'> {
   event_title: string | null;
   /** The application that an imported recording was made in. */
   app: unknown;

@@ -17,7 +17,7 @@ import type { Store } from '../store.ts';
 import { ON_LIVE_NOTE, readColor, refusal } from './labelRows.ts';
 
 /** As a window sent it: any field may hold anything. */
-export type LabelPatch = Partial<Record<keyof LabelFields | 'excludedFeatures', unknown>>;
+type LabelPatch = Partial<Record<keyof LabelFields | 'excludedFeatures', unknown>>;
 
 interface LabelRow extends Omit<LabelItem, 'auto_apply' | 'excluded_features'> {
   auto_apply: number;

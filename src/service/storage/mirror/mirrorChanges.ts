@@ -4,7 +4,7 @@ import { FilePrints } from './filePrints.ts';
 import type { FiledNote } from './ownFiles.ts';
 
 /** What the files have not followed yet. */
-export interface PendingChanges {
+interface PendingChanges {
   /** Names the last of them. */
   last: number;
   /** Those that were written, moved or deleted, as they were before. */

@@ -8,7 +8,7 @@ import type { Hub } from '../../core/hub/hub.ts';
 import { toIpcFailure } from '../../core/hub/ipcFailure.ts';
 import type { MarkdownMirror } from './markdownMirror.ts';
 
-export interface MirrorChannelNeeds {
+interface MirrorChannelNeeds {
   mirror: MarkdownMirror;
   shell: Pick<Shell, 'dialogs' | 'openPath' | 'revealPath'>;
   logger: Logger;

@@ -8,7 +8,7 @@ import { NoteEffects } from './noteEffects.ts';
 import type { NoteNeighbours } from './noteNeighbours.ts';
 import { UnwrittenTexts } from './unwrittenTexts.ts';
 
-export interface NotesNeeds {
+interface NotesNeeds {
   userData: string;
   database: DatabaseManager;
   neighbours: NoteNeighbours;

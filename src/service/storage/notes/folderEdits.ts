@@ -4,7 +4,7 @@ import type { Containers, FolderAnswer } from './containers.ts';
 import type { NoteEffects } from './noteEffects.ts';
 import type { NoteNeighbours } from './noteNeighbours.ts';
 
-export interface FolderEditNeeds {
+interface FolderEditNeeds {
   containers: Containers;
   effects: NoteEffects;
   neighbours: NoteNeighbours;

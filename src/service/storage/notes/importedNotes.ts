@@ -29,7 +29,7 @@ export interface ImportedNote extends Pick<ImportedNoteRow, 'clientNoteId' | 'so
   transcriptMeta?: TranscriptMeta | null;
 }
 
-export interface ImportResult {
+interface ImportResult {
   success: true;
   imported: number;
   skipped: number;

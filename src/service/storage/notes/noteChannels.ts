@@ -9,7 +9,7 @@ import { type NoteLists, pageSize } from './noteLists.ts';
 import type { Notes } from './notes.ts';
 import type { UnwrittenTexts } from './unwrittenTexts.ts';
 
-export interface NoteChannelNeeds {
+interface NoteChannelNeeds {
   notes: Notes;
   noteLists: NoteLists;
   containers: Containers;

@@ -11,7 +11,7 @@ import type { NoteEffects } from './noteEffects.ts';
 import type { NoteNeighbours } from './noteNeighbours.ts';
 import type { NoteAnswer, NoteChanges, Notes } from './notes.ts';
 
-export interface NoteEditNeeds {
+interface NoteEditNeeds {
   notes: Notes;
   containers: Pick<Containers, 'getLiveFolder' | 'getSpace'>;
   meetingNotes: MeetingNotes;

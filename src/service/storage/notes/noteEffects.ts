@@ -5,7 +5,7 @@ import { afterAnswer } from '../afterAnswer.ts';
 import type { NoteNeighbours } from './noteNeighbours.ts';
 import type { Notes } from './notes.ts';
 
-export interface NoteEffectsNeeds {
+interface NoteEffectsNeeds {
   notes: Notes;
   neighbours: NoteNeighbours;
   push: Push;

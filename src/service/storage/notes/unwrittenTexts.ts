@@ -20,7 +20,7 @@ interface Unwritten extends Texts {
   place?: Place;
 }
 
-export interface NoteWriters {
+interface NoteWriters {
   updateNote(noteId: number, texts: Texts, options?: NoteWriteOptions): unknown;
   writeNewNote(note: NewNote): unknown;
 }

@@ -7,14 +7,14 @@ import { searchWords } from './noteSearchQuery.ts';
 import { type NoteVectors, passageAt, type VectorHit } from './noteVectors.ts';
 import type { VectorUpkeep } from './vectorUpkeep.ts';
 
-export interface ScopedSearchNeeds {
+interface ScopedSearchNeeds {
   database: { noteSearch: NoteSearch; noteLists: NoteLists; notes: Notes };
   vectors: NoteVectors;
   meanings: Pick<VectorUpkeep, 'catchUp'>;
   logger: Logger;
 }
 
-export interface ScopedSearch extends SearchScope {
+interface ScopedSearch extends SearchScope {
   query: string;
   limit: number;
 }

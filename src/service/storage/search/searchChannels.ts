@@ -11,7 +11,7 @@ import { type ReindexNeeds, reindexNotes } from './reindexNotes.ts';
 import { runNoteSearch } from './scopedNoteSearch.ts';
 import type { VectorUpkeep } from './vectorUpkeep.ts';
 
-export interface SearchChannelNeeds {
+interface SearchChannelNeeds {
   database: DatabaseManager;
   vectors: NoteVectors;
   meanings: Pick<VectorUpkeep, 'catchUp'>;

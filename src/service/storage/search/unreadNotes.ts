@@ -1,7 +1,7 @@
 import type { Store } from '../store.ts';
 
 /** A note whose words or place changed since the index of meanings has read it. It may be gone by now. */
-export interface UnreadNote {
+interface UnreadNote {
   note_id: number;
   /** In seconds. */
   changed_at: number;

@@ -7,7 +7,7 @@ import type { Notes } from '../notes/notes.ts';
 import type { NoteVectors } from './noteVectors.ts';
 import type { UnreadNotes } from './unreadNotes.ts';
 
-export interface VectorUpkeepNeeds {
+interface VectorUpkeepNeeds {
   database: { notes: Notes; unreadNotes: UnreadNotes };
   vectors: NoteVectors;
   logger: Logger;

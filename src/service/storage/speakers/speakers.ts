@@ -13,7 +13,7 @@ export interface SpeakerProfileRow extends SpeakerProfile {
   embedding: Uint8Array;
 }
 
-export interface NoteSpeakerRef {
+interface NoteSpeakerRef {
   note_id: number;
   speaker_id: string;
 }
@@ -31,11 +31,11 @@ export interface Provenance {
 /** A mapping without its place, as undo records hold it. */
 export type MappingState = Required<Omit<SpeakerMapping, keyof NoteSpeakerRef>>;
 
-export type ProfileChanges = Partial<
+type ProfileChanges = Partial<
   Pick<SpeakerProfileRow, 'display_name' | 'email' | 'embedding' | 'sample_count'>
 >;
 
-export type SpeakerWrite = { success: true } | typeof NOTE_NOT_FOUND;
+type SpeakerWrite = { success: true } | typeof NOTE_NOT_FOUND;
 
 export const NOTE_NOT_FOUND = { success: false, error: 'Note not found' } as const;
 

@@ -7,7 +7,7 @@ import { registerTrashChannels } from './trashChannels.ts';
 const HOUR = 3_600_000;
 const FIRST_SWEEP = 60_000;
 
-export interface TrashNeeds extends Omit<RecentlyDeletedNeeds, 'push'> {
+interface TrashNeeds extends Omit<RecentlyDeletedNeeds, 'push'> {
   database: DatabaseManager;
   account: TeamAccount;
   hub: Hub;

@@ -10,7 +10,7 @@ import type { Containers } from '../notes/containers.ts';
 import type { Store } from '../store.ts';
 
 /** What else was learned from notes, and must not rest on notes that are gone. */
-export interface LearnedFromNotes {
+interface LearnedFromNotes {
   /** Asked while the notes still stand. Answers what to do once they are gone, in the same operation. */
   forget(noteIds: readonly number[]): () => void;
 }

@@ -14,7 +14,7 @@ export interface TeamAccount {
   onChange(listener: () => void): () => void;
 }
 
-export interface TeamRetentionNeeds {
+interface TeamRetentionNeeds {
   database: Store;
   account: TeamAccount;
   trash: Pick<RecentlyDeleted, 'deleteNotes'>;

@@ -39,7 +39,7 @@ export interface SignedIn {
   deviceId: string;
 }
 
-export interface KeySetupNeeds {
+interface KeySetupNeeds {
   ring: KeyRing;
   request: ApiRequest;
   setStatus(patch: Partial<SyncStatus>): void;

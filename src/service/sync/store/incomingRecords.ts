@@ -11,7 +11,7 @@ import type { SpaceMoves } from './spaceMoves.ts';
 import { SyncEffects } from './syncEffects.ts';
 import type { SyncRecord } from './syncRecords.ts';
 
-export interface IncomingNeeds extends StoreGround {
+interface IncomingNeeds extends StoreGround {
   folders: PulledFolders;
   notes: PulledNotes;
   moves: SpaceMoves;

@@ -23,7 +23,7 @@ const UPDATE = `
 const transcriptHash = (payload: Fields): string =>
   contentHash({ transcript: textOrNull(payload.transcript), speakers: speakersIn(payload) });
 
-export interface PulledNotesNeeds extends StoreGround {
+interface PulledNotesNeeds extends StoreGround {
   folders: FolderWrites;
   moves: SpaceMoves;
   overruled: OverruledTexts;

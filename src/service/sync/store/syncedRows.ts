@@ -25,7 +25,7 @@ export interface SpeakerName {
   source: string | null;
 }
 
-export interface LocalPayload {
+interface LocalPayload {
   /** Null when there is no such row. */
   payload: SyncRecordPayload | null;
   rowTimeMs: number | null;

@@ -13,7 +13,7 @@ import { fitAssistantContentWindowToWorkArea } from '../surfaceFits.ts';
 import { type Desktop, notificationWindowSpec, setupAlwaysOnTop } from '../windowConfig.ts';
 import { getMainWindowPosition } from '../windowPosition.ts';
 
-export interface AgentPillNeeds {
+interface AgentPillNeeds {
   shell: Pick<Shell, 'open' | 'displays'>;
   desktop: Desktop;
   pill: PillWindow;

@@ -11,7 +11,7 @@ import {
 } from './autoStartPolicy.ts';
 import type { LinuxAutostart } from './linuxAutostart.ts';
 
-export interface AutoStartNeeds {
+interface AutoStartNeeds {
   platform: Platform;
   argv: readonly string[];
   linux: LinuxAutostart;

@@ -29,7 +29,7 @@ const quoted = (part: string): string =>
   `"${part.replaceAll('\\', '\\\\\\\\').replace(/["`$]/g, '\\$&').replaceAll('%', '%%')}"`;
 
 /** Starts the command. */
-export const commandValue = (command: readonly string[]): string => command.map(quoted).join(' ');
+const commandValue = (command: readonly string[]): string => command.map(quoted).join(' ');
 
 /** Starts the command so that it opens no window. */
 export const execValue = (command: readonly string[]): string =>

@@ -4,7 +4,7 @@ import type { Environment } from '../../../shared/brand.ts';
 import { ownAppImage } from '../../core/processes/ownAppImage.ts';
 import { lastingPath } from '../../core/processes/packageFolder.ts';
 
-export interface RunningProgram {
+interface RunningProgram {
   env: Environment;
   execPath: string;
   /** The script that it runs. */

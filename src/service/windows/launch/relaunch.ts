@@ -27,7 +27,7 @@ const START_ONCE_GONE_IN_NODE = `
   }, 200);`;
 
 /** The process that is to come back. */
-export interface EndingProcess {
+interface EndingProcess {
   pid: number;
   execPath: string;
   execArgv: readonly string[];

@@ -14,7 +14,7 @@ const getNotificationTimeoutMs = (source: MeetingNotificationData['source']): nu
   source === 'calendar' ? 120_000 : 30_000;
 const FORCE_SHOW_MS = 3000;
 
-export interface MeetingPromptNeeds {
+interface MeetingPromptNeeds {
   shell: Pick<Shell, 'open' | 'displays'>;
   desktop: Desktop;
   input: InputState;

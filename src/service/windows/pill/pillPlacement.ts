@@ -31,7 +31,7 @@ export interface DictationTarget {
   getTargetWindowBounds(processId: number): Promise<Rect | null>;
 }
 
-export interface PillPlacementNeeds {
+interface PillPlacementNeeds {
   /** The pill's window while it lives. */
   pill(): ShellWindow | null;
   displays: Displays;

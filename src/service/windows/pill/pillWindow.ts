@@ -28,7 +28,7 @@ export interface ShowPillOptions {
   targetPidPromise?: Promise<number | null>;
 }
 
-export interface PillWindowNeeds {
+interface PillWindowNeeds {
   shell: Pick<Shell, 'open' | 'displays'>;
   desktop: Desktop;
   input: InputState;

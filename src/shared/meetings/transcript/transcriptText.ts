@@ -1,4 +1,4 @@
-export interface CandidateEntry {
+interface CandidateEntry {
   text?: string | null;
   /** Epoch milliseconds. */
   timestamp?: number | null;

@@ -30,7 +30,7 @@ export interface TranscriptTurn {
   backchannel: boolean;
 }
 
-export interface TurnOptions {
+interface TurnOptions {
   mode: TranscriptMode;
   originEpochMs?: number | null;
   speakerMappings?: SpeakerMappings | null;

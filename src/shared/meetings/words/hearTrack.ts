@@ -44,7 +44,7 @@ export const isHeardPiece = (value: unknown): value is HeardPiece => {
   );
 };
 
-export interface Hearing {
+interface Hearing {
   /** The pieces that an earlier try had heard before it broke off. */
   known?: readonly HeardPiece[];
   /** Told after each piece, with the part of the track that lies behind it, from 0 to 1. */

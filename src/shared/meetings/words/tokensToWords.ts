@@ -19,7 +19,7 @@ interface WhisperToken {
   start?: number;
 }
 
-export interface WhisperResponse {
+interface WhisperResponse {
   segments?: Array<{ words?: WhisperToken[] }>;
 }
 

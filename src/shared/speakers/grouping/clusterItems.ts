@@ -11,7 +11,7 @@ const LOW_EVIDENCE_SIMILARITY = 0.78;
 /** Their tables take about 400 MB. */
 export const MAX_ITEMS = 8000;
 
-export interface ClusterOptions {
+interface ClusterOptions {
   threshold?: number;
   /** Awaited after each step. What it throws ends the pass. */
   onYield?: (() => Promise<void>) | undefined;

@@ -17,7 +17,7 @@ const MARKER = /^([ \t]*)(?:[-*]|(\d+\.)) +/;
 const textOf = (text: string): JSONContent[] => (text ? [{ type: 'text', text }] : []);
 
 /** Each two line ends beyond those that part two paragraphs stand for an empty one, as in a stored text. */
-export function plainParagraphs(text: string): JSONContent[] {
+function plainParagraphs(text: string): JSONContent[] {
   return text.split(/\n[ \t]*\n/).map((paragraph) => ({
     type: 'paragraph',
     content: paragraph

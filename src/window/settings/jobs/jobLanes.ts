@@ -20,7 +20,7 @@ import {
   speechLogoId,
 } from './postMeetingEngines.ts';
 
-export type LaneWhere =
+type LaneWhere =
   | { kind: 'off' }
   | { kind: 'local' }
   | { kind: 'provider'; provider: string; providerName: string }

@@ -3,7 +3,7 @@ import type { QwenAsrDownloadProgress } from '../../../shared/bridge/postMeeting
 import { messageOf } from '../../../shared/messageOf.ts';
 import { bridge } from '../../bridge/index.ts';
 
-export interface QwenAsrDownload {
+interface QwenAsrDownload {
   percentage: number;
   /** Absent while all goes well; a failure may have an empty text. */
   error?: string;

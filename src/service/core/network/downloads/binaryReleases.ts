@@ -6,7 +6,7 @@ import {
 import { requireDigest } from './downloadFile.ts';
 import { ownDownloadHost } from './locateFile.ts';
 
-export interface BinaryAsset {
+interface BinaryAsset {
   component: string;
   tag: string;
   name: string;

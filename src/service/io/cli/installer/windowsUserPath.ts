@@ -8,7 +8,7 @@ const TIMEOUT_MS = 20_000;
 const PATH_KINDS = ['ExpandString', 'String'] as const;
 
 /** The value in the registry, with the names of variables left as they are. */
-export interface UserPathValue {
+interface UserPathValue {
   kind: (typeof PATH_KINDS)[number];
   value: string;
 }

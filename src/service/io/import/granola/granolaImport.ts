@@ -18,7 +18,7 @@ const HEADER_SYNONYMS = {
 
 type Field = keyof typeof HEADER_SYNONYMS;
 
-export interface GranolaWarning {
+interface GranolaWarning {
   code:
     | 'MALFORMED_QUOTE_RECOVERED'
     | 'UNKNOWN_COLUMNS_IGNORED'
@@ -33,11 +33,11 @@ export interface GranolaWarning {
   detail?: string;
 }
 
-export type GranolaFile =
+type GranolaFile =
   | { notes: ImportedNoteRow[]; warnings: GranolaWarning[] }
   | { error: 'EMPTY_FILE' | 'HEADERS_UNRECOGNIZED' | 'NO_DATA_ROWS' };
 
-export type KeyAllocator = (id: string, title: string, rawDate: string) => string;
+type KeyAllocator = (id: string, title: string, rawDate: string) => string;
 
 type Warn = (code: GranolaWarning['code'], detail?: string) => void;
 

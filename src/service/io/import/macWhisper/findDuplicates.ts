@@ -8,7 +8,7 @@ const STOP_WINDOW_MS = 2000;
 const DURATION_TOLERANCE_SECONDS = 1;
 const SLICE_BYTES = 1 << 20;
 
-export interface DuplicateGroup {
+interface DuplicateGroup {
   reason: 'same-time' | 'same-file';
   kept: LibraryItem;
   dropped: LibraryItem[];

@@ -31,7 +31,7 @@ export interface ImportNeeds extends ScanNeeds, Pick<NoteFacts, 'fallbackTitle'>
   enqueueReprocess(noteId: number): void;
 }
 
-export interface ImportRun extends ImportNeeds {
+interface ImportRun extends ImportNeeds {
   signal: AbortSignal;
   onProgress(progress: MacWhisperImportProgress): void;
 }

@@ -18,7 +18,7 @@ import { CloseIcon } from '../../kit/icons/index.ts';
 import { Spinner } from '../../kit/page/index.ts';
 import { ProviderIcon } from '../../kit/providers/ProviderIcon.tsx';
 
-export interface DownloadsCardProps {
+interface DownloadsCardProps {
   placement: 'onboarding' | 'control-panel';
 }
 

@@ -12,7 +12,7 @@ export interface PendingAssistantCommand extends AssistantCommand {
   id: number;
 }
 
-export interface AssistantState {
+interface AssistantState {
   /** From the moment that it asks for its window until its content has faded. */
   claimsWindow: boolean;
   open: boolean;

@@ -2,7 +2,7 @@ import type { Bounds, ResizeResult } from '../../../../shared/bridge/windowRecor
 import type { PillSizeKey } from '../../../../shared/windows/windowSizes.ts';
 import { waitForPageBounds } from './pageBounds.ts';
 
-export interface PageResizeResult extends ResizeResult {
+interface PageResizeResult extends ResizeResult {
   /** Dropped for a newer request, or because nobody resizes any more. */
   superseded?: boolean;
 }

@@ -17,7 +17,7 @@ export interface SettingsSearchEntry {
   needs?: SettingsNeed;
 }
 
-export type SettingsNeed = 'cloud' | 'account' | 'crashReports' | 'usageStatistics' | 'updates';
+type SettingsNeed = 'cloud' | 'account' | 'crashReports' | 'usageStatistics' | 'updates';
 
 const SPEECH_FIELDS = [
   'settingsPage.selfHosted.serverUrl',
