@@ -195,6 +195,21 @@ test('words that get a pasted address as their link stay when one types on', () 
   expect(saved(editor)).toBe('Plan for [May](https://example.com/may) or June');
 });
 
+test('an address in a pasted text can be opened, and is stored as it was written', () => {
+  const editor = open();
+  const pasted =
+    'Plan (https://a.example/plan_v2?a=1), or www.b.example. Not <https://c.example> `https://d.example`.';
+  editor.view.pasteText(pasted);
+  const addresses = [...editor.view.dom.querySelectorAll<HTMLElement>('.bare-address')];
+  expect(addresses.map(({ dataset }) => dataset.href)).toEqual([
+    'https://a.example/plan_v2?a=1',
+    'https://www.b.example',
+    'https://c.example',
+    'https://d.example',
+  ]);
+  expect(copied(open(saved(editor)))).toBe(pasted);
+});
+
 test('a list out of an office’s mail is one', () => {
   const line = (mark: string, margin: number, words: string) =>
     `<p class="MsoListParagraph" style="margin-left:${margin}pt;text-indent:-18pt"><span>${mark}<span>&nbsp;&nbsp;&nbsp; </span></span><span lang="DE">${words}<o:p></o:p></span></p>`;

@@ -5,6 +5,7 @@ import { Fragment } from '@tiptap/pm/model';
 import type { Plugin } from '@tiptap/pm/state';
 import StarterKit from '@tiptap/starter-kit';
 import { MENTION_HREF_PREFIX, parseMentionEmail } from '../../../shared/notes/mentionMarkdown.ts';
+import { BareAddresses } from './bareAddresses.ts';
 import { NoteClipboard, writeOnBehindLink } from './noteClipboard.ts';
 import { isSurelyAddress, TYPING_CHANGES, TypedMarkdown, TypedTab } from './typedMarkdown.ts';
 
@@ -104,6 +105,7 @@ export const noteExtensions = (mention: AnyExtension = Mention): AnyExtension[] 
   SourceBlock,
   Source,
   NoteClipboard,
+  BareAddresses,
   TypedMarkdown,
   TypedTab,
 ];
