@@ -4,7 +4,7 @@ import { afterAll, beforeEach, expect, it } from 'vitest';
 import { delay } from '../../src/shared/async/delay.ts';
 import { HELPER, startTextDesktop } from './textDesktop.ts';
 
-const { desktop, text, user, open, press, stop } = await startTextDesktop();
+const { desktop, text, user, open, windowInFront, press, stop } = await startTextDesktop();
 afterAll(stop);
 beforeEach(() => user.write({ text: 'copied before' }));
 
@@ -46,6 +46,22 @@ it('leaves the user what he copies elsewhere meanwhile, and does not take it for
   expect(await capturing).toMatchObject({ status: 'editable' });
   expect(await user.readText()).toBe('copied meanwhile');
   await press('Escape');
+});
+
+it('waits for a program that hangs, and leaves the user what he has copied', async () => {
+  const file = join(desktop.home, 'busy.txt');
+  await open('Mousepad', 'mousepad --disable-server "$1"', file);
+  await (await text.clipboard.pasteText('naïve words')).restoreComplete;
+  await press('ctrl+a');
+  const [, pid = ''] = /PID (\d+)/.exec(await windowInFront()) ?? [];
+  await text.captureTarget();
+  process.kill(Number(pid), 'SIGSTOP');
+  const capturing = text.selection.captureSelectedText({ probeEditable: true });
+  await delay(3000);
+  process.kill(Number(pid), 'SIGCONT');
+  expect(await capturing).toMatchObject({ status: 'selected', text: 'naïve words' });
+  expect(await user.readText()).toBe('copied before');
+  await press('ctrl+s', 'ctrl+q');
 });
 
 it('finds it on the accessibility bus as well, where Wayland tells nothing, but no password', async () => {

@@ -35,6 +35,7 @@ export const ATOM_NAMES = [
   '_NET_WM_ICON',
   '_NET_WM_NAME',
   '_NET_WM_OPAQUE_REGION',
+  '_NET_WM_PING',
   '_NET_WM_STATE',
   '_NET_WM_STATE_ABOVE',
   '_NET_WM_STATE_FULLSCREEN',

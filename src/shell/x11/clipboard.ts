@@ -11,6 +11,7 @@ import { ClipboardVisitors } from './clipboardVisitors.ts';
 import { type Content, SelectionOwner } from './selectionOwner.ts';
 import { SelectionReader } from './selectionReader.ts';
 import { reply, type XServer } from './server.ts';
+import { untilAnswered } from './untilAnswered.ts';
 
 /** After that no further form is begun, as the user waits for his text. */
 const READING_MS = 1500;
@@ -109,6 +110,10 @@ export class X11Clipboard implements Clipboard {
 
   wasTakenBy(nativeId: number): Promise<boolean> {
     return this.#visitors.wasTakenBy(nativeId);
+  }
+
+  untilAnswered(nativeId: number, limitMs: number): Promise<void> {
+    return untilAnswered(this.#server, nativeId, limitMs);
   }
 
   async readMarkedIn(nativeId: number): Promise<string | null> {

@@ -33,6 +33,7 @@ declare module 'x11' {
   }
   type SelectionNotify = Omit<SelectionRequest, 'owner'>;
   export interface XEvents {
+    ClientMessage: { wid: number; message_type: number; data: number[] };
     ConfigureNotify: { wid: number; wid1: number };
     CreateNotify: { wid: number; width: number; height: number; overrideRedirect: boolean };
     Expose: { wid: number; count: number };
@@ -186,7 +187,14 @@ declare module 'x11' {
       eventMask: number,
       event: ({ name: 'SelectionNotify' } & SelectionNotify) | SentUnmapNotify,
     ): void;
-    SendClientMessage(to: number, wid: number, type: number, format: 32, data: number[]): void;
+    SendClientMessage(
+      to: number,
+      wid: number,
+      type: number,
+      format: 32,
+      data: number[],
+      eventMask?: number,
+    ): void;
 
     GrabKey(
       wid: number,

@@ -24,6 +24,8 @@ export interface DesktopClipboard {
   isAbandoned(): Promise<boolean>;
   /** False when another program than this one is known to have copied what stands there now. */
   wasCopiedBy(target: PasteTarget): Promise<boolean>;
+  /** Settles when this program has got through the keys pressed before, or after the time. At once but on X11. */
+  untilAnswered(target: PasteTarget, limitMs: number): Promise<void>;
   /** X11 only: what is marked in this program, which need not copy it for that. */
   readMarkedIn(target: PasteTarget): Promise<string | null>;
   /** Linux only: the text last marked with the mouse. Null where there is none. */

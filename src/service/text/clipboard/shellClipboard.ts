@@ -79,6 +79,10 @@ export class ShellClipboard implements DesktopClipboard {
     return target.kind !== 'x11-window' || this.shell.wasTakenBy(Number(target.id));
   }
 
+  async untilAnswered(target: PasteTarget, limitMs: number): Promise<void> {
+    if (target.kind === 'x11-window') await this.shell.untilAnswered(Number(target.id), limitMs);
+  }
+
   async readMarkedIn(target: PasteTarget): Promise<string | null> {
     if (target.kind !== 'x11-window') return null;
     const reading = this.shell.readMarkedIn(Number(target.id)).catch(() => null);

@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { delay } from '../../../shared/async/delay.ts';
 import type { ClipboardContent } from '../../../shell/index.ts';
 import { ShellClipboard } from '../clipboard/shellClipboard.ts';
 import type { PasteTarget } from '../target/pasteTarget.ts';
@@ -71,6 +72,27 @@ it('has a program copy again that has left the clipboard empty, and gives it bac
     return target;
   };
   expect(await read(clipboard, copy, null)).toMatchObject({ status: 'selected', text: 'chosen' });
+  expect(shell.held.clipboard).toEqual({ text: 'mine' });
+});
+
+it('waits for a busy program, which would take the clipboard from the user later', async () => {
+  const { shell, clipboard, copyTo } = aDesktop({ text: 'mine' });
+  shell.untilAnswered = () => delay(3000);
+  const reading = read(clipboard, copyTo(null), null);
+  await vi.advanceTimersByTimeAsync(4000);
+  shell.held.clipboard = { text: 'chosen' };
+  await vi.advanceTimersByTimeAsync(100);
+  expect(await reading).toMatchObject({ status: 'selected', text: 'chosen' });
+  expect(shell.held.clipboard).toEqual({ text: 'mine' });
+});
+
+it('gives the clipboard back where a picture is selected', async () => {
+  const { shell, clipboard } = aDesktop({ text: 'mine' });
+  const copy = async () => {
+    shell.held.clipboard = { forms: { 'image/png': Buffer.from('picture') } };
+    return writer;
+  };
+  expect(await read(clipboard, copy, writer)).toEqual({ status: 'none', target: writer });
   expect(shell.held.clipboard).toEqual({ text: 'mine' });
 });
 

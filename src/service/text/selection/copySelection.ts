@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { delay } from '../../../shared/async/delay.ts';
+import { clamp } from '../../../shared/clamp.ts';
 import type { ClipboardContent } from '../../../shell/index.ts';
 import type { DesktopClipboard } from '../clipboard/desktopClipboard.ts';
 import { isSameTarget, type PasteTarget } from '../target/pasteTarget.ts';
@@ -11,11 +12,15 @@ export type CopyStep = () => Promise<PasteTarget | null>;
 
 type SelectionClipboard = Pick<
   DesktopClipboard,
-  'save' | 'restore' | 'readText' | 'lendText' | 'isAbandoned' | 'wasCopiedBy'
+  'save' | 'restore' | 'readText' | 'lendText' | 'isAbandoned' | 'wasCopiedBy' | 'untilAnswered'
 >;
 
 /** How long a program may take to copy. A command spoken with nothing selected waits for all of it. */
 const COPY_MS = 2000;
+/** One that is busy copies later. Given up before, it would take the clipboard from the user then. */
+const BUSY_COPY_MS = 10_000;
+/** A copy takes many times as long as an answer. */
+const COPY_ANSWERS = 20;
 const POLL_MS = 20;
 const GIVE_BACK_ATTEMPTS = 5;
 
@@ -40,10 +45,10 @@ export async function copySelection(
 
   const target = isMarked ? await copy() : null;
   const isExpected = target !== null && (expected === null || isSameTarget(target, expected));
-  const copied = isExpected ? await awaitNewText(clipboard, old, copy) : null;
+  const copied = isExpected ? await awaitNewText(clipboard, old, copy, target) : null;
   // The user may copy something elsewhere while we wait for a program with nothing selected
   const text = target && copied !== null && (await clipboard.wasCopiedBy(target)) ? copied : null;
-  await giveBack(clipboard, saved, text === null ? old : [...old, text]);
+  await giveBack(clipboard, saved, text === null ? old : [...old, text], isExpected ? target : null);
 
   if (target === null) return unavailable('copy_failed');
   if (!isExpected) return { status: 'target_changed' };
@@ -56,10 +61,14 @@ async function giveBack(
   clipboard: SelectionClipboard,
   saved: ClipboardContent,
   lent: readonly string[],
+  copier: PasteTarget | null,
 ): Promise<void> {
+  /** A marked picture was copied for us, too. */
+  const isOurs = async (current: string) =>
+    lent.includes(current) || (current === '' && copier !== null && (await clipboard.wasCopiedBy(copier)));
   for (let attempt = 0; attempt < GIVE_BACK_ATTEMPTS; attempt++) {
     const current = await clipboard.readText().catch(() => null);
-    if (current !== null && !lent.includes(current) && !(await clipboard.isAbandoned())) return;
+    if (current !== null && !(await isOurs(current)) && !(await clipboard.isAbandoned())) return;
     const isBack = await clipboard.restore(saved).then(
       () => true,
       () => false,
@@ -73,9 +82,15 @@ async function awaitNewText(
   clipboard: SelectionClipboard,
   old: readonly string[],
   copyAgain: CopyStep,
+  target: PasteTarget,
 ): Promise<string | null> {
   let hasCopiedAgain = false;
-  for (const end = Date.now() + COPY_MS; Date.now() < end; await delay(POLL_MS)) {
+  const began = Date.now();
+  let end = began + BUSY_COPY_MS;
+  void clipboard.untilAnswered(target, BUSY_COPY_MS).then(() => {
+    end = began + clamp(COPY_ANSWERS * (Date.now() - began), COPY_MS, BUSY_COPY_MS);
+  });
+  for (; Date.now() < end; await delay(POLL_MS)) {
     const copied = await clipboard.readText().catch(() => null);
     if (copied && !old.includes(copied)) return copied;
     if (copied !== '' || hasCopiedAgain || !(await clipboard.isAbandoned())) continue;

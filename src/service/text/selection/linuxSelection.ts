@@ -9,7 +9,7 @@ import type { SelectionNeeds } from './selectionNeeds.ts';
 import { type ReadOptions, type SelectionRead, unavailable } from './selectionRead.ts';
 
 /** Of a helper that presses the keys, on a busy machine too. */
-const HELPER_MS = 3000;
+const HELPER_MS = 5000;
 /** So long the copy waits for the hotkey to be let go. */
 const LONGEST_HOLD_MS = 1200;
 const COPY_BY_WTYPE = ['-M', 'ctrl', '-k', 'Insert', '-m', 'ctrl', ...ANOTHER_KEY];

@@ -11,7 +11,8 @@ export interface ActiveWindow {
   isNobody?: true;
 }
 
-const ANSWER_MS = 1000;
+/** On a busy machine too. Who is taken for another program gets no answer to what he has marked. */
+const ANSWER_MS = 3000;
 const NOBODY_IN_FRONT = 3;
 export const unknownWindow: ActiveWindow = { id: null, windowClass: null, pid: null };
 

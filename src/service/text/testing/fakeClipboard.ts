@@ -24,6 +24,7 @@ export class FakeClipboard implements Clipboard {
   untilFetched = async () => true;
   untilRead = async () => true;
   wasTakenBy = async () => true;
+  untilAnswered = async () => undefined;
   readMarkedIn = async () => this.held.primary.text ?? null;
 }
 
