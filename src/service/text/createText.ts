@@ -21,7 +21,7 @@ interface Windows {
 export interface TextNeeds extends Omit<TextInsertionNeeds, 'isScreenLocked' | 'ownWindows'> {
   shell: TextInsertionNeeds['shell'] & Pick<Shell, 'windows'>;
   hub: Hub;
-  database: Pick<DatabaseManager, 'dictionary'>;
+  database: Pick<DatabaseManager, 'dictionary' | 'dictationSearch'>;
   /** They are built later, as they need the program in front. */
   windows(): Windows;
 }
@@ -38,6 +38,7 @@ export function createText({ hub, database, windows, ...needs }: TextNeeds) {
   const corrections = new LearnedCorrections({
     monitor: text.monitor,
     dictionary: database.dictionary,
+    dictations: database.dictationSearch,
     push: hub.push,
     showPill: () => windows().pill.showDictationPanel(),
     logger: needs.logger,

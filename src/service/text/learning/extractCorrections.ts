@@ -45,7 +45,7 @@ export function extractCorrections(
 const WORD = /[\p{L}\p{M}\p{N}_](?:.*[\p{L}\p{M}\p{N}_])?/u;
 
 /** Without the signs around each word. */
-const tokenize = (text: string): string[] =>
+export const tokenize = (text: string): string[] =>
   text.split(/\s+/).flatMap((piece) => WORD.exec(piece)?.[0] ?? []);
 
 /** The words that stand for the pasted text in a field that may hold much else. None when it was not edited. */

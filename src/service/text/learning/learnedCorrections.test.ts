@@ -14,11 +14,12 @@ function aLearner() {
   const { hub, pushed } = fakeHub();
   const programs = new FakePrograms({ 'linux-text-monitor': {} });
   const monitor = new TextEditMonitor({ platform: 'linux', programs, logger: silentLogger });
-  const { dictionary } = bed.database;
+  const { dictionary, dictationSearch: dictations } = bed.database;
   const showPill = () => void pushed.push(['the pill shows']);
   const learner = new LearnedCorrections({
     monitor,
     dictionary,
+    dictations,
     push: hub.push,
     showPill,
     logger: silentLogger,
@@ -47,6 +48,18 @@ it('learns once the user has stopped typing, tells every window, and takes it ba
   );
   expect(learner.undo(['Receipt', null])).toEqual({ success: true });
   expect(pushed).toEqual([['onDictionaryUpdated', ['Ada']]]);
+});
+
+it.each([
+  [3, 'learns no word'],
+  [2, 'learns a word'],
+])('after %d dictations that had it right without help it %s', async (times) => {
+  const { edit, pushed } = aLearner();
+  const said = ['Keep the receipt.', 'A receipt, please.', 'My receipt?'].slice(0, times);
+  for (const text of [...said, 'The receipts.']) bed.database.history.saveTranscription(text, text);
+  edit('the receipt is here');
+  await vi.advanceTimersByTimeAsync(1500);
+  expect(pushed.map(([name]) => name).includes('onCorrectionsLearned')).toBe(times < 3);
 });
 
 it('learns nothing while it is switched off, not even afterwards', async () => {

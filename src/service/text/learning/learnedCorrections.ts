@@ -2,12 +2,14 @@ import type { IpcResult } from '../../../shared/ipcResult.ts';
 import type { Logger } from '../../../shared/logger.ts';
 import type { Push } from '../../core/hub/hub.ts';
 import type { Dictionary } from '../../storage/dictionary/dictionary.ts';
+import type { DictationSearch } from '../../storage/search/dictationSearch.ts';
 import type { TextEditedEvent, TextEditMonitor } from '../target/textEditMonitor.ts';
-import { extractCorrections } from './extractCorrections.ts';
+import { extractCorrections, tokenize } from './extractCorrections.ts';
 
 export interface LearnedCorrectionsNeeds {
   monitor: TextEditMonitor;
   dictionary: Pick<Dictionary, 'getDictionary' | 'applyDictionaryChanges'>;
+  dictations: Pick<DictationSearch, 'searchTranscriptions'>;
   push: Push;
   /** It may have hidden after the dictation, and says what was learned. */
   showPill(): void;
@@ -19,6 +21,10 @@ const PASTED_MS = 500;
 const WATCH_MS = 30_000;
 /** After the last key, when the user has finished a word. */
 const AUTO_LEARN_DEBOUNCE_MS = 1500;
+
+/** Who has been understood so often has changed what he says, not its spelling. */
+const KNOWN_AFTER = 3;
+const MOST_LOOKED_AT = 50;
 
 /** Puts words into the dictionary that the user corrects after a dictation. */
 export class LearnedCorrections {
@@ -78,7 +84,8 @@ export class LearnedCorrections {
     const { dictionary, push, showPill } = this.#needs;
     try {
       const known = dictionary.getDictionary();
-      const words = extractCorrections(originalText, newFieldValue, known, firstFieldValue);
+      const corrected = extractCorrections(originalText, newFieldValue, known, firstFieldValue);
+      const words = corrected.filter((word) => !this.#isUnderstood(word));
       this.#log('Corrections found', { words: words.length });
       if (words.length === 0) return;
       this.#change({ add: words });
@@ -87,6 +94,13 @@ export class LearnedCorrections {
     } catch (error) {
       this.#log('Error processing corrections', { error: String(error) });
     }
+  }
+
+  /** Whether dictations have it as it was heard, though nobody has taught it. */
+  #isUnderstood(word: string): boolean {
+    const found = this.#needs.dictations.searchTranscriptions(word, MOST_LOOKED_AT);
+    const heard = found.filter(({ raw_text, text }) => tokenize(raw_text ?? text).includes(word));
+    return heard.length >= KNOWN_AFTER;
   }
 
   #change(changes: { add?: string[]; remove?: string[] }): void {
