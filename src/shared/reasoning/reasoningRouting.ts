@@ -39,9 +39,3 @@ export function buildReasoningScopePatches(
     dictationTranslation: patch,
   };
 }
-
-/** A key may follow its endpoint only: a scope that points elsewhere would send it to a host it was not entered for. */
-export const inheritsFallbackEndpoint = (
-  own: { mode?: string; cloudBaseUrl?: string; remoteUrl?: string },
-  fallbackMode?: string,
-): boolean => !own.cloudBaseUrl && !own.remoteUrl && !!fallbackMode && own.mode === fallbackMode;

@@ -7,7 +7,7 @@ import {
 import { findStaleLocalModelKeys } from '../../shared/llm/localModelSelections.ts';
 import type { KeptSettings } from './keptSettings.ts';
 import { defaultLanguageModel, offersLanguageModel } from './offeredModels.ts';
-import { type ResolvedLLMConfig, selectResolvedLLMConfig } from './resolvedConfig.ts';
+import { addressOf, type ResolvedLLMConfig, selectResolvedLLMConfig } from './resolvedConfig.ts';
 import type { StoredSettings } from './table/index.ts';
 
 export type ScopeChange = Partial<Pick<ResolvedLLMConfig, InferenceRole>>;
@@ -26,12 +26,8 @@ export function setResolvedLLMConfig(
     ),
   );
   if (customApiKey === undefined) return;
-  const { mode, cloudBaseUrl, remoteUrl } = selectResolvedLLMConfig(settings.state, scope);
-  settings.secretKeys.set(
-    storeKeys.customApiKey,
-    customApiKey,
-    mode === 'self-hosted' ? remoteUrl : cloudBaseUrl,
-  );
+  const address = addressOf(selectResolvedLLMConfig(settings.state, scope));
+  settings.secretKeys.set(storeKeys.customApiKey, customApiKey, address);
 }
 
 /** Moves a scope to another provider and gives it back the model it last used there. */

@@ -64,6 +64,11 @@ test('a scope without a fallback stays empty, and pictures always use a provider
 
 test.each([
   ['the same endpoint', {}, 'orvane-saved-key:cleanup-custom'],
+  [
+    'another path of the same server',
+    { noteFormattingCloudBaseUrl: 'https://llm.example/v2' },
+    'orvane-saved-key:cleanup-custom',
+  ],
   ['an endpoint of their own', { noteFormattingCloudBaseUrl: 'https://other.example' }, ''],
   ['another mode', { noteFormattingMode: 'self-hosted', noteFormattingModel: 'own' }, ''],
 ])('notes with %s get the clean-up key only where it was entered for', (_case, entries, customApiKey) => {

@@ -4,7 +4,7 @@ import {
   type InferenceScope,
   type InferenceScopeRow,
 } from '../../shared/config/inferenceScopes.ts';
-import { inheritsFallbackEndpoint } from '../../shared/reasoning/reasoningRouting.ts';
+import { hostOf } from '../../shared/config/urlUtils.ts';
 import { STREAMING_ONLY_PROVIDERS } from '../../shared/speech/streamingOnlyProviders.ts';
 import { defaultTranscriptionModel, offersTranscriptionModel, type SpeechJob } from './offeredModels.ts';
 import type { SettingsFields } from './settingsState.ts';
@@ -18,9 +18,26 @@ export interface ResolvedLLMConfig {
   cloudMode?: string;
   cloudBaseUrl?: string;
   remoteUrl?: string;
-  /** A placeholder, and never the fallback's. */
+  /** A placeholder. The fallback's only where both go to the same host. */
   customApiKey?: string;
   disableThinking: boolean;
+}
+
+/** Where a scope's own key would go. */
+export function addressOf({
+  mode,
+  cloudBaseUrl = '',
+  remoteUrl = '',
+}: Pick<ResolvedLLMConfig, 'mode' | 'cloudBaseUrl' | 'remoteUrl'>): string {
+  return { local: '', providers: cloudBaseUrl, 'self-hosted': remoteUrl }[mode];
+}
+
+function borrowedKey(
+  scope: Parameters<typeof addressOf>[0],
+  fallback?: ResolvedLLMConfig,
+): string | undefined {
+  const host = hostOf(addressOf(scope));
+  return fallback && host && host === hostOf(addressOf(fallback)) ? fallback.customApiKey : undefined;
 }
 
 export function selectResolvedLLMConfig(settings: SettingsFields, scope: InferenceScope): ResolvedLLMConfig {
@@ -30,29 +47,25 @@ export function selectResolvedLLMConfig(settings: SettingsFields, scope: Inferen
   const ownRemoteUrl = 'remoteUrl' in keys && settings[keys.remoteUrl];
   const hasChoice =
     settings[keys.provider] || settings[keys.model] || settings[keys.cloudBaseUrl] || ownRemoteUrl;
-  return {
-    scope,
+  const place = {
     // A model that is borrowed whole runs only where its owner runs it. Pictures always go to a provider.
     mode: fallback && !hasChoice && !('optional' in row) ? fallback.mode : settings[keys.mode],
+    cloudBaseUrl: settings[keys.cloudBaseUrl] || fallback?.cloudBaseUrl,
+    remoteUrl: ownRemoteUrl || fallback?.remoteUrl,
+  };
+  return {
+    scope,
+    ...place,
     provider: settings[keys.provider] || fallback?.provider || '',
     model: settings[keys.model] || fallback?.model || '',
     cloudMode: settings[keys.cloudMode] || fallback?.cloudMode,
-    cloudBaseUrl: settings[keys.cloudBaseUrl] || fallback?.cloudBaseUrl,
-    remoteUrl: ownRemoteUrl || fallback?.remoteUrl,
-    customApiKey: settings[keys.customApiKey] || undefined,
+    customApiKey: settings[keys.customApiKey] || borrowedKey(place, fallback),
     disableThinking: settings[keys.disableThinking],
   };
 }
 
 export function selectResolvedNoteFormatting(settings: SettingsFields) {
   const notes = selectResolvedLLMConfig(settings, 'noteFormatting');
-  const cleanup = selectResolvedLLMConfig(settings, 'dictationCleanup');
-  const own = {
-    mode: notes.mode,
-    cloudBaseUrl: settings.noteFormattingCloudBaseUrl,
-    remoteUrl: settings.noteFormattingRemoteUrl,
-  };
-  const borrowedKey = inheritsFallbackEndpoint(own, cleanup.mode) ? cleanup.customApiKey : undefined;
   return {
     provider: notes.provider,
     model: notes.model,
@@ -60,7 +73,7 @@ export function selectResolvedNoteFormatting(settings: SettingsFields) {
     cloudMode: notes.cloudMode ?? '',
     cloudBaseUrl: notes.cloudBaseUrl ?? '',
     remoteUrl: notes.remoteUrl ?? '',
-    customApiKey: notes.customApiKey ?? borrowedKey ?? '',
+    customApiKey: notes.customApiKey ?? '',
   };
 }
 

@@ -1,6 +1,5 @@
 import { providerSupportsImages } from '../../../shared/reasoning/chatRouting.ts';
 import { resolveAgentImageTarget, resolveModeProvider } from '../../../shared/reasoning/dictationRouting.ts';
-import { inheritsFallbackEndpoint } from '../../../shared/reasoning/reasoningRouting.ts';
 import {
   type ResolvedLLMConfig,
   type SettingsFields,
@@ -15,11 +14,8 @@ export const resolveDictationAgentInference = (settings: SettingsFields): ScopeI
 /** The assistant's lane for commands with a picture. It is active only with a model that was chosen for it. */
 function resolveDictationAgentVisionInference(settings: SettingsFields) {
   const vision = selectResolvedLLMConfig(settings, 'dictationAgentVision');
-  const agent = selectResolvedLLMConfig(settings, 'dictationAgent');
-  const own = { mode: vision.mode, cloudBaseUrl: settings.dictationAgentVisionCloudBaseUrl };
-  const borrowedKey = inheritsFallbackEndpoint(own, agent.mode) ? agent.customApiKey : undefined;
   const { reachable, model, config } = inferScope(
-    { ...vision, scope: 'dictationAgent', customApiKey: vision.customApiKey ?? borrowedKey },
+    { ...vision, scope: 'dictationAgent' },
     settings.useDictationAgentVisionModel && settings.dictationAgentVisionModel.trim() !== '',
   );
   return { active: reachable, mode: vision.mode, model, config };
