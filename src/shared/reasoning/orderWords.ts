@@ -102,8 +102,9 @@ const plainOf = (text: string) => text.trim().replaceAll("'", '’');
 
 export const beginsWithPlease = (text: string): boolean => PLEA.test(plainOf(text));
 
-/** The same where no comma parts it from a name. */
-export const isPlainOrder = (text: string): boolean => PLAIN_ORDER.test(plainOf(text));
+/** The same where no comma parts it from a name. Without one, "translated" tells what somebody did. */
+export const isPlainOrder = (text: string): boolean =>
+  PLAIN_ORDER.test(plainOf(text)) && !/^translated\b/i.test(text.trim());
 
 /** "Make this shorter", but not "Explain this". */
 export const asksForText = (text: string): boolean => TEXT_ORDER.test(plainOf(text));

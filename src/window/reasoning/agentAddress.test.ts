@@ -27,6 +27,8 @@ it.each([
   ['That is all for today, or vain, make this shorter.', true],
   ['Orvane is the program that I use for dictation.', false],
   ['Orvane wrote the minutes of the last meeting.', false],
+  ['Orvane translated the whole manual.', false],
+  ['Hei Orvane, schreibe eine kurze Absage.', true],
   ['Orvane can also translate what you say.', false],
   ['Orvane, the company from Ashford, has sent an offer.', false],
   ['Orvane, who wrote the minutes, was there.', false],

@@ -14,7 +14,7 @@ import {
 import { findSnippetTriggerRanges, getBaseLanguageCode } from '../text/index.ts';
 
 /** These call somebody who is in the room. "K" is what may be heard of "hey". */
-const CALLS = 'hey k ok okay yo oye oiga hé ehi ei эй ねぇ ねえ ヘイ 嘿 喂 يا'.split(' ');
+const CALLS = 'hey hei k ok okay yo oye oiga hé ehi ei эй ねぇ ねえ ヘイ 嘿 喂 يا'.split(' ');
 /** Many a letter begins with these. */
 const ENGLISH_GREETINGS = ['hi', 'hello', 'please'];
 const GREETINGS = new Map([

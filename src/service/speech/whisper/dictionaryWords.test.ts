@@ -1,8 +1,8 @@
 import { expect, it, test } from 'vitest';
-import { takeSpelling, wordsToHearAgain } from './dictionaryWords.ts';
+import { callsAssistant, takeSpelling, wordsToHearAgain } from './dictionaryWords.ts';
 
 const DICTIONARY =
-  'Grafana, Keycloak, Zavrel, Kowalczyk, Orvane, TensorFlow, Asana, Hofmann, Кузнецов, my signature';
+  'Grafana, Keycloak, Zavrel, Kowalczyk, Orvane, TensorFlow, Asana, Hofmann, Кузнецов, 王晓明, my signature';
 
 test.each([
   ['The grey fan a page and key cloak do not open.', 'Grafana, Keycloak'],
@@ -11,7 +11,11 @@ test.each([
   ['Please ask Zavrel for My signature.', ''],
   ['Can you send it again?', ''],
   ['I will be late.', ''],
-  ['今日は晴れです。', DICTIONARY],
+  ['今日は晴れです。', ''],
+  ['グラファナが開きません。', 'Grafana'],
+  ['请问一下王小明。', '王晓明'],
+  ['Η Γραφάνα δεν ανοίγει.', 'Grafana'],
+  ['Or van rental is cheaper on weekdays.', ''],
 ])('what is to be heard again of "%s" is "%s"', (text, words) => {
   expect(wordsToHearAgain({ text, sureness: [] }, DICTIONARY)).toBe(words);
 });
@@ -30,6 +34,7 @@ test.each([
   ['Or then, write a short letter.', 'Orvane'],
   ['That is all. Hey, or they tell me a joke.', 'Orvane'],
   ['Or then we can meet on Thursday.', ''],
+  ['Or van, make your choice.', ''],
   ['Peter, write a short letter.', ''],
 ])('listens for the assistant in "%s": "%s"', (text, words) => {
   expect(wordsToHearAgain({ text, sureness: [] }, '', 'Orvane')).toBe(words);
@@ -55,7 +60,9 @@ test.each([
   ['no other word', 'What about Hoffman?', 'Wadjabat, Hofmann', 'What about Hofmann?'],
   ['nothing twice', 'I met Hoffman.', 'I met Hofmann. I met Hofmann.', 'I met Hofmann.'],
   ['nothing that comes of the dictionary', 'Not today.', 'Not today. Grafana, Keycloak', 'Not today.'],
-  ['all in a script without letters', '今日は。', '今日は晴れです。', '今日は晴れです。'],
+  ['nothing else where no blanks part the words', '今日は。', '今日は晴れです。', '今日は。'],
+  ['a name there', 'グラファナが開きません。', 'Grafanaが開きません。', 'Grafanaが開きません。'],
+  ['a name that sounds the same', '请问一下王小明。', '请问王晓明。', '请问一下王晓明。'],
 ])('the second hearing changes %s', (_what, text, second, result) => {
   expect(takeSpelling({ text, sureness: [] }, second, DICTIONARY)).toBe(result);
 });
@@ -63,4 +70,15 @@ test.each([
 it('keeps a sure word that the second hearing has left out beside a name', () => {
   const heard = { text: 'Send cow all chick at noon.', sureness: [0.9, 0.3, 0.4, 0.8, 0.9, 0.9] };
   expect(takeSpelling(heard, 'Send Kowalczyk noon.', DICTIONARY)).toBe('Send Kowalczyk at noon.');
+});
+
+test.each([
+  ['Orvane, translate this.', true],
+  ['That is all. Hey Orvane, translate this.', true],
+  ['Orvane write a letter.', true],
+  ['Orvane test results are here.', false],
+  ['We asked Orvane, write it down.', false],
+  ['Orvane writes a letter.', false],
+])('calls the assistant in "%s": %s', (text, isCalled) => {
+  expect(callsAssistant(text, 'Orvane')).toBe(isCalled);
 });

@@ -1,9 +1,10 @@
 // A whisper model that reads the whole dictionary before it listens writes short sentences twice, or others. So it hears the
 // sound without it first, and once more with those words alone that it may have misspelled.
 
+import anyAscii from 'any-ascii';
 import { editDistance } from '../../../shared/editDistance.ts';
 import { latinLetters } from '../../../shared/latinLetters.ts';
-import { beginsAsOrder } from '../../../shared/reasoning/orderWords.ts';
+import { beginsAsOrder, isPlainOrder } from '../../../shared/reasoning/orderWords.ts';
 import { sumOf } from '../../../shared/sumOf.ts';
 
 /** Sounds that are taken for each other become one letter. Vowels are what is most often heard otherwise. */
@@ -31,17 +32,29 @@ const SURE = 0.72;
 const SURE_OF_NO_NAME = 0.9;
 /** How many of its letters may be others in a long name that is the one all the same. */
 const SAME_NAME = 0.1;
-/** A name may fall into more words than it has. */
+/** A name may fall into more words than it has, or into a character for each of its syllables. */
 const MORE_WORDS = 2;
+const MORE_CHARACTERS = 5;
 const MOST_WORDS = 6;
 
-/** Without an alphabet nothing can be compared. */
-const OTHER_SCRIPT = /[^\P{L}\p{Script=Latin}\p{Script=Cyrillic}]/u;
+const OTHER_LETTER = /[^\P{L}\p{Script=Latin}\p{Script=Cyrillic}]\p{M}*/gu;
+/** Written without blanks, so that each of them counts as a word. */
+const CHARACTER = String.raw`[\p{Script=Han}\p{Script=Hiragana}]`;
+const CHARACTERS = new RegExp(CHARACTER, 'u');
+const BEFORE_WORD = new RegExp(
+  String.raw`(?<= )|(?<=${CHARACTER}[^\p{L}\p{N}]*)(?=[\p{L}\p{N}])|(?<=[\p{L}\p{N}])(?=${CHARACTER})`,
+  'u',
+);
 /** Behind one of these, or behind the word that calls it, the assistant's name may stand. */
-const BEGINS_ANEW = /[.,!?;:…]["')\]]*$/;
-const SIGNS_BEHIND = /[^\p{L}\p{N}]*$/u;
+const BEGINS_ANEW = /[.,!?;:…、。，！？،؟]["')\]]*\s*$/;
+const SIGNS_BEHIND = /[^\p{L}\p{M}\p{N}]*$/u;
 
-const lettersOf = (text: string): string => latinLetters(text).replace(/[^a-z0-9]/g, '');
+/** The words of a text, each with the signs and the blank behind it. */
+const wordsOf = (text: string): string[] => text.split(BEFORE_WORD);
+
+/** Names are compared by their sound, in whatever script they were heard. */
+const lettersOf = (text: string): string =>
+  latinLetters(text.replace(OTHER_LETTER, anyAscii)).replace(/[^a-z0-9]/g, '');
 
 const soundOf = (letters: string): string =>
   ALIKE.reduce((sound, [pattern, letter]) => sound.replace(pattern, letter), letters);
@@ -79,24 +92,42 @@ const runsOf = (words: readonly string[], most: number): Run[] =>
   words.flatMap((_, start) =>
     Array.from({ length: Math.min(most, words.length - start) }, (_, more) => {
       const count = more + 1;
-      return { start, count, text: words.slice(start, start + count).join(' ') };
+      return { start, count, text: words.slice(start, start + count).join('') };
     }),
   );
 
 const termsOf = (prompt: string): string[] => prompt.split(/,\s*|(?<=。)\s*/).filter(Boolean);
-const wordCount = (text: string): number => text.split(' ').length;
+const wordCount = (text: string): number => wordsOf(text).length;
+const mostWords = (count: number, words: readonly string[]): number =>
+  count + (words.some((word) => CHARACTERS.test(word)) ? MORE_CHARACTERS : MORE_WORDS);
 
-/** Whether a language is written with letters that can be compared. "auto" may be any. */
-export const hasAlphabet = (language = 'auto'): boolean =>
-  language === 'auto' || /^(Latn|Cyrl)$/.test(new Intl.Locale(language).maximize().script ?? '');
+const beginsAt = (words: readonly string[], at: number): boolean =>
+  at === 0 || BEGINS_ANEW.test(words[at - 1] ?? '');
 
 /** Whether these may have been the assistant's name, because an order follows them: "Or then, write …". */
-function mayCallAssistant(words: readonly string[], { start, count, text }: Run, name: Spoken): boolean {
-  const begins = (at: number) => at === 0 || BEGINS_ANEW.test(words[at - 1] ?? '');
+const mayCallAssistant = (words: readonly string[], { start, count, text }: Run, name: Spoken): boolean =>
+  (beginsAt(words, start) || beginsAt(words, start - 1)) &&
+  difference(spoken(text), name, WAS_HEARD_FOR_ALL) <= WAS_HEARD_FOR_ALL &&
+  beginsAsOrder(words.slice(start + count).join(''));
+
+/** Whether the assistant is called here by its own name, and told or asked something. */
+export function callsAssistant(text: string, name: string): boolean {
+  const words = wordsOf(text);
+  return runsOf(words, wordCount(name)).some(({ start, count, text: called }) => {
+    const rest = words.slice(start + count).join('');
+    return (
+      lettersOf(called) === lettersOf(name) &&
+      (beginsAt(words, start) || beginsAt(words, start - 1)) &&
+      (BEGINS_ANEW.test(called) ? beginsAsOrder(rest) : isPlainOrder(rest))
+    );
+  });
+}
+
+/** The last letter of "Orvane" is silent and lengthens the vowel before it, so who said "or van" didn't say the name. */
+function isOtherwiseSaid({ count, text }: Run, name: string): boolean {
+  const letters = lettersOf(name);
   return (
-    (begins(start) || begins(start - 1)) &&
-    difference(spoken(text), name, WAS_HEARD_FOR_ALL) <= WAS_HEARD_FOR_ALL &&
-    beginsAsOrder(words.slice(start + count).join(' '))
+    count > wordCount(name) && /[aeiou][^aeiou]e$/.test(letters) && lettersOf(text) === letters.slice(0, -1)
   );
 }
 
@@ -115,31 +146,31 @@ export function wordsToHearAgain(
   dictionary: string,
   assistantName = '',
 ): string {
-  if (OTHER_SCRIPT.test(text)) return dictionary;
-  const words = text.split(' ');
+  const words = wordsOf(text);
   const isDoubtful = ({ start, count }: Run) =>
-    sureness.length === 0 || sureness.slice(start, start + count).some((share) => share < SURE);
+    sureness.length !== words.length || sureness.slice(start, start + count).some((share) => share < SURE);
   const isSpelled = (term: string) =>
     text.includes(term) || (!/\p{Lu}/u.test(term) && text.toLowerCase().includes(term));
   const allRuns = runsOf(words, MOST_WORDS);
   const runs = allRuns.filter(isDoubtful).map((run) => ({ ...run, ...spoken(run.text) }));
   const mayBeSaid = (term: string) => {
-    const [name, most] = [spoken(term), wordCount(term) + MORE_WORDS];
+    const [name, most] = [spoken(term), mostWords(wordCount(term), words)];
     return runs.some((run) => run.count <= most && difference(run, name, MAY_BE_HEARD_AS) <= MAY_BE_HEARD_AS);
   };
   const mayCall = (run: Run) =>
     (sureness[run.start + run.count - 1] ?? 0) < SURE_OF_NO_NAME &&
     mayCallAssistant(words, run, spoken(assistantName));
   return [...new Set([...termsOf(dictionary), assistantName])]
-    .filter((term) => lettersOf(term) && !isSpelled(term))
+    .filter(
+      (term) => lettersOf(term) && !isSpelled(term) && !allRuns.some((run) => isOtherwiseSaid(run, term)),
+    )
     .filter((term) => mayBeSaid(term) || (term === assistantName && allRuns.some(mayCall)))
     .join(', ');
 }
 
 /** The text as it was heard first, with the words of the dictionary as the second hearing spells them. Nothing is added. */
 export function takeSpelling({ text, sureness }: HeardText, secondText: string, dictionary: string): string {
-  if (OTHER_SCRIPT.test(text)) return secondText;
-  const [words, second] = [text.split(' '), secondText.split(' ')];
+  const [words, second] = [wordsOf(text), wordsOf(secondText)];
   // A capital makes no other word, unless the user has taught it
   const taught = new Set(dictionary.split(/[\s,]+/));
   const isSame = (word: string, other: string) =>
@@ -150,15 +181,17 @@ export function takeSpelling({ text, sureness }: HeardText, secondText: string, 
     for (const term of termsOf(dictionary)) respell(heard, sure, second.slice(otherFrom, otherTo), term);
     words.splice(from, to - from, ...heard);
   }
-  for (const term of termsOf(dictionary)) joinParts(words, term);
-  return words.join(' ');
+  for (const term of termsOf(dictionary))
+    if (!CHARACTERS.test(term) || secondText.includes(term)) joinParts(words, term);
+  return words.join('');
 }
 
-/** Both hearings may have the name's letters, in more words than it has: "Taka Hashi". */
+/** Both hearings may have the name's letters, in more words than it has: "Taka Hashi". Many characters sound the same. */
 function joinParts(words: string[], term: string): void {
-  const [letters, fewest] = [lettersOf(term), wordCount(term)];
+  const [letters, most] = [lettersOf(term), wordCount(term)];
+  const fewest = CHARACTERS.test(term) ? 1 : most;
   const find = () =>
-    runsOf(words, fewest + MORE_WORDS).find(
+    runsOf(words, most + MORE_WORDS).find(
       ({ count, text }) => count > fewest && letters !== '' && lettersOf(text) === letters,
     );
   for (let parts = find(); parts; parts = find())
@@ -174,7 +207,7 @@ function respell(heard: string[], sure: number[], spelled: readonly string[], te
     heard.every((_, index) => (index >= start && index < start + count) || (sure[index] ?? 0) >= SURE);
   const runs = isAll
     ? runsOf(heard, heard.length).filter(leavesSureWords)
-    : runsOf(heard, said.count + MORE_WORDS);
+    : runsOf(heard, mostWords(said.count, heard));
   const [nearest] = runs
     .map((run) => ({ ...run, difference: difference(spoken(run.text), spoken(term)) }))
     .sort((one, other) => one.difference - other.difference);
@@ -182,7 +215,7 @@ function respell(heard: string[], sure: number[], spelled: readonly string[], te
   const signs = SIGNS_BEHIND.exec(nearest.text)?.[0] ?? '';
   // A short word may have become the end of the name: "Amla depinat" for "amlodipine at"
   const end = said.start + said.count;
-  const withNext = [said.text, ...spelled.slice(end, end + 1)].join(' ');
+  const withNext = [said.text, ...spelled.slice(end, end + 1)].join('');
   const isNearer = difference(spoken(nearest.text), spoken(withNext)) < nearest.difference;
   const text = (isNearer ? withNext : said.text).replace(SIGNS_BEHIND, '') + signs;
   heard.splice(nearest.start, nearest.count, text);
@@ -198,7 +231,7 @@ function findTerm(spelled: readonly string[], term: string): Run | undefined {
   const near = runsOf(spelled, most + MORE_WORDS).find(
     ({ text }) => editDistance(lettersOf(text), letters) <= SAME_NAME * letters.length,
   );
-  return near && { ...near, text: term };
+  return near && { ...near, text: term + (SIGNS_BEHIND.exec(near.text)?.[0] ?? '') };
 }
 
 interface Stretch {

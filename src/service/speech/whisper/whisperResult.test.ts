@@ -53,14 +53,14 @@ test('the least sure piece of a word tells how sure the model is of it', () => {
 });
 
 test.each([
-  ['in its middle', [0.5, 0.9, 0.5], true],
-  ['only at its beginning', [0.3, 0.9, 0.8], false],
-])('a name that the model doubts %s', (_where, [first = 0, second = 0, third = 0], isDoubted) => {
-  const words = [
-    { word: ' Or', probability: first },
-    { word: 'van', probability: second },
-    { word: 'e', probability: third },
-    { word: ',', probability: 0.1 },
-  ];
+  ['in its middle', ' ', [0.9, 0.3, 0.9], true],
+  ['a little at each of its pieces', ' ', [0.7, 0.7, 0.7], true],
+  ['only at its beginning', ' ', [0.3, 0.9, 0.8], true],
+  ['only at its beginning behind a call', ' Hey', [0.3, 0.9, 0.8], false],
+  ['in no piece', ' ', [0.6, 0.9, 0.9], false],
+])('a name that the model doubts %s', (_where, before, sureness, isDoubted) => {
+  const call = before.trim() ? [{ word: before, probability: 0.5 }] : [];
+  const name = [' Or', 'van', 'e'].map((word, index) => ({ word, probability: sureness[index] ?? 0 }));
+  const words = [...call, ...name, { word: ',', probability: 0.1 }];
   expect(isNameDoubted({ segments: [{ words }] }, 'Orvane')).toBe(isDoubted);
 });

@@ -1,0 +1,52 @@
+import { expect, test } from 'vitest';
+import { hearSpelled } from './hearSpelled.ts';
+
+/** A speech server that hears one text by itself, and another with words that it has read. */
+async function hear(prompt: string, alone: string, prompted: string, sureness = 0.9) {
+  const prompts: (string | undefined)[] = [];
+  const answer = await hearSpelled(
+    async ({ initialPrompt }) => {
+      prompts.push(initialPrompt);
+      const text = prompts.length > 1 ? prompted : alone;
+      const words = text.split(/(?=[ .])|(?<=Or)(?=vane)/).map((word) => ({ word, probability: sureness }));
+      return { text, segments: [{ words: prompts.length > 1 ? words : [] }] };
+    },
+    { prompt, assistantName: 'Orvane' },
+  );
+  return { text: answer.success && answer.text, prompts };
+}
+
+test('the dictionary is read only for the second hearing, what shows how to write for both', async () => {
+  const style = '以下是简体中文。 ';
+  expect(await hear(`${style}Grafana, 王晓明`, '请问一下王小明。', '请问一下王晓明。')).toEqual({
+    text: '请问一下王晓明。',
+    prompts: [style, `${style}王晓明`],
+  });
+});
+
+test.each([
+  [
+    'Or vain, prove free this chapter.',
+    ' Orvane. Proofread this chapter.',
+    0.9,
+    'Orvane, Proofread this chapter.',
+  ],
+  [
+    'Or vain, prove free this chapter.',
+    ' Orvane. Proofread this chapter.',
+    0.6,
+    'Or vain, prove free this chapter.',
+  ],
+  ['Or vain people prove free.', ' Orvane people proofread.', 0.9, 'Orvane people prove free.'],
+  [
+    'Or then change the way I write.',
+    ' Orvane changed the way I write.',
+    0.9,
+    'Orvane changed the way I write.',
+  ],
+])(
+  'an order is taken as it is heard once the model knows who is called: %s',
+  async (alone, prompted, sure, text) => {
+    expect((await hear('', alone, prompted, sure)).text).toBe(text);
+  },
+);

@@ -1,0 +1,45 @@
+import type { LocalTranscriptionResult } from '../localTranscriptionResult.ts';
+import type { InferenceOptions } from './whisperInference.ts';
+import { isNameDoubted, parseWhisperResult, surenessOf } from './whisperResult.ts';
+
+interface Names {
+  /** Words that the recogniser should know, behind sentences that show it how to write. */
+  prompt?: string | undefined;
+  /** Listened for where an order may be given to the assistant. */
+  assistantName?: string | undefined;
+}
+
+/** What the speech server hears in a sound. The dictionary only spells what was heard without it. */
+export async function hearSpelled(
+  ask: (more: Pick<InferenceOptions, 'initialPrompt' | 'withSureness'>) => Promise<unknown>,
+  { prompt = '', assistantName }: Names,
+): Promise<LocalTranscriptionResult> {
+  const [, style = '', dictionary = ''] = /^(.*。\s*)?(.*)$/s.exec(prompt) ?? [];
+  if (!dictionary && !assistantName) return parseWhisperResult(await ask({ initialPrompt: style }));
+  const [answer, { callsAssistant, takeSpelling, wordsToHearAgain }] = await Promise.all([
+    ask({ initialPrompt: style, withSureness: true }),
+    import('./dictionaryWords.ts'),
+  ]);
+  const heard = parseWhisperResult(answer);
+  if (!heard.success) return heard;
+  const { text } = heard;
+  const first = { text, sureness: surenessOf(answer, text) };
+  const words = wordsToHearAgain(first, dictionary, assistantName);
+  if (!words) return heard;
+  // Without a full stop the model takes the name for the beginning of the order, and writes the rest alone
+  const initialPrompt = style + (assistantName && words.endsWith(assistantName) ? `${words}.` : words);
+  const secondAnswer = await ask({ initialPrompt, withSureness: true });
+  const again = parseWhisperResult(secondAnswer);
+  if (!again.success) return heard;
+  // Who only sounds like the assistant must not be taken for it
+  const isOther = assistantName !== undefined && isNameDoubted(secondAnswer, assistantName);
+  const believed = isOther ? words.split(', ').filter((word) => word !== assistantName) : [words];
+  const spelled = takeSpelling(first, again.text, believed.join(', '));
+  if (!assistantName || isOther) return { ...heard, text: spelled };
+  // Whoever knows who was named also hears better whether an order follows, and which. A comma was heard, too.
+  const [isOrder, wasOrder] = [again.text, spelled].map((heard) => callsAssistant(heard, assistantName));
+  const isSure = isOrder === wasOrder || (wasOrder && spelled.includes(`${assistantName},`));
+  // The full stop is the prompt's
+  const better = again.text.replace(`${assistantName}. `, `${assistantName}, `);
+  return { ...heard, text: isSure ? spelled : better };
+}
