@@ -90,3 +90,11 @@ it('finds a word by its part, and a dictation behind many others', async () => {
     });
   await expect.poll(isInSight).toBe(true);
 });
+
+it('whoever types on after Enter writes in the note that is found, however long that takes', async () => {
+  await hands.keys('ctrl+k');
+  await panel.getByRole('combobox').waitFor();
+  await hands.type('mietvertrag\n, und die Kaution');
+  const stored = () => orvane.rows("SELECT content FROM notes WHERE title = 'Mietvertrag'")[0];
+  await expect.poll(stored).toEqual({ content: 'Ab Juli, und die Kaution' });
+});

@@ -54,12 +54,12 @@ function leaveClosingMenu(event: KeyboardEvent): void {
 }
 addEventListener('keydown', leaveClosingMenu, true);
 
-/** Call `sendTypingTo` next, or `dropTyping`. */
-export function catchTyping(label: string): void {
+/** Call `sendTypingTo` next, or `dropTyping`. Some may have been typed elsewhere. */
+export function catchTyping(label: string, typed = ''): void {
   const field = document.createElement('textarea');
   field.className = 'sr-only';
   field.ariaLabel = label;
-  field.value = catcher?.value ?? '';
+  field.value = (catcher?.value ?? '') + typed;
   field.addEventListener('paste', keepPasted);
   field.addEventListener('compositionstart', () => {
     isComposing = true;

@@ -130,10 +130,13 @@ test('the search waits for a pause in the typing, and an early Enter for its ans
   await screen.findByText('No label called “acme”');
   type('tents');
   fireEvent.keyDown(screen.getByRole('combobox'), { key: 'Enter' });
+  type('tents and stoves');
   await vi.waitUntil(() => getNoteState().activeNoteId === 9);
+  expect(asked('searchNoteList').at(-1)?.[1]).toBe('tents');
   expect(usePanelStore.getState()).toMatchObject({ commandSearchOpen: false, settingsOpen: false });
   // Whoever types on means the found note. Its page is not here, and the next test wants the focus
-  await vi.waitUntil(() => document.activeElement?.matches('textarea'), { timeout: 10_000 });
+  const typedOn = () => (document.activeElement as HTMLTextAreaElement).value;
+  await vi.waitUntil(() => typedOn() === ' and stoves', { timeout: 10_000 });
   dropTyping();
 });
 

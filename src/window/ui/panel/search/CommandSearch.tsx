@@ -74,7 +74,9 @@ function SpaceFilter({ spaces, spaceId, onChange, onClosed }: SpaceFilterProps) 
   );
 }
 
-function EverythingSearch({ onChoose }: { onChoose(row: SearchRow, query: string): void }) {
+type Choose = (row: SearchRow, query: string, typedOn: string) => void;
+
+function EverythingSearch({ onChoose }: { onChoose: Choose }) {
   const { t } = useTranslation();
   const input = useRef<HTMLInputElement>(null);
   const [query, setQuery] = useState('');
@@ -115,7 +117,7 @@ function EverythingSearch({ onChoose }: { onChoose(row: SearchRow, query: string
           />
         )
       }
-      onChoose={(row) => onChoose(row, query)}
+      onChoose={(row, typedOn) => onChoose(row, query, typedOn)}
     />
   );
 }
@@ -124,20 +126,20 @@ function EverythingSearch({ onChoose }: { onChoose(row: SearchRow, query: string
 export function CommandSearch() {
   const { t } = useTranslation();
   const isOpen = usePanelStore(({ commandSearchOpen }) => commandSearchOpen);
-  const foundNoteId = useRef<number | null>(null);
+  const found = useRef<{ noteId: number; typedOn: string } | null>(null);
   if (!isOpen) return null;
-  function choose(row: SearchRow, query: string): void {
-    foundNoteId.current = row.kind === 'note' ? row.note.id : null;
+  function choose(...[row, query, typedOn]: Parameters<Choose>): void {
+    found.current = row.kind === 'note' ? { noteId: row.note.id, typedOn } : null;
     goTo(row, query);
   }
   /** Who types on means the note that he has found. */
   function focusFound(event: Event): void {
-    const noteId = foundNoteId.current;
-    foundNoteId.current = null;
-    if (noteId === null) return;
+    const note = found.current;
+    found.current = null;
+    if (note === null) return;
     event.preventDefault();
-    catchTyping(t('commandSearch.title'));
-    sendTypingTo(noteId);
+    catchTyping(t('commandSearch.title'), note.typedOn);
+    sendTypingTo(note.noteId);
   }
   return (
     <SearchDialog open onOpenChange={setCommandSearchOpen} onCloseAutoFocus={focusFound}>

@@ -51,7 +51,8 @@ interface SearchPaletteProps {
   filter?: ReactNode;
   hint?: string | false;
   inputRef?: Ref<HTMLInputElement>;
-  onChoose(row: SearchRow): void;
+  /** With what was typed between Enter and the answer, which is meant for what the row leads to. */
+  onChoose(row: SearchRow, typedOn: string): void;
 }
 
 function KeyHints({ hint }: Pick<SearchPaletteProps, 'hint'>) {
@@ -87,6 +88,7 @@ export function SearchPalette(props: SearchPaletteProps) {
   const highlighted = mark.rows === rows ? mark.index : 0;
   /** Enter came before the answer: it is meant for what the answer brings. */
   const [isChoosing, setIsChoosing] = useState(false);
+  const [typedOn, setTypedOn] = useState('');
   const row = rows[highlighted];
   const { listId, optionId, field } = useOptionKeys({
     count: rows.length,
@@ -104,8 +106,19 @@ export function SearchPalette(props: SearchPaletteProps) {
   useEffect(() => {
     if (!isChoosing || (isPending && highlighted === 0)) return;
     setIsChoosing(false);
-    if (row) onChoose(row);
-  }, [isChoosing, isPending, highlighted, row, onChoose]);
+    setTypedOn('');
+    if (row) onChoose(row, typedOn);
+    else if (typedOn) onQueryChange(query + typedOn);
+  }, [isChoosing, isPending, highlighted, row, onChoose, typedOn, query, onQueryChange]);
+  function edit(text: string): void {
+    if (isChoosing && query && text.startsWith(query)) {
+      setTypedOn(text.slice(query.length));
+      return;
+    }
+    setIsChoosing(false);
+    setTypedOn('');
+    onQueryChange(text);
+  }
 
   return (
     <>
@@ -116,14 +129,14 @@ export function SearchPalette(props: SearchPaletteProps) {
           {...field}
           aria-label={placeholder}
           placeholder={placeholder}
-          value={query}
-          onChange={(event) => onQueryChange(event.target.value)}
+          value={query + typedOn}
+          onChange={(event) => edit(event.target.value)}
         />
         {query && (
           <IconButton
             label={t('commandSearch.clear')}
             onMouseDown={(event) => event.preventDefault()}
-            onClick={() => onQueryChange('')}
+            onClick={() => edit('')}
           >
             <CloseIcon size={14} />
           </IconButton>
@@ -154,7 +167,7 @@ export function SearchPalette(props: SearchPaletteProps) {
               data-highlighted={index === highlighted ? '' : undefined}
               className="kit-row gap-3 [contain-intrinsic-block-size:auto_34px] [content-visibility:auto]"
               onPointerMove={() => index !== highlighted && setMark({ rows, index })}
-              onClick={() => onChoose(listed)}
+              onClick={() => onChoose(listed, '')}
             >
               <SearchResult row={listed} />
             </div>
