@@ -93,10 +93,11 @@ it.each<[string, Stored, string, object]>([
   expect(await dictation('dictation', stored).say(spoken)).toEqual(outcome);
 });
 
-it('cleans up the very next dictation after a key was entered', async () => {
+it('tells that the key of the chosen model is missing, and cleans up the next dictation after it was entered', async () => {
   const held = { groq: false };
   const { say } = dictation('dictation', CLEANUP, { getSecretKeyStatus: () => held as never });
-  expect(await say()).toEqual({ text: 'spoken' });
+  const cleanupFailure = { messageKey: 'reasoning.errors.keyMissing' };
+  expect(await say()).toMatchObject({ text: 'spoken', cleanupFailure });
   held.groq = true;
   expect(await say()).toEqual({ text: 'Spoken.' });
 });

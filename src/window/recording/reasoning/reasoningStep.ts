@@ -59,6 +59,8 @@ export class ReasoningStep implements ReasoningPart {
       resolveDictationTranslationInference(settings),
     ].filter(({ reachable }) => reachable);
     if (!settings.useCleanupModel && others.length === 0) return false;
+    // Whose key is gone is to hear of it with the next dictation
+    if (settings.cleanupMode === 'providers' && cleanupCall(settings)) return true;
     if (others.some(({ config }) => config.lanUrl || config.provider === 'custom')) return true;
     if (Date.now() < this.#availableUntil) return true;
     if (!(await models.isAvailable())) return false;
