@@ -1,5 +1,5 @@
 // Whatever somebody chooses in the first run, every job goes by it, or he is told there what can't.
-import { rmSync } from 'node:fs';
+import { rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Locator, Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, it, vi } from 'vitest';
@@ -29,7 +29,7 @@ const field = (name: string) => panel.getByLabel(name, { exact: true });
 const see = (text: string | RegExp) => panel.getByText(text).first().waitFor();
 const goTo = (view: string) => panel.locator('.panel-sidebar').getByRole('button', { name: view }).click();
 
-async function start(): Promise<void> {
+beforeAll(async () => {
   [desktop, server] = await Promise.all([startVirtualDesktop({ sound: true }), startProviderServer()]);
   const listed = [...transcriptionProviders, ...cloudProviders].flatMap(({ models }) => models);
   server.world.models = ['ears', 'brain', ...listed.map(({ id }) => id)];
@@ -42,13 +42,11 @@ async function start(): Promise<void> {
   panel = await orvane.window('control-panel');
   panel.setDefaultTimeout(60_000);
   await button('Allow').waitFor();
-}
-async function stop(): Promise<void> {
+});
+afterAll(async () => {
   await orvane?.quit();
   await Promise.all([desktop?.stop(), server?.stop()]);
-}
-beforeAll(start);
-afterAll(stop);
+});
 
 /** The first run, from where it asks what shall do the work. */
 async function beginAnew(): Promise<void> {
@@ -179,6 +177,10 @@ const chats = (answer: string) => async () => {
   await see(answer);
 };
 
+/** The server on loopback asks for no key, and none was entered for it. */
+const keysAtLoopback = () =>
+  server.requests.filter(({ url, headers }) => url.hostname === LOOPBACK && headers.has('authorization'));
+
 const SPEAKS = [dictates, hearsAgain, writesMeetings, takesFiles];
 const ALL = [dictates, hearsAgain, writesMeetings, sumsUp, takesFiles, chats(TIDIED)];
 const key = (slot: keyof typeof KEYS) => ({ 'API key': KEYS[slot] });
@@ -213,7 +215,7 @@ it.each<[string, () => Promise<void>, Array<() => Promise<void>>]>([
   await button('Start using Orvane').click();
   await orvane.waitFor('Ready for input', from);
   for (const job of jobs) await job();
-  expect(server.world.complaints).toEqual([]);
+  expect([server.world.complaints, keysAtLoopback()]).toEqual([[], []]);
 });
 
 const settings = () => panel.getByRole('region', { name: 'Settings' });
@@ -276,6 +278,9 @@ const at = (host: string, job: () => Promise<void>) => async () => {
   expect(countRequests()).toBeGreaterThan(before);
 };
 
+/** A meeting's texts may be asked for as soon as it has ended. */
+const sumsUpAt = (host: string, meets = writesMeetings) => at(host, () => meets().then(sumsUp));
+
 async function refusesToListen(): Promise<void> {
   const pill = await orvane.window('pill');
   await desktop.key('F8');
@@ -298,14 +303,20 @@ const toServer = (addressField: string, address: string, fillModel: () => Promis
   await fillModel();
 };
 
+const summariesTo = (address: string, seeToKey: () => Promise<unknown>) =>
+  move(
+    'Meetings',
+    'Summary',
+    'Your server',
+    toServer('Endpoint URL', address, () => seeToKey().then(() => pickModel('brain'))),
+  );
+
 const GROQ = 'api.groq.com';
 const OPENAI = 'api.openai.com';
 const ASSEMBLYAI = 'streaming.assemblyai.com';
 
 it('begins with one provider for what is said and another for the rest', async () => {
-  // The keys of all those above would go along to the next server
-  await stop();
-  await start();
+  writeFileSync(modelFile(), '');
   await beginAnew();
   await useProvider('Groq', key('groq'));
   await button('Start using Orvane').click();
@@ -316,7 +327,7 @@ it.each<[string, () => Promise<void>, Array<() => Promise<void>>]>([
   [
     'another provider for meetings',
     meetingsToAssemblyAi,
-    [at(GROQ, dictates), at(ASSEMBLYAI, writesMeetings), at(OPENAI, sumsUp), at(GROQ, takesFiles)],
+    [at(GROQ, dictates), sumsUpAt(OPENAI, at(ASSEMBLYAI, writesMeetings)), at(GROQ, takesFiles)],
   ],
   [
     'a server for uploads, by its bare address',
@@ -330,15 +341,14 @@ it.each<[string, () => Promise<void>, Array<() => Promise<void>>]>([
     [at(LOOPBACK, takesFiles), at(GROQ, dictates)],
   ],
   [
-    'a server for summaries',
-    () =>
-      move(
-        'Meetings',
-        'Summary',
-        'Your server',
-        toServer('Endpoint URL', server.localUrl, () => pickModel('brain')),
-      ),
-    [writesMeetings, at(LOOPBACK, sumsUp), at(OPENAI, chats(TIDIED))],
+    'a server with a key for summaries',
+    () => summariesTo(`https://${CUSTOM_HOST}/v1`, () => enterKey(picker(), KEYS['custom-transcription'])),
+    [sumsUpAt(CUSTOM_HOST), at(OPENAI, chats(TIDIED))],
+  ],
+  [
+    'another server for summaries, which asks for no key',
+    () => summariesTo(server.localUrl, () => see('The saved key is for')),
+    [sumsUpAt(LOOPBACK)],
   ],
   [
     "dictation's key taken away",
@@ -358,5 +368,5 @@ it.each<[string, () => Promise<void>, Array<() => Promise<void>>]>([
 ])('goes on after a change in the settings: %s', async (_change, choose, jobs) => {
   await choose();
   for (const job of jobs) await job();
-  expect(server.world.complaints).toEqual([]);
+  expect([server.world.complaints, keysAtLoopback()]).toEqual([[], []]);
 });
