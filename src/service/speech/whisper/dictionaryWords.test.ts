@@ -2,7 +2,7 @@ import { expect, it, test } from 'vitest';
 import { callsAssistant, takeSpelling, wordsToHearAgain } from './dictionaryWords.ts';
 
 const DICTIONARY =
-  'Grafana, Keycloak, Zavrel, Kowalczyk, Orvane, TensorFlow, Asana, Hofmann, Кузнецов, 王晓明, my signature';
+  'Grafana, Keycloak, Zavrel, Kowalczyk, Orvane, TensorFlow, Asana, Hofmann, OKR, Кузнецов, 王晓明, my signature';
 
 test.each([
   ['The grey fan a page and key cloak do not open.', 'Grafana, Keycloak'],
@@ -11,6 +11,8 @@ test.each([
   ['Please ask Zavrel for My signature.', ''],
   ['Can you send it again?', ''],
   ['I will be late.', ''],
+  ['Or tell me the o k r.', 'OKR'],
+  ['Or tell me later.', ''],
   ['今日は晴れです。', ''],
   ['グラファナが開きません。', 'Grafana'],
   ['请问一下王小明。', '王晓明'],

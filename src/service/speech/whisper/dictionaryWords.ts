@@ -155,7 +155,9 @@ export function wordsToHearAgain(
   const runs = allRuns.filter(isDoubtful).map((run) => ({ ...run, ...spoken(run.text) }));
   const mayBeSaid = (term: string) => {
     const [name, most] = [spoken(term), mostWords(wordCount(term), words)];
-    return runs.some((run) => run.count <= most && difference(run, name, MAY_BE_HEARD_AS) <= MAY_BE_HEARD_AS);
+    // With one letter more or less, "OKR" is "or"
+    const other = name.letters.length > SURE_SOUND ? MAY_BE_HEARD_AS : 0;
+    return runs.some((run) => run.count <= most && difference(run, name, other) <= other);
   };
   const mayCall = (run: Run) =>
     (sureness[run.start + run.count - 1] ?? 0) < SURE_OF_NO_NAME &&
