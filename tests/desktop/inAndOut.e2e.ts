@@ -277,6 +277,10 @@ it('leaves no file and no process of what is cancelled, or cut off by a quit', a
   await orvane.quit();
   await nothingRemains();
   await launch();
+  // What the quit has cut off waits for another try
+  await button('Show').click();
+  await see('0/1 completed');
+  await button('Clear').click();
 });
 
 it('takes 5,000 words from a file, draws only those in sight, and writes them out again', async () => {
