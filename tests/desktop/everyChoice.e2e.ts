@@ -275,7 +275,8 @@ const at = (host: string, job: () => Promise<void>) => async () => {
     [...server.requests, ...server.sessions].filter(({ url }) => url.hostname === host).length;
   const before = countRequests();
   await job();
-  expect(countRequests()).toBeGreaterThan(before);
+  // An answer as that of an earlier chat stands there at once
+  await expect.poll(countRequests, { timeout: 60_000 }).toBeGreaterThan(before);
 };
 
 /** A meeting's texts may be asked for as soon as it has ended. */
