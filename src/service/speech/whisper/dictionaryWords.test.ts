@@ -1,5 +1,5 @@
 import { expect, it, test } from 'vitest';
-import { callsAssistant, takeSpelling, wordsToHearAgain } from './dictionaryWords.ts';
+import { callsAssistant, joinNames, takeSpelling, wordsToHearAgain } from './dictionaryWords.ts';
 
 const DICTIONARY =
   'Grafana, Keycloak, Zavrel, Kowalczyk, Orvane, TensorFlow, Asana, Hofmann, OKR, Кузнецов, 王晓明, my signature';
@@ -83,4 +83,12 @@ test.each([
   ['Orvane writes a letter.', false],
 ])('calls the assistant in "%s": %s', (text, isCalled) => {
   expect(callsAssistant(text, 'Orvane')).toBe(isCalled);
+});
+
+test.each([
+  ['Send it to Key Cloak, please.', 'Send it to Keycloak, please.'],
+  ['The key cloak is here.', 'The key cloak is here.'],
+  ['Ask Ada Fenn.', 'Ask Ada Fenn.'],
+])('writes "%s" with the names of the dictionary: "%s"', (text, written) => {
+  expect(joinNames(text, DICTIONARY)).toBe(written);
 });

@@ -200,6 +200,19 @@ function joinParts(words: string[], term: string): void {
     words.splice(parts.start, parts.count, term + (SIGNS_BEHIND.exec(parts.text)?.[0] ?? ''));
 }
 
+/** The text with the names of the dictionary that were heard as several, each with its capital: "Bright Lake". */
+export function joinNames(text: string, dictionary: string): string {
+  const words = wordsOf(text);
+  const names = runsOf(words, 1 + MORE_WORDS).filter(
+    ({ start, count }) =>
+      count > 1 && words.slice(start, start + count).every((word) => /^\p{Lu}/u.test(word)),
+  );
+  const isHeard = (term: string) =>
+    names.some(({ count, text: name }) => count > wordCount(term) && lettersOf(name) === lettersOf(term));
+  for (const term of names.length > 0 ? termsOf(dictionary).filter(isHeard) : []) joinParts(words, term);
+  return words.join('');
+}
+
 function respell(heard: string[], sure: number[], spelled: readonly string[], term: string): void {
   const said = findTerm(spelled, term);
   if (!said) return;

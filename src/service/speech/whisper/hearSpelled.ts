@@ -16,7 +16,7 @@ export async function hearSpelled(
 ): Promise<LocalTranscriptionResult> {
   const [, style = '', dictionary = ''] = /^(.*。\s*)?(.*)$/s.exec(prompt) ?? [];
   if (!dictionary && !assistantName) return parseWhisperResult(await ask({ initialPrompt: style }));
-  const [answer, { callsAssistant, takeSpelling, wordsToHearAgain }] = await Promise.all([
+  const [answer, { callsAssistant, joinNames, takeSpelling, wordsToHearAgain }] = await Promise.all([
     ask({ initialPrompt: style, withSureness: true }),
     import('./dictionaryWords.ts'),
   ]);
@@ -24,22 +24,23 @@ export async function hearSpelled(
   if (!heard.success) return heard;
   const { text } = heard;
   const first = { text, sureness: surenessOf(answer, text) };
+  const written = (words: string) => ({ ...heard, text: joinNames(words, dictionary) });
   const words = wordsToHearAgain(first, dictionary, assistantName);
-  if (!words) return heard;
+  if (!words) return written(text);
   // Without a full stop the model takes the name for the beginning of the order, and writes the rest alone
   const initialPrompt = style + (assistantName && words.endsWith(assistantName) ? `${words}.` : words);
   const secondAnswer = await ask({ initialPrompt, withSureness: true });
   const again = parseWhisperResult(secondAnswer);
-  if (!again.success) return heard;
+  if (!again.success) return written(text);
   // Who only sounds like the assistant must not be taken for it
   const isOther = assistantName !== undefined && isNameDoubted(secondAnswer, assistantName);
   const believed = isOther ? words.split(', ').filter((word) => word !== assistantName) : [words];
   const spelled = takeSpelling(first, again.text, believed.join(', '));
-  if (!assistantName || isOther) return { ...heard, text: spelled };
+  if (!assistantName || isOther) return written(spelled);
   // Whoever knows who was named also hears better whether an order follows, and which. A comma was heard, too.
   const [isOrder, wasOrder] = [again.text, spelled].map((heard) => callsAssistant(heard, assistantName));
   const isSure = isOrder === wasOrder || (wasOrder && spelled.includes(`${assistantName},`));
   // The full stop is the prompt's
   const better = again.text.replace(`${assistantName}. `, `${assistantName}, `);
-  return { ...heard, text: isSure ? spelled : better };
+  return written(isSure ? spelled : better);
 }
