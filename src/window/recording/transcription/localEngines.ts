@@ -141,10 +141,12 @@ export function withCloudFallback({ name, local, cloud, getSettings }: Fallback)
     } catch (error) {
       const failure = toDictationFailure(error);
       if (failure.selectionEditFatal || heardNothing(failure) || dictation.isCancelled) throw failure;
-      const first = codedError(`${name} failed: ${failure.message}`, {
-        messageKey: 'hooks.audioRecording.reasons.engineFailed',
-        messageParams: { name, reason: explained(failure) },
-      });
+      const reason = explained(failure);
+      // What has a text of its own needs no engine's name before it
+      const { messageKey, messageParams } = reason.messageKey
+        ? reason
+        : { messageKey: 'hooks.audioRecording.reasons.engineFailed', messageParams: { name, reason } };
+      const first = codedError(`${name} failed: ${failure.message}`, { messageKey, messageParams });
       if (!getSettings().allowOpenAIFallback) throw first;
       try {
         return { ...(await cloud(recording, dictation)), source: 'openai-fallback' };

@@ -1,4 +1,5 @@
 import { expect, it, vi } from 'vitest';
+import { codedError } from '../../../shared/codedError.ts';
 import { silentLogger } from '../../../shared/logger.ts';
 import { NOTHING_HEARD } from '../../../shared/speech/nothingHeard.ts';
 import { useSettingsStore } from '../../settings/index.ts';
@@ -11,6 +12,7 @@ import { createLocalSpeechGateState, recordLocalSpeechWindow } from '../rules/sp
 import { aDictation } from '../testing/aDictation.ts';
 import { noReasoning } from '../testing/noReasoning.ts';
 import type { BatchRecording, DictationTranscriptionResult } from '../types.ts';
+import { withCloudFallback } from './localEngines.ts';
 import type { SpeechEngine } from './speechEngine.ts';
 import { Transcription } from './transcription.ts';
 
@@ -289,4 +291,13 @@ it.each([
   dictation.hearAgain?.();
   await vi.waitFor(() => expect(events.filter((event) => event !== 'idle')).toEqual(told));
   expect(work.cancel()).toBe(false);
+});
+
+it.each([
+  [codedError('base is missing', { messageKey: 'models.missing' }), 'models.missing'],
+  [new Error('ENOENT'), 'hooks.audioRecording.reasons.engineFailed'],
+])('the local failure "%s" is told by %s', async (failure, messageKey) => {
+  const local = () => Promise.reject(failure);
+  const hear = withCloudFallback({ name: 'Local Whisper', local, cloud: local, getSettings: () => settings });
+  await expect(hear(recording, aDictation())).rejects.toMatchObject({ messageKey });
 });
