@@ -22,6 +22,11 @@ test.each([
   expect(wordsToHearAgain({ text, sureness: [] }, DICTIONARY)).toBe(words);
 });
 
+it('reads the name of the assistant last', () => {
+  const heard = { text: 'Or vain, write to Hoffman.', sureness: [] };
+  expect(wordsToHearAgain(heard, DICTIONARY, 'Orvane')).toBe('Hofmann, Orvane');
+});
+
 it('hears no word again that the model is sure of', () => {
   const heard = { text: 'Hoffman is not in a son of.', sureness: [0.6, 1, 0.9, 1, 0.9, 0.8, 0.9] };
   expect(wordsToHearAgain(heard, DICTIONARY)).toBe('Hofmann');

@@ -162,7 +162,8 @@ export function wordsToHearAgain(
   const mayCall = (run: Run) =>
     (sureness[run.start + run.count - 1] ?? 0) < SURE_OF_NO_NAME &&
     mayCallAssistant(words, run, spoken(assistantName));
-  return [...new Set([...termsOf(dictionary), assistantName])]
+  const others = termsOf(dictionary).filter((term) => term !== assistantName);
+  return [...new Set([...others, assistantName])]
     .filter(
       (term) => lettersOf(term) && !isSpelled(term) && !allRuns.some((run) => isOtherwiseSaid(run, term)),
     )
