@@ -24,7 +24,7 @@ export class FakeClipboard implements Clipboard {
   untilFetched = async () => true;
   untilRead = async () => true;
   wasTakenBy = async () => true;
-  untilAnswered = async () => undefined;
+  untilAnswered = async (): Promise<void> => undefined;
   readMarkedIn = async () => this.held.primary.text ?? null;
 }
 
