@@ -64,10 +64,8 @@ interface Spoken {
   sound: string;
 }
 
-function spoken(text: string): Spoken {
-  const letters = lettersOf(text);
-  return { letters, sound: soundOf(letters) };
-}
+const spokenAs = (letters: string): Spoken => ({ letters, sound: soundOf(letters) });
+const spoken = (text: string): Spoken => spokenAs(lettersOf(text));
 
 /** Of their letters and their sounds together: 0 for the same name, 1 for another. */
 function difference(one: Spoken, other: Spoken, most = 1): number {
@@ -85,16 +83,20 @@ interface Run {
   start: number;
   count: number;
   text: string;
+  letters: string;
 }
 
 /** The words one by one, and up to `most` of them together. */
-const runsOf = (words: readonly string[], most: number): Run[] =>
-  words.flatMap((_, start) =>
+function runsOf(words: readonly string[], most: number): Run[] {
+  const letters = words.map(lettersOf);
+  return words.flatMap((_, start) =>
     Array.from({ length: Math.min(most, words.length - start) }, (_, more) => {
       const count = more + 1;
-      return { start, count, text: words.slice(start, start + count).join('') };
+      const joined = (parts: readonly string[]) => parts.slice(start, start + count).join('');
+      return { start, count, text: joined(words), letters: joined(letters) };
     }),
   );
+}
 
 const termsOf = (prompt: string): string[] => prompt.split(/,\s*|(?<=。)\s*/).filter(Boolean);
 const wordCount = (text: string): number => wordsOf(text).length;
@@ -105,18 +107,18 @@ const beginsAt = (words: readonly string[], at: number): boolean =>
   at === 0 || BEGINS_ANEW.test(words[at - 1] ?? '');
 
 /** Whether these may have been the assistant's name, because an order follows them: "Or then, write …". */
-const mayCallAssistant = (words: readonly string[], { start, count, text }: Run, name: Spoken): boolean =>
+const mayCallAssistant = (words: readonly string[], { start, count, letters }: Run, name: Spoken): boolean =>
   (beginsAt(words, start) || beginsAt(words, start - 1)) &&
-  difference(spoken(text), name, WAS_HEARD_FOR_ALL) <= WAS_HEARD_FOR_ALL &&
+  difference(spokenAs(letters), name, WAS_HEARD_FOR_ALL) <= WAS_HEARD_FOR_ALL &&
   beginsAsOrder(words.slice(start + count).join(''));
 
 /** Whether the assistant is called here by its own name, and told or asked something. */
 export function callsAssistant(text: string, name: string): boolean {
   const words = wordsOf(text);
-  return runsOf(words, wordCount(name)).some(({ start, count, text: called }) => {
+  return runsOf(words, wordCount(name)).some(({ start, count, text: called, letters }) => {
     const rest = words.slice(start + count).join('');
     return (
-      lettersOf(called) === lettersOf(name) &&
+      letters === lettersOf(name) &&
       (beginsAt(words, start) || beginsAt(words, start - 1)) &&
       (BEGINS_ANEW.test(called) ? beginsAsOrder(rest) : isPlainOrder(rest))
     );
@@ -124,11 +126,11 @@ export function callsAssistant(text: string, name: string): boolean {
 }
 
 /** The last letter of "Orvane" is silent and lengthens the vowel before it, so who said "or van" didn't say the name. */
-function isOtherwiseSaid({ count, text }: Run, name: string): boolean {
+function isOtherwiseSaid(runs: readonly Run[], name: string): boolean {
   const letters = lettersOf(name);
-  return (
-    count > wordCount(name) && /[aeiou][^aeiou]e$/.test(letters) && lettersOf(text) === letters.slice(0, -1)
-  );
+  if (!/[aeiou][^aeiou]e$/.test(letters)) return false;
+  const [said, fewest] = [letters.slice(0, -1), wordCount(name)];
+  return runs.some((run) => run.count > fewest && run.letters === said);
 }
 
 export interface HeardText {
@@ -152,7 +154,7 @@ export function wordsToHearAgain(
   const isSpelled = (term: string) =>
     text.includes(term) || (!/\p{Lu}/u.test(term) && text.toLowerCase().includes(term));
   const allRuns = runsOf(words, MOST_WORDS);
-  const runs = allRuns.filter(isDoubtful).map((run) => ({ ...run, ...spoken(run.text) }));
+  const runs = allRuns.filter(isDoubtful).map((run) => ({ ...run, ...spokenAs(run.letters) }));
   const mayBeSaid = (term: string) => {
     const [name, most] = [spoken(term), mostWords(wordCount(term), words)];
     // With one letter more or less, "OKR" is "or"
@@ -164,9 +166,7 @@ export function wordsToHearAgain(
     mayCallAssistant(words, run, spoken(assistantName));
   const others = termsOf(dictionary).filter((term) => term !== assistantName);
   return [...new Set([...others, assistantName])]
-    .filter(
-      (term) => lettersOf(term) && !isSpelled(term) && !allRuns.some((run) => isOtherwiseSaid(run, term)),
-    )
+    .filter((term) => lettersOf(term) && !isSpelled(term) && !isOtherwiseSaid(allRuns, term))
     .filter((term) => mayBeSaid(term) || (term === assistantName && allRuns.some(mayCall)))
     .join(', ');
 }
@@ -195,7 +195,7 @@ function joinParts(words: string[], term: string): void {
   const fewest = CHARACTERS.test(term) ? 1 : most;
   const find = () =>
     runsOf(words, most + MORE_WORDS).find(
-      ({ count, text }) => count > fewest && letters !== '' && lettersOf(text) === letters,
+      (run) => run.count > fewest && letters !== '' && run.letters === letters,
     );
   for (let parts = find(); parts; parts = find())
     words.splice(parts.start, parts.count, term + (SIGNS_BEHIND.exec(parts.text)?.[0] ?? ''));
@@ -209,7 +209,7 @@ export function joinNames(text: string, dictionary: string): string {
       count > 1 && words.slice(start, start + count).every((word) => /^\p{Lu}/u.test(word)),
   );
   const isHeard = (term: string) =>
-    names.some(({ count, text: name }) => count > wordCount(term) && lettersOf(name) === lettersOf(term));
+    names.some((name) => name.letters === lettersOf(term) && name.count > wordCount(term));
   for (const term of names.length > 0 ? termsOf(dictionary).filter(isHeard) : []) joinParts(words, term);
   return words.join('');
 }
@@ -225,14 +225,14 @@ function respell(heard: string[], sure: number[], spelled: readonly string[], te
     ? runsOf(heard, heard.length).filter(leavesSureWords)
     : runsOf(heard, mostWords(said.count, heard));
   const [nearest] = runs
-    .map((run) => ({ ...run, difference: difference(spoken(run.text), spoken(term)) }))
+    .map((run) => ({ ...run, difference: difference(spokenAs(run.letters), spoken(term)) }))
     .sort((one, other) => one.difference - other.difference);
   if (!nearest || nearest.difference > (isAll ? WAS_HEARD_FOR_ALL : WAS_HEARD_AS)) return;
   const signs = SIGNS_BEHIND.exec(nearest.text)?.[0] ?? '';
   // A short word may have become the end of the name: "Amla depinat" for "amlodipine at"
   const end = said.start + said.count;
   const withNext = [said.text, ...spelled.slice(end, end + 1)].join('');
-  const isNearer = difference(spoken(nearest.text), spoken(withNext)) < nearest.difference;
+  const isNearer = difference(spokenAs(nearest.letters), spoken(withNext)) < nearest.difference;
   const text = (isNearer ? withNext : said.text).replace(SIGNS_BEHIND, '') + signs;
   heard.splice(nearest.start, nearest.count, text);
   sure.splice(nearest.start, nearest.count, 1);
@@ -242,10 +242,10 @@ function respell(heard: string[], sure: number[], spelled: readonly string[], te
 function findTerm(spelled: readonly string[], term: string): Run | undefined {
   const letters = lettersOf(term);
   const most = wordCount(term);
-  const exact = runsOf(spelled, most).find(({ text }) => lettersOf(text).startsWith(letters));
+  const exact = runsOf(spelled, most).find((run) => run.letters.startsWith(letters));
   if (exact) return exact;
   const near = runsOf(spelled, most + MORE_WORDS).find(
-    ({ text }) => editDistance(lettersOf(text), letters) <= SAME_NAME * letters.length,
+    (run) => editDistance(run.letters, letters) <= SAME_NAME * letters.length,
   );
   return near && { ...near, text: term + (SIGNS_BEHIND.exec(near.text)?.[0] ?? '') };
 }
