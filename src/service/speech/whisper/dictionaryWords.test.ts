@@ -64,6 +64,7 @@ test.each([
     'Ask Kowalczyk at noon.',
     'Ask Kowalczyk at noon.',
   ],
+  ['no sign before a name', 'Ask Berg & Kowal Czyk.', 'Ask Berg & Kowal Czyk.', 'Ask Berg & Kowalczyk.'],
   ['no other word', 'What about Hoffman?', 'Wadjabat, Hofmann', 'What about Hofmann?'],
   ['nothing twice', 'I met Hoffman.', 'I met Hofmann. I met Hofmann.', 'I met Hofmann.'],
   ['nothing that comes of the dictionary', 'Not today.', 'Not today. Grafana, Keycloak', 'Not today.'],
@@ -94,6 +95,7 @@ test.each([
   ['Send it to Key Cloak, please.', 'Send it to Keycloak, please.'],
   ['The key cloak is here.', 'The key cloak is here.'],
   ['Ask Ada Fenn.', 'Ask Ada Fenn.'],
+  ['I have the Key. Cloak it.', 'I have the Key. Cloak it.'],
 ])('writes "%s" with the names of the dictionary: "%s"', (text, written) => {
   expect(joinNames(text, DICTIONARY)).toBe(written);
 });

@@ -36,6 +36,8 @@ const SAME_NAME = 0.1;
 const MORE_WORDS = 2;
 const MORE_CHARACTERS = 5;
 const MOST_WORDS = 6;
+/** A sentence has more letters than two hearings of one sound differ by. */
+const SHORT_SENTENCE = 8;
 
 const OTHER_LETTER = /[^\P{L}\p{Script=Latin}\p{Script=Cyrillic}]\p{M}*/gu;
 /** Written without blanks, so that each of them counts as a word. */
@@ -47,6 +49,8 @@ const BEFORE_WORD = new RegExp(
 );
 /** Behind one of these, or behind the word that calls it, the assistant's name may stand. */
 const BEGINS_ANEW = /[.,!?;:…、。，！？،؟]["')\]]*\s*$/;
+/** Nothing but a hyphen or the full stop of an initial stands between the parts of a name: "O. K. R.", not "Anna, Lena". */
+const GOES_ON = /[\p{L}\p{M}\p{N}][-'’]*\s*$|^\p{L}\.\s*$/u;
 const SIGNS_BEHIND = /[^\p{L}\p{M}\p{N}]*$/u;
 
 /** The words of a text, each with the signs and the blank behind it. */
@@ -86,17 +90,21 @@ interface Run {
   letters: string;
 }
 
-/** The words one by one, and up to `most` of them together. */
+/** The words one by one, and up to `most` of them together. A sign that stands alone begins none: "& Co". */
 function runsOf(words: readonly string[], most: number): Run[] {
   const letters = words.map(lettersOf);
   return words.flatMap((_, start) =>
-    Array.from({ length: Math.min(most, words.length - start) }, (_, more) => {
+    Array.from({ length: letters[start] ? Math.min(most, words.length - start) : 0 }, (_, more) => {
       const count = more + 1;
       const joined = (parts: readonly string[]) => parts.slice(start, start + count).join('');
       return { start, count, text: joined(words), letters: joined(letters) };
     }),
   );
 }
+
+/** Whether two hearings of one sound have about as much text. */
+export const isAsLong = (text: string, other: string): boolean =>
+  Math.abs(lettersOf(text).length - lettersOf(other).length) < SHORT_SENTENCE;
 
 const termsOf = (prompt: string): string[] => prompt.split(/,\s*|(?<=。)\s*/).filter(Boolean);
 const wordCount = (text: string): number => wordsOf(text).length;
@@ -189,13 +197,16 @@ export function takeSpelling({ text, sureness }: HeardText, secondText: string, 
   return words.join('');
 }
 
+const areParts = (words: readonly string[], { start, count }: Run): boolean =>
+  words.slice(start, start + count - 1).every((word) => GOES_ON.test(word));
+
 /** Both hearings may have the name's letters, in more words than it has: "Taka Hashi". Many characters sound the same. */
 function joinParts(words: string[], term: string): void {
   const [letters, most] = [lettersOf(term), wordCount(term)];
   const fewest = CHARACTERS.test(term) ? 1 : most;
   const find = () =>
     runsOf(words, most + MORE_WORDS).find(
-      (run) => run.count > fewest && letters !== '' && run.letters === letters,
+      (run) => run.count > fewest && run.letters === letters && areParts(words, run),
     );
   for (let parts = find(); parts; parts = find())
     words.splice(parts.start, parts.count, term + (SIGNS_BEHIND.exec(parts.text)?.[0] ?? ''));
@@ -205,8 +216,10 @@ function joinParts(words: string[], term: string): void {
 export function joinNames(text: string, dictionary: string): string {
   const words = wordsOf(text);
   const names = runsOf(words, 1 + MORE_WORDS).filter(
-    ({ start, count }) =>
-      count > 1 && words.slice(start, start + count).every((word) => /^\p{Lu}/u.test(word)),
+    (run) =>
+      run.count > 1 &&
+      areParts(words, run) &&
+      words.slice(run.start, run.start + run.count).every((word) => /^\p{Lu}/u.test(word)),
   );
   const isHeard = (term: string) =>
     names.some((name) => name.letters === lettersOf(term) && name.count > wordCount(term));

@@ -44,9 +44,26 @@ test.each([
     0.9,
     'Orvane changed the way I write.',
   ],
+  [
+    'Or vain, prove free this chapter.',
+    ' Orvane. Proofread this chapter. Orvane. Proofread this chapter.',
+    0.9,
+    'Orvane, prove free this chapter.',
+  ],
+  [
+    'Or vain, prove free this. Then we go home.',
+    ' Orvane. Proofread this.',
+    0.9,
+    'Orvane, prove free this. Then we go home.',
+  ],
 ])(
   'an order is taken as it is heard once the model knows who is called: %s',
   async (alone, prompted, sure, text) => {
     expect((await hear('', alone, prompted, sure)).text).toBe(text);
   },
 );
+
+test('an order stays where the second hearing has read other names alone', async () => {
+  const heard = await hear('Hofmann', 'Orvane write to Hoffman.', ' Or vain write to Hofmann.');
+  expect(heard).toEqual({ text: 'Orvane write to Hofmann.', prompts: ['', 'Hofmann'] });
+});

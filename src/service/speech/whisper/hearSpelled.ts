@@ -16,10 +16,9 @@ export async function hearSpelled(
 ): Promise<LocalTranscriptionResult> {
   const [, style = '', dictionary = ''] = /^(.*。\s*)?(.*)$/s.exec(prompt) ?? [];
   if (!dictionary && !assistantName) return parseWhisperResult(await ask({ initialPrompt: style }));
-  const [answer, { callsAssistant, joinNames, takeSpelling, wordsToHearAgain }] = await Promise.all([
-    ask({ initialPrompt: style, withSureness: true }),
-    import('./dictionaryWords.ts'),
-  ]);
+  const [answer, { callsAssistant, isAsLong, joinNames, takeSpelling, wordsToHearAgain }] = await Promise.all(
+    [ask({ initialPrompt: style, withSureness: true }), import('./dictionaryWords.ts')],
+  );
   const heard = parseWhisperResult(answer);
   if (!heard.success) return heard;
   const { text } = heard;
@@ -27,8 +26,9 @@ export async function hearSpelled(
   const written = (words: string) => ({ ...heard, text: joinNames(words, dictionary) });
   const words = wordsToHearAgain(first, dictionary, assistantName);
   if (!words) return written(text);
+  const listensForAssistant = words.split(', ').at(-1) === assistantName;
   // Without a full stop the model takes the name for the beginning of the order, and writes the rest alone
-  const initialPrompt = style + (assistantName && words.endsWith(assistantName) ? `${words}.` : words);
+  const initialPrompt = style + (listensForAssistant ? `${words}.` : words);
   const secondAnswer = await ask({ initialPrompt, withSureness: true });
   const again = parseWhisperResult(secondAnswer);
   if (!again.success) return written(text);
@@ -36,7 +36,9 @@ export async function hearSpelled(
   const isOther = assistantName !== undefined && isNameDoubted(secondAnswer, assistantName);
   const believed = isOther ? words.split(', ').filter((word) => word !== assistantName) : [words];
   const spelled = takeSpelling(first, again.text, believed.join(', '));
-  if (!assistantName || isOther) return written(spelled);
+  // What is longer or shorter has a sentence twice, or not at all
+  if (!assistantName || !listensForAssistant || isOther || !isAsLong(text, again.text))
+    return written(spelled);
   // Whoever knows who was named also hears better whether an order follows, and which. A comma was heard, too.
   const [isOrder, wasOrder] = [again.text, spelled].map((heard) => callsAssistant(heard, assistantName));
   const isSure = isOrder === wasOrder || (wasOrder && spelled.includes(`${assistantName},`));
