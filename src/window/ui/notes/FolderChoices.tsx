@@ -44,17 +44,19 @@ export function FolderChoices({ note, onChoose, onCreate }: FolderChoicesProps) 
   const [isNaming, setIsNaming] = useState(false);
   const field = useRef<HTMLInputElement>(null);
   useTypedSearch(field);
+  const folders = useFolders()
+    .filter(({ space_id }) => space_id === note.space_id)
+    .map((folder) => ({ id: folder.id, name: folderDisplayName(folder, t) }));
+  const wanted = search.trim().toLowerCase();
+  const found = folders.filter(({ name }) => name.toLowerCase().includes(wanted));
+  const chosenByEnter = wanted && found.find(({ id }) => id !== note.folder_id);
   function followKey(event: KeyPress): void {
     event.stopPropagation();
     if (event.nativeEvent.isComposing) return;
     if (event.key === 'ArrowDown') firstRow(field)?.focus();
-    if (event.key === 'Enter') firstRow(field)?.click();
+    // Not into the first folder while nothing is typed, and no second one of the name that the note's own has
+    if (event.key === 'Enter' && (chosenByEnter || found.length === 0)) firstRow(field)?.click();
   }
-  const folders = useFolders()
-    .filter(({ space_id }) => space_id === note.space_id)
-    .map((folder) => ({ id: folder.id, name: folderDisplayName(folder, t) }));
-  const found = folders.filter(({ name }) => name.toLowerCase().includes(search.trim().toLowerCase()));
-  const chosenByEnter = search && found.find(({ id }) => id !== note.folder_id);
   return (
     <>
       {folders.length > SEARCH_ABOVE && (
