@@ -148,6 +148,7 @@ test.each([
     'Buy two stoves, snake_case and 5 * 3',
   ],
   ['Ohne Titel', '1. Eiche', 'Eiche'],
+  ['untitled', '~20 people, ~~and~~ **Mei**', '~20 people, and Mei'],
   ['untitled', 'Two things:\\\n1\\. keys', 'Two things:'],
   ['untitled', `${'word '.repeat(20)}`, `${'word '.repeat(12).trim()}…`],
   ['untitled', '会'.repeat(70), `${'会'.repeat(60)}…`],

@@ -4,8 +4,8 @@ const MOST_CHARS = 2000;
 /** Before a line's words, also those of a passage that was cut out. */
 const BLOCK_MARKS = /(?<=^(?:… )?)(?:[ \t>|]|#+[ \t]|[*+-][ \t]|\d+[.)][ \t]|\[[ x]\][ \t])+/gim;
 const LINK = /!?\[([^\]]*)\]\([^)]*\)/g;
-/** Halves, too, as a passage may end between them. Not the stars of a sum, nor the lines in a file's name. */
-const MARKS = /\\([^\w\s])|(?<![\p{L}\p{N}])[*_~`]+(?=\S)|(?<=\S)[*_~`]+(?![\p{L}\p{N}])|\\$/gmu;
+/** Halves, too, as a passage may end between them. Not the stars of a sum, the lines in a file's name, nor "~20 people". */
+const MARKS = /\\([^\w\s])|(?<![\p{L}\p{N}])(?:[*_`]|~~)+(?=\S)|(?<=\S)(?:[*_`]|~~)+(?![\p{L}\p{N}])|\\$/gmu;
 
 /** The first words of a Markdown text, as they stand on the screen. */
 export const withoutMarks = (markdown: string): string =>
