@@ -4,8 +4,13 @@ import type { Node } from '@tiptap/pm/model';
 import { Plugin } from '@tiptap/pm/state';
 import { Decoration, DecorationSet } from '@tiptap/pm/view';
 
-/** Neither the sentence's end nor a bracket around it is part of it. */
-const ADDRESS = /(?:https?:\/\/|www\.)[^\s<>"“”«»`]*[^\s<>"“”«»`.,;:!?'’)\]}*_]/giu;
+/** Chinese and Japanese put their own marks behind it, and no blank. */
+const OUTSIDE = String.raw`\s<>"“”«»\x60\u3000-\u303f\uff00-\uffef`;
+/** Neither the sentence's end nor a bracket around it is part of it, but one that it opened itself is: "/Oak_(tree)". */
+const ADDRESS = new RegExp(
+  String.raw`\b(?:https?:\/\/|www\.)[^${OUTSIDE}]*[^${OUTSIDE}.,;:!?،؛؟…'’)\]}*_](?:(?<=\/\S*\([^\s()]*)\))?`,
+  'giu',
+);
 const OTHERWISE_USED = ['link', 'code', 'source'];
 
 interface Address {
