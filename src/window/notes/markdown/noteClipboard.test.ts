@@ -198,7 +198,7 @@ test('words that get a pasted address as their link stay when one types on', () 
 test('an address in a pasted text can be opened, and is stored as it was written', () => {
   const editor = open();
   const pasted =
-    'Plan (https://a.example/plan_v2?a=1), or www.b.example. Not <https://c.example> `https://d.example`.';
+    'Plan (https://a.example/plan_v2?a=1), or www.b.example. Not <https://c.example> `https://d.example`. 见https://e.example/a_(b)。然后';
   editor.view.pasteText(pasted);
   const addresses = [...editor.view.dom.querySelectorAll<HTMLElement>('.bare-address')];
   expect(addresses.map(({ dataset }) => dataset.href)).toEqual([
@@ -206,6 +206,7 @@ test('an address in a pasted text can be opened, and is stored as it was written
     'https://www.b.example',
     'https://c.example',
     'https://d.example',
+    'https://e.example/a_(b)',
   ]);
   expect(copied(open(saved(editor)))).toBe(pasted);
 });
@@ -216,9 +217,11 @@ test('a list out of an office’s mail is one', () => {
   const editor = open();
   editor.view.pasteHTML(
     `<p>Prices:</p>${line('·', 36, '<b>Oak</b> 4200')}\n${line('o', 72, 'planed')}\n${line('·', 36, 'Ash')}<p>o\u00a0là</p>
-    ${line('2.', 36, 'Saw')}${line('3.', 36, 'Oil')}`,
+    ${line('2.', 36, 'Saw')}${line('3.', 36, 'Oil')}${line('·', 36, 'Wax')}`,
   );
-  expect(saved(editor)).toBe('Prices:\n\n- **Oak** 4200\n  - planed\n- Ash\n\no\u00a0là\n\n2. Saw\n3. Oil');
+  expect(saved(editor)).toBe(
+    'Prices:\n\n- **Oak** 4200\n  - planed\n- Ash\n\no\u00a0là\n\n2. Saw\n3. Oil\n\n- Wax',
+  );
 });
 
 test('a copy is what stands on the screen, and a word out of a list is only the word', () => {

@@ -33,10 +33,13 @@ export function readOfficeLists(page: Document): void {
     if (!mark) continue;
     const margin = Number.parseFloat(paragraph.style.marginLeft) || 0;
     const isNext = open[0]?.list.nextElementSibling === paragraph;
-    open = isNext ? open.filter((one) => one.margin <= margin) : [];
+    const kind = mark[1] ? 'ol' : 'ul';
+    const goesOn = (one: OpenList) =>
+      one.margin < margin || (one.margin === margin && one.list.localName === kind);
+    open = isNext ? open.filter(goesOn) : [];
     let innermost = open.at(-1);
     if (!innermost || innermost.margin < margin) {
-      const list = page.createElement(mark[1] ? 'ol' : 'ul');
+      const list = page.createElement(kind);
       if (mark[1]) list.setAttribute('start', mark[1]);
       if (innermost) innermost.list.lastElementChild?.append(list);
       else paragraph.before(list);
