@@ -113,7 +113,9 @@ function useQuestion({ place, isSending, onTextSubmit }: AssistantInputProps) {
     void Promise.resolve(sending).then((isTaken) => {
       if (isTaken !== false) return;
       asked.current = '';
-      if (!latestDraft().question) type(text);
+      // Before what was typed there meanwhile
+      const { question: typedOn = '' } = takeDraft(`chat.${place}`);
+      type(`${text}\n${typedOn}`.trim());
     });
   }
 

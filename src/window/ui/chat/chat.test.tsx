@@ -1,6 +1,7 @@
-import { act, cleanup, fireEvent, render, screen } from '@testing-library/react';
+import { act, cleanup, fireEvent, render, screen, waitFor } from '@testing-library/react';
 import { I18nextProvider } from 'react-i18next';
 import { afterEach, expect, it, onTestFinished } from 'vitest';
+import { deferred } from '../../../shared/async/deferred.ts';
 import type { AttachedConversation, ConversationMessage } from '../../../shared/bridge/conversations.ts';
 import { fakeService } from '../../bridge/testing/fakeService.ts';
 import { deriveConversationTitle, describeContainer, describeNote } from '../../notes/chat/chatContexts.ts';
@@ -149,6 +150,23 @@ it('keeps what is typed while a question is answered, and asks it next where tha
   expect([asked.length, field().value]).toEqual([2, '']);
   rerender(view('5'));
   expect([asked.length, field().value]).toEqual([2, 'Who?']);
+});
+
+it('gives back a question that was not taken, before what was typed meanwhile', async () => {
+  const refused = deferred<boolean>();
+  render(
+    <I18nextProvider i18n={i18n}>
+      <ToastProvider>
+        <AssistantInput place="refused" isSending={false} onTextSubmit={() => refused.promise} />
+      </ToastProvider>
+    </I18nextProvider>,
+  );
+  const field = screen.getByPlaceholderText<HTMLTextAreaElement>('Type a message...');
+  fireEvent.change(field, { target: { value: 'When?' } });
+  fireEvent.keyDown(field, { key: 'Enter' });
+  fireEvent.change(field, { target: { value: 'And where?' } });
+  refused.resolve(false);
+  await waitFor(() => expect(field.value).toBe('When?\nAnd where?'));
 });
 
 it("opens a note's last conversation at the ask bar, and closes only a floating chat at Escape", async () => {
