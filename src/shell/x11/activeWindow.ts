@@ -43,8 +43,10 @@ export class ActiveWindow extends EventEmitter<{ 'full-screen': [] }> {
   /** Gives the focus to the window that had it before, or else to the topmost one of another program. */
   async giveFocusBack(): Promise<void> {
     await this.#looks.run(() => this.#look());
+    // A busy window manager may not have told yet that ours has the focus
+    const before = (await this.#isOurs(this.#active)) ? this.#before : this.#active;
     const windows = await this.#server.numbers(this.#server.root, '_NET_CLIENT_LIST_STACKING');
-    for (const window of [...windows, this.#lastForeign, this.#before].reverse()) {
+    for (const window of [...windows, this.#lastForeign, before].reverse()) {
       if (!(await this.#takesFocus(window))) continue;
       return this.#server.tell(window, '_NET_ACTIVE_WINDOW', [FROM_PAGER, 0, 0]);
     }
