@@ -5,6 +5,7 @@ import {
   reconcileRetiredCloudModelSelections,
   setResolvedLLMConfig,
 } from './languageModelActions.ts';
+import { selectResolvedLLMConfig } from './resolvedConfig.ts';
 import { openSettings } from './testing/testSettings.ts';
 
 const firstModel = (provider: string) =>
@@ -27,6 +28,24 @@ test('a scope changes in one step, and only in the roles it has', () => {
     ['dictationAgentVisionDisableThinking', 'false'],
   ]);
 });
+
+test.each([
+  ['the same server', { model: 'other' }],
+  ['a provider', { mode: 'providers', provider: 'openai', model: firstModel('openai') }],
+] as const)(
+  'a job that follows the server of another one copies no key when it moves to %s',
+  (_where, choice) => {
+    const { settings } = openSettings({
+      cleanupMode: 'self-hosted',
+      cleanupRemoteUrl: 'http://one.local/v1',
+    });
+    settings.show({ cleanupCustomApiKey: 'orvane-saved-key:cleanup-custom@one.local' });
+    const { customApiKey, mode } = selectResolvedLLMConfig(settings.state, 'noteFormatting');
+    expect(customApiKey).toBe('orvane-saved-key:cleanup-custom@one.local');
+    setResolvedLLMConfig(settings, 'noteFormatting', { mode, customApiKey, ...choice });
+    expect(settings.state.noteFormattingCustomApiKey).toBe('');
+  },
+);
 
 test('a scope gets back the model it last used with a provider', () => {
   const openai = firstModel('openai');

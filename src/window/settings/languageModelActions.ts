@@ -4,6 +4,7 @@ import {
   type InferenceScope,
   type InferenceScopeRow,
 } from '../../shared/config/inferenceScopes.ts';
+import { keyForAddress } from '../../shared/config/secretSlots.ts';
 import { findStaleLocalModelKeys } from '../../shared/llm/localModelSelections.ts';
 import type { KeptSettings } from './keptSettings.ts';
 import { defaultLanguageModel, offersLanguageModel } from './offeredModels.ts';
@@ -26,7 +27,10 @@ export function setResolvedLLMConfig(
     ),
   );
   if (customApiKey === undefined) return;
-  const address = addressOf(selectResolvedLLMConfig(settings.state, scope));
+  const { customApiKey: held, ...place } = selectResolvedLLMConfig(settings.state, scope);
+  const address = addressOf(place);
+  // A copy of the key that it follows would outlive that key
+  if (customApiKey && (customApiKey === held || !keyForAddress(customApiKey, address))) return;
   settings.secretKeys.set(storeKeys.customApiKey, customApiKey, address);
 }
 
