@@ -67,6 +67,15 @@ describe('a meeting on a local server', () => {
     expect(bed.stopped[0]).toMatchObject({ diarizedSource: 'mic' });
   });
 
+  it('hears a call also in chunks so short that some lie between two sounds of a word', async () => {
+    const bed = liveMeetingTestBed();
+    await bed.start();
+    const short = Buffer.from(others(0).subarray(0, 960));
+    for (let chunk = 0; chunk < 60; chunk++)
+      bed.sound.callbacks?.onChunk(chunk % 5 === 0 ? Buffer.alloc(960) : short);
+    expect(await bed.stop()).toMatchObject({ noteType: 'meeting' });
+  });
+
   it('waits at its stop for a batch under way, then transcribes the last words', async () => {
     const bed = liveMeetingTestBed({ mode: 'unsupported', strategy: 'unsupported' });
     const slow = deferred<ReturnType<typeof heard>>();

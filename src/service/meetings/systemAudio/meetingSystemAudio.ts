@@ -52,6 +52,7 @@ export class MeetingSystemAudio {
   #wasHeard = false;
   /** Without a pause in it. */
   #heardBytes = 0;
+  #unjudged = Buffer.alloc(0);
   #hasCall = false;
   #isHandedOver = false;
 
@@ -88,13 +89,20 @@ export class MeetingSystemAudio {
     this.#watchdog?.recordChunk(audible);
   }
 
-  /** A busy machine hands over long chunks, in which a chime stands between silences. */
+  /**
+   * By tenths of a second, however it is handed over: in a long chunk a chime stands between silences, and a short one can
+   * lie in the silence before a "t".
+   */
   #listenForTalk(bytes: Uint8Array): void {
-    for (let start = 0; start < bytes.length && !this.#hasCall; start += TENTH_BYTES) {
-      const tenth = bytes.subarray(start, start + TENTH_BYTES);
-      this.#heardBytes = isAudible(computeChunkStats(tenth)) ? this.#heardBytes + tenth.length : 0;
-      this.#hasCall = this.#heardBytes >= SHORTEST_TALK_BYTES;
+    if (this.#hasCall) return;
+    const sound = Buffer.concat([this.#unjudged, bytes]);
+    let start = 0;
+    for (; start + TENTH_BYTES <= sound.length; start += TENTH_BYTES) {
+      const isHeard = isAudible(computeChunkStats(sound.subarray(start, start + TENTH_BYTES)));
+      this.#heardBytes = isHeard ? this.#heardBytes + TENTH_BYTES : 0;
+      this.#hasCall ||= this.#heardBytes >= SHORTEST_TALK_BYTES;
     }
+    this.#unjudged = sound.subarray(start);
   }
 
   /** `runsOn`: the source is the next recording's, which begins at once. */
