@@ -269,7 +269,8 @@ describe('a recording', () => {
     await recorder.startRecording({ noteId: 8, endsRunning: true });
     expect(askToSwitch).not.toHaveBeenCalled();
     const lines = [{ text: 'Hello.', timestamp: EPOCH + 80_000 }];
-    expect(state()).toMatchObject({ recordingNoteId: 8, segments: lines, error: null });
+    const shown = { recordingNoteId: 8, segments: lines, error: null, micCaptureStatus: 'active' };
+    expect(state()).toMatchObject(shown);
     expect(microphones()).toEqual(['ended', 'live']);
   });
 

@@ -78,7 +78,10 @@ export class NoteRecording {
     this.#args = args;
     this.#formerCapture = former?.capture;
     this.#linesSoFar = former?.linesOfNext ?? [];
-    const show = (changes: Partial<MicrophoneState>) => setMeetingRecordingState(changes);
+    // What is shown is the next one's microphone as soon as that waits
+    const show = (changes: Partial<MicrophoneState>) => {
+      if (!this.#hearsForNext) setMeetingRecordingState(changes);
+    };
     this.capture = new MeetingCapture(this.sessionId, devices, show, former?.capture);
   }
 
