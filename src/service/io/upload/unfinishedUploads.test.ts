@@ -29,4 +29,5 @@ it('has at the next start what the user had brought, and no file that he had not
   await uploads.whileHearing(talk.path, async () =>
     expect(uploads.read()).toEqual(['https://example.org/talk']),
   );
+  expect(start().uploads.read()).toEqual(['https://example.org/talk']);
 });

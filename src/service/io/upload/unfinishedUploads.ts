@@ -21,28 +21,45 @@ export class UnfinishedUploads {
 
   /** Only files that the user himself has named, as the next start takes this for his word. */
   async keep(sources: readonly UploadSource[]): Promise<void> {
-    const { audioPaths, logger } = this.#needs;
+    const { audioPaths } = this.#needs;
     const isAllowed = (source: UploadSource) =>
       typeof source === 'string' ||
       attempt(() => audioPaths.resolveAllowedAudioPath(source.path), null) !== null;
-    const kept = JSON.stringify(sources.filter(isAllowed));
-    await this.#writes
-      .run(() => replaceFile(this.#path, kept, { mode: 0o600 }))
-      .catch((error) =>
-        logger.warn('Unfinished uploads were not kept', { error: messageOf(error) }, 'upload'),
-      );
+    const kept = sources.filter(isAllowed);
+    await this.#write(() => kept);
   }
 
   read(): UploadSource[] {
-    const kept = attempt<UploadSource[]>(() => JSON.parse(readFileSync(this.#path, 'utf8')), []);
+    const kept = this.#stored;
     for (const source of kept)
       if (typeof source !== 'string') this.#needs.audioPaths.approveAudioPath(source.path);
     return kept.filter((source) => typeof source === 'string' || !this.#running.has(source.path));
   }
 
+  /** A page that was loaded again meanwhile doesn't know of it, and would never say that it is done. */
   async whileHearing<Answer>(path: string, work: () => Promise<Answer>): Promise<Answer> {
     this.#running.add(path);
-    return work().finally(() => this.#running.delete(path));
+    try {
+      const answer = await work();
+      await this.#write(() =>
+        this.#stored.filter((source) => typeof source === 'string' || source.path !== path),
+      );
+      return answer;
+    } finally {
+      this.#running.delete(path);
+    }
+  }
+
+  async #write(sources: () => readonly UploadSource[]): Promise<void> {
+    await this.#writes
+      .run(() => replaceFile(this.#path, JSON.stringify(sources()), { mode: 0o600 }))
+      .catch((error) =>
+        this.#needs.logger.warn('Unfinished uploads were not kept', { error: messageOf(error) }, 'upload'),
+      );
+  }
+
+  get #stored(): UploadSource[] {
+    return attempt<UploadSource[]>(() => JSON.parse(readFileSync(this.#path, 'utf8')), []);
   }
 
   get #path(): string {
