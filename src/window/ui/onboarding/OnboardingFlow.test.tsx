@@ -350,6 +350,23 @@ it('finds the key of a server again that answered under a longer address than wa
   ]);
 });
 
+it('takes no typed key from a server that has answered to the next one', async () => {
+  const { user, press, sentTo } = showFirstRun(
+    { currentStepId: 'byok-assistant', setupMode: 'byok', selfHostedRequested: true },
+    { answers: { testProviderConnection: () => ({ success: true }) } },
+  );
+  await user.type(screen.getByLabelText('Server address'), 'one.example/v1');
+  await user.type(screen.getByLabelText('Model'), 'brain');
+  await press('Needs a key?');
+  await user.type(screen.getByLabelText(/^API key/), 'k');
+  await press('Test connection');
+  await see(/^Connected/);
+  await user.type(screen.getByLabelText('Server address'), `${'{Backspace}'.repeat(14)}two.example`);
+  await press('Test connection');
+  await see(/^Connected/);
+  expect(sentTo('testProviderConnection')).toMatchObject([{ apiKey: 'k' }, { apiKey: '' }]);
+});
+
 it('shows why a test dictation failed, and hears no more of it after Try again', async () => {
   const { service, press, sentTo } = showFirstRun({ currentStepId: 'dictation-demo', setupMode: 'local' });
   const { id: demoId } = sentTo('beginOnboardingDemo')[0] as { id: string };

@@ -91,6 +91,8 @@ export function ProviderStep({ job, flow }: { job: SetupJob; flow: OnboardingPro
   const { test, run } = useConnectionTest(fields.connection);
   const [isSaving, setSaving] = useState(false);
   const { selfHosted, selectedProvider, baseUrl } = fields.form;
+  // The test's result is gone with the first letter that is changed
+  const [answeredHost, setAnsweredHost] = useState<string>();
   const texts = selfHosted ? TEXTS.server : TEXTS.provider;
   const provider = selfHosted ? undefined : findProvider(job, selectedProvider)?.name;
   const { apiKey, clientSecret } = fields.connection;
@@ -111,7 +113,9 @@ export function ProviderStep({ job, flow }: { job: SetupJob; flow: OnboardingPro
 
   /** A server that has answered was no slip: the key that was typed for it isn't the next one's. */
   function changeServer(change: Partial<ProviderForm>): void {
-    const isOther = test.status === 'success' && hostOf(change.baseUrl ?? baseUrl) !== hostOf(baseUrl);
+    const host = test.status === 'success' ? hostOf(baseUrl) : answeredHost;
+    const isOther = host !== undefined && hostOf(change.baseUrl ?? baseUrl) !== host;
+    setAnsweredHost(isOther ? undefined : host);
     fields.onChange(isOther ? { ...change, typed: {} } : change);
   }
 
