@@ -17,7 +17,7 @@ import { MeetingClock } from '../sound/meetingClock.ts';
 import { MeetingSystemAudio } from '../systemAudio/meetingSystemAudio.ts';
 import type { MeetingSystemAudioPlan } from '../systemAudio/systemAudioSources.ts';
 import { earFor } from './ears.ts';
-import { EchoControl } from './echoControl.ts';
+import { EchoControl, msOf } from './echoControl.ts';
 import type { LiveMeetingNeeds } from './liveMeetingNeeds.ts';
 import { LiveSpeakers } from './liveSpeakers.ts';
 import { LiveTranscript } from './liveTranscript.ts';
@@ -61,6 +61,8 @@ export class LiveMeeting {
   /** The last words are written. What comes now is only kept. */
   #isHeard = false;
   #asleep: number;
+  /** While sound is taken that has waited: when that was heard. */
+  #heardAt: number | null = null;
   /** Set when the page that records was lost: settles when the next one listens. */
   #pageBack: Promise<unknown> | null = null;
 
@@ -98,7 +100,7 @@ export class LiveMeeting {
     this.#transcript = new LiveTranscript({ ...needs, push, now });
     this.#echo = new EchoControl({
       ...needs,
-      now,
+      now: () => this.#heardAt ?? now(),
       waitsForReference: plan.mode === 'native',
       onMicChunk: (chunk) => this.#transcriber.take('mic', chunk),
       onMuted: (length) =>
@@ -150,7 +152,11 @@ export class LiveMeeting {
     ]);
     if (mode === 'unsupported')
       await Promise.all([this.#transcriber.dropSystem(), this.#speakers.stopLiveSpeakerIdentification()]);
-    for (const [track, chunk] of between.take(plan.source)) this.sendMeetingAudio(track, chunk);
+    for (const [track, chunk] of between.take(plan.source)) {
+      this.#heardAt = this.#clock.ofPast(chunk.capturedAt + msOf(chunk.bytes.byteLength));
+      this.sendMeetingAudio(track, chunk);
+    }
+    this.#heardAt = null;
     const autoEndEligible = options.autoEndEligible === true;
     await this.#needs.watcher.beginRecordingSession({
       sessionId: options.sessionId,

@@ -152,6 +152,20 @@ describe('a meeting on a local server', () => {
     expect([bed.sound.callbacks, vi.getTimerCount()]).toEqual([null, 0]);
   });
 
+  it('gives words between two recordings the time at which they were said', async () => {
+    const bed = liveMeetingTestBed();
+    await bed.start();
+    await bed.play(1000, { mic: silence, system: silence });
+    bed.call('meetingTranscriptionMakeWay', 'one');
+    await bed.stop();
+    bed.transcribe.mockResolvedValue(heard('Hello.'));
+    await bed.play(3000, { mic: user, system: silence });
+    await bed.start({ sessionId: 'two', noteId: 8 });
+    await bed.play(5000, { mic: silence, system: silence });
+    const line = { source: 'mic', text: 'Hello.', timestamp: STARTED_AT + 1000 };
+    expect(bed.payloads('onMeetingTranscriptionSegment')).toMatchObject([line]);
+  });
+
   it('ends in two minutes when its server is stuck', async () => {
     const bed = liveMeetingTestBed();
     bed.transcribe.mockReturnValue(new Promise(() => undefined));

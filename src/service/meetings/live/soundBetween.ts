@@ -6,9 +6,11 @@ import type { MeetingChunk } from './records.ts';
 /** A page is loaded again at once, on a busy computer in some seconds. */
 export const NEXT_BEGINS_WITHIN_MS = 60_000;
 
+type WaitingChunk = MeetingChunk & { capturedAt: number };
+
 /** What is heard between two recordings, where one waits for the end of the other. It belongs to the later one. */
 export class SoundBetween {
-  #waiting: Array<[MeetingTrackKind, MeetingChunk]> | null = null;
+  #waiting: Array<[MeetingTrackKind, WaitingChunk]> | null = null;
   #source: SystemAudioSource | null = null;
   #timer: NodeJS.Timeout | undefined;
 
@@ -26,13 +28,13 @@ export class SoundBetween {
 
   /** False where nothing is waited for: the sound is that of the running recording. */
   keep(track: MeetingTrackKind, chunk: MeetingChunk): boolean {
-    const capturedAt = Date.now() - msOf(chunk.bytes.byteLength);
-    this.#waiting?.push([track, { capturedAt, ...chunk }]);
+    const { capturedAt = Date.now() - msOf(chunk.bytes.byteLength) } = chunk;
+    this.#waiting?.push([track, { ...chunk, capturedAt }]);
     return this.#waiting !== null;
   }
 
   /** For the next recording, which by now has a source of its own, or the same. */
-  take(source: SystemAudioSource | null = null): Array<[MeetingTrackKind, MeetingChunk]> {
+  take(source: SystemAudioSource | null = null): Array<[MeetingTrackKind, WaitingChunk]> {
     const waiting = this.#waiting ?? [];
     if (this.#source !== source) void this.#source?.stop();
     clearTimeout(this.#timer);
