@@ -169,9 +169,9 @@ export function wordsToHearAgain(
     const other = name.letters.length > SURE_SOUND ? MAY_BE_HEARD_AS : 0;
     return runs.some((run) => run.count <= most && difference(run, name, other) <= other);
   };
+  const assistant = spoken(assistantName);
   const mayCall = (run: Run) =>
-    (sureness[run.start + run.count - 1] ?? 0) < SURE_OF_NO_NAME &&
-    mayCallAssistant(words, run, spoken(assistantName));
+    (sureness[run.start + run.count - 1] ?? 0) < SURE_OF_NO_NAME && mayCallAssistant(words, run, assistant);
   const others = termsOf(dictionary).filter((term) => term !== assistantName);
   return [...new Set([...others, assistantName])]
     .filter((term) => lettersOf(term) && !isSpelled(term) && !isOtherwiseSaid(allRuns, term))
