@@ -1,9 +1,10 @@
+import { createAbortError } from '../../../shared/async/abortError.ts';
 import type { Bridge } from '../../../shared/bridge/index.ts';
 import { isSherpaLocalProvider } from '../../../shared/speech/parakeetModelInfo.ts';
 import { speechRoute } from '../../settings/index.ts';
 import type { Dictation } from '../engine/dictation.ts';
 import { localModelOf } from '../recordingSettings.ts';
-import { EarlyTranscription } from './earlyTranscription.ts';
+import { EarlyTranscription, type Hear } from './earlyTranscription.ts';
 import {
   createParakeetEngine,
   createWhisperEar,
@@ -56,7 +57,13 @@ export class ChosenEngine {
   /** What transcribes a long dictation piece by piece. Null where the engine gains nothing by it. */
   listenAlong(dictation: Dictation): EarlyTranscription | null {
     if (this.#choose() !== this.#whisper) return null;
-    return new EarlyTranscription(createWhisperEar(this.#needs, dictation), this.#needs.logger);
+    const hear = createWhisperEar(this.#needs, dictation);
+    const hearWanted: Hear = async (...piece) => {
+      // The next dictation would wait for it
+      if (dictation.isCancelled) throw createAbortError('The dictation was cancelled');
+      return hear(...piece);
+    };
+    return new EarlyTranscription(hearWanted, this.#needs.logger);
   }
 
   #choose(): SpeechEngine {
