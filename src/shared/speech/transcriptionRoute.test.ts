@@ -63,6 +63,7 @@ it.each<[TranscriptionRouteSettings, object]>([
   [by('corti', { cortiTenant: ' ' }), { language: 'en', cortiEnvironment: 'us', cortiTenant: 'base' }],
   [by('gemini'), { sizeCapBytes: 14_680_064 }],
   [by('deepgram'), refused('STREAMING_ONLY_PROVIDER')],
+  [by('nobody'), refused()],
 ])('routes %j', (settings, route) => {
   expect(resolveTranscriptionRoute({ settings })).toMatchObject(route);
 });

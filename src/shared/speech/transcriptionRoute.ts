@@ -209,18 +209,20 @@ function providerRoute(
     }
     case 'custom':
       return customRoute(settings.cloudTranscriptionBaseUrl?.trim() ?? '', model, language);
-    default: {
-      const keyRef = provider === 'groq' ? provider : 'openai';
-      const base = keyRef === 'groq' ? API_ENDPOINTS.GROQ_BASE : API_ENDPOINTS.TRANSCRIPTION_BASE;
+    case 'openai':
+    case 'groq': {
+      const base = provider === 'groq' ? API_ENDPOINTS.GROQ_BASE : API_ENDPOINTS.TRANSCRIPTION_BASE;
       const endpoint = buildApiUrl(base, TRANSCRIPTION_PATH);
       return {
         transport: 'http-batch',
         ...common,
-        provider: keyRef,
+        provider,
         endpoint,
-        auth: { scheme: 'bearer', keyRef },
+        auth: { scheme: 'bearer', keyRef: provider },
       };
     }
+    default:
+      return refusal(`Unknown speech provider: ${provider}`);
   }
 }
 
