@@ -27,8 +27,8 @@ const slot =
 const providerKey = slot(false);
 const endpointKey = slot(true);
 
-/** Keys whose accessors and channels follow from their row alone. */
-export const BYOK_API_KEYS = [
+/** Of each cloud provider the one key, under the provider's id. */
+export const PROVIDER_KEYS = [
   providerKey('openai', 'OPENAI_API_KEY', 'OpenAIKey', 'openaiApiKey'),
   providerKey('anthropic', 'ANTHROPIC_API_KEY', 'AnthropicKey', 'anthropicApiKey'),
   providerKey('gemini', 'GEMINI_API_KEY', 'GeminiKey', 'geminiApiKey'),
@@ -40,6 +40,11 @@ export const BYOK_API_KEYS = [
   providerKey('corti', 'CORTI_API_KEY', 'CortiKey', 'cortiApiKey'),
   providerKey('deepgram', 'DEEPGRAM_API_KEY', 'DeepgramKey', 'deepgramApiKey'),
   providerKey('assemblyai', 'ASSEMBLYAI_API_KEY', 'AssemblyAIKey', 'assemblyaiApiKey'),
+] as const satisfies readonly SecretSlotDefinition[];
+
+/** Keys whose accessors and channels follow from their row alone. */
+export const BYOK_API_KEYS = [
+  ...PROVIDER_KEYS,
   endpointKey(
     'note-formatting-custom',
     'NOTE_FORMATTING_CUSTOM_API_KEY',
@@ -103,9 +108,14 @@ export type SecretSlotRow = (typeof SECRET_SLOTS)[number];
 export type SecretSlot = SecretSlotRow['base'];
 export type SecretStoreKey = SecretSlotRow['storeKey'];
 
+export type KeyedProviderId = (typeof PROVIDER_KEYS)[number]['base'];
+
+/** The settings field of a cloud provider's key. */
+export const keyFieldOf = (provider: string) => PROVIDER_KEYS.find(({ base }) => base === provider)?.storeKey;
+
 export const SECRET_SLOT_BY_BASE = Object.fromEntries(
   SECRET_SLOTS.map((slot) => [slot.base, slot]),
-) as Readonly<Record<SecretSlot, SecretSlotDefinition>>;
+) as Readonly<Record<SecretSlot, SecretSlotRow>>;
 
 /** The slot whose placeholder a settings field holds. */
 export const SECRET_SLOT_BY_STORE_KEY = Object.fromEntries(

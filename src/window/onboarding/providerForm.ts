@@ -3,7 +3,7 @@ import { API_ENDPOINTS } from '../../shared/config/apiEndpoints.ts';
 import { cloudProviders } from '../../shared/config/modelRegistry/cloudProviders.ts';
 import { pickDefaultModelId } from '../../shared/config/modelRegistry/providerDefaultModel.ts';
 import { transcriptionProviders } from '../../shared/config/modelRegistry/transcriptionProviders.ts';
-import { BYOK_API_KEYS, keyForAddress } from '../../shared/config/secretSlots.ts';
+import { keyFieldOf, keyForAddress } from '../../shared/config/secretSlots.ts';
 import { ensureHttpsScheme } from '../../shared/config/urlUtils.ts';
 import { getSettings, jobRoute, type SettingsFields, setResolvedLLMConfig } from '../settings/index.ts';
 import type { ProviderStepDraft } from './session.ts';
@@ -45,8 +45,6 @@ export const findProvider = (job: SetupJob, providerId: string): OfferedProvider
 /** Corti's speech service takes a client's id and secret in place of a key. */
 export const usesClientCredentials = ({ job, selfHosted, selectedProvider }: ProviderForm): boolean =>
   job === 'dictation' && !selfHosted && selectedProvider === 'corti';
-
-const keyFieldOf = (provider: string) => BYOK_API_KEYS.find(({ base }) => base === provider)?.storeKey;
 
 function savedDraft(job: SetupJob, settings: SettingsFields): ProviderStepDraft | null {
   const { mode, provider, model, address } = jobRoute(

@@ -1,4 +1,4 @@
-import type { SecretStoreKey } from '../../shared/config/secretSlots.ts';
+import { PROVIDER_KEYS, type SecretStoreKey } from '../../shared/config/secretSlots.ts';
 import type { SettingKey, StoredSettings } from './table/index.ts';
 
 export const TRANSCRIPTION_SETTINGS = [
@@ -34,22 +34,12 @@ export const CLEANUP_SETTINGS = [
 ] as const satisfies SettingKey[];
 
 export const API_KEYS = [
-  'openaiApiKey',
-  'anthropicApiKey',
-  'geminiApiKey',
-  'groqApiKey',
-  'xaiApiKey',
-  'mistralApiKey',
-  'openrouterApiKey',
+  ...PROVIDER_KEYS.map(({ storeKey }) => storeKey),
   'cortiClientId',
   'cortiClientSecret',
-  'cortiApiKey',
-  'tinfoilApiKey',
-  'deepgramApiKey',
-  'assemblyaiApiKey',
   'customTranscriptionApiKey',
   'cleanupCustomApiKey',
-] as const satisfies Array<SecretStoreKey | 'cortiClientId'>;
+] as const satisfies ReadonlyArray<SecretStoreKey | 'cortiClientId'>;
 
 export type TranscriptionChange = Partial<Pick<StoredSettings, (typeof TRANSCRIPTION_SETTINGS)[number]>>;
 export type CleanupChange = Partial<

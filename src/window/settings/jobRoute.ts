@@ -1,7 +1,7 @@
 import type { LocalTranscriptionProvider } from '../../shared/bridge/speechSettings.ts';
 import type { InferenceMode, InferenceScope } from '../../shared/config/inferenceScopes.ts';
 import { transcriptionProviders } from '../../shared/config/modelRegistry/transcriptionProviders.ts';
-import { SECRET_SLOTS } from '../../shared/config/secretSlots.ts';
+import { keyFieldOf } from '../../shared/config/secretSlots.ts';
 import { DEFAULT_SHERPA_MODEL } from '../../shared/speech/parakeetModelInfo.ts';
 import {
   selectResolvedLLMConfig,
@@ -104,8 +104,8 @@ function languageRoute(settings: SettingsFields, scope: InferenceScope): Route {
 export function providerHasKey(settings: SettingsFields, provider: string): boolean {
   const holds = (value: string) => value.trim() !== '';
   if (provider === 'corti' && holds(settings.cortiClientId) && holds(settings.cortiClientSecret)) return true;
-  const slot = SECRET_SLOTS.find(({ base }) => base === provider);
-  return !slot || holds(settings[slot.storeKey]);
+  const field = keyFieldOf(provider);
+  return !field || holds(settings[field]);
 }
 
 function lacksOf(settings: SettingsFields, { mode, provider, model, address }: Route): JobRoute['lacks'] {

@@ -1,23 +1,16 @@
-import type { SecretStoreKey } from '../../shared/config/secretSlots.ts';
+import { keyFieldOf, type SecretStoreKey } from '../../shared/config/secretSlots.ts';
 
-/** Corti's speech service takes client credentials instead. */
-const KEY_FIELDS = new Map<string, SecretStoreKey>([
-  ['openai', 'openaiApiKey'],
-  ['groq', 'groqApiKey'],
-  ['xai', 'xaiApiKey'],
-  ['mistral', 'mistralApiKey'],
-  ['gemini', 'geminiApiKey'],
-  ['tinfoil', 'tinfoilApiKey'],
-  ['deepgram', 'deepgramApiKey'],
-  ['assemblyai', 'assemblyaiApiKey'],
-  ['custom', 'customTranscriptionApiKey'],
-]);
+/** The setting with a speech provider's key. Corti's speech service takes client credentials instead. */
+export function transcriptionKeyFieldOf(provider: string): SecretStoreKey | undefined {
+  if (provider === 'custom') return 'customTranscriptionApiKey';
+  return provider === 'corti' ? undefined : keyFieldOf(provider);
+}
 
 /** The placeholder of a speech provider's saved key; empty when none is saved. */
 export function transcriptionProviderApiKey(
   provider: string,
   settings: Readonly<Partial<Record<SecretStoreKey, string>>>,
 ): string {
-  const field = KEY_FIELDS.get(provider);
+  const field = transcriptionKeyFieldOf(provider);
   return (field && settings[field]) || '';
 }

@@ -34,6 +34,7 @@ it.each<[string, Partial<SettingsFields>, Record<string, boolean>, string | null
 it.each([
   ['', 'OpenAI API key not found. Please set your API key in the Control Panel.'],
   ['groq', 'Groq API key not found. Please set your API key in the Control Panel.'],
+  ['deepgram', 'Deepgram API key not found. Please set your API key in the Control Panel.'],
   ['corti', 'Corti credentials not found. Please set your Client ID and Client Secret in the Control Panel.'],
 ])('refuses the provider "%s" without a key', async (cloudTranscriptionProvider, message) => {
   await expect(ask({ cloudTranscriptionProvider })).rejects.toMatchObject({

@@ -1,26 +1,10 @@
 import type { Bridge } from '../../../shared/bridge/index.ts';
-import { SECRET_SLOT_BY_STORE_KEY, type SecretStoreKey } from '../../../shared/config/secretSlots.ts';
+import { SECRET_SLOT_BY_STORE_KEY } from '../../../shared/config/secretSlots.ts';
 import type { Route, SettingsFields } from '../../settings/index.ts';
 import { resolveSavedKey } from '../../speech/resolveSavedKey.ts';
+import { transcriptionKeyFieldOf } from '../../speech/transcriptionProviderApiKey.ts';
+import { getTranscriptionProvider } from '../../speech/transcriptionProviders.ts';
 import type { DictationFailure } from './speechEngine.ts';
-
-interface KeyOfProvider {
-  field: SecretStoreKey;
-  label: string;
-}
-
-const OPENAI: KeyOfProvider = { field: 'openaiApiKey', label: 'OpenAI' };
-const TRANSCRIPTION_KEY_SLOTS = new Map<string, KeyOfProvider>(
-  Object.entries({
-    openai: OPENAI,
-    groq: { field: 'groqApiKey', label: 'Groq' },
-    xai: { field: 'xaiApiKey', label: 'xAI' },
-    mistral: { field: 'mistralApiKey', label: 'Mistral' },
-    gemini: { field: 'geminiApiKey', label: 'Gemini' },
-    tinfoil: { field: 'tinfoilApiKey', label: 'Tinfoil' },
-    custom: { field: 'customTranscriptionApiKey', label: 'Custom' },
-  }),
-);
 
 function missing(what: string): DictationFailure {
   const error = new Error(`${what} in the Control Panel.`);
@@ -42,9 +26,14 @@ export async function getAPIKey(
     if (settings.cortiClientId.trim() && secret) return null;
     throw missing('Corti credentials not found. Please set your Client ID and Client Secret');
   }
-  const { field, label } = TRANSCRIPTION_KEY_SLOTS.get(provider) ?? OPENAI;
+  const field = transcriptionKeyFieldOf(provider);
+  // Its route is refused, which says more than a missing key.
+  if (!field) return null;
   const key = await resolveSavedKey(settings[field], SECRET_SLOT_BY_STORE_KEY[field].base, bridge);
   // The user's own endpoint may need none.
-  if (!key && provider !== 'custom') throw missing(`${label} API key not found. Please set your API key`);
+  if (!key && provider !== 'custom') {
+    const name = getTranscriptionProvider(provider)?.name ?? provider;
+    throw missing(`${name} API key not found. Please set your API key`);
+  }
   return key || null;
 }

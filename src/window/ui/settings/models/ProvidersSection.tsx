@@ -10,12 +10,7 @@ import { Button } from '../../kit/controls/index.ts';
 import { SuccessNote, TextLink } from '../../kit/texts/index.ts';
 import { ApiKeyHelpLink } from '../pickers/ApiKeyInput.tsx';
 import { CredentialFields, KeyRefusal } from '../pickers/CredentialFields.tsx';
-import {
-  credentialFieldsOf,
-  type KeyedProvider,
-  PROVIDER_KEY_CATALOGUE,
-  setCredential,
-} from '../pickers/providerCatalogue.ts';
+import { type KeyedProvider, PROVIDER_KEY_CATALOGUE, setCredential } from '../pickers/providerCatalogue.ts';
 import { useRefusedKeys } from '../pickers/refusedKeys.ts';
 import { useSettingsNavigation } from '../settingsNavigation.ts';
 import { SettingsButton, SettingsPageSection, SettingsSheet, SheetActions } from '../shared/index.ts';
@@ -30,7 +25,7 @@ function ProviderKeySheet({ provider, onClose }: { provider: KeyedProvider | nul
   const isConnected = useSettingsStore((state) => provider !== null && providerHasKey(state, provider.id));
 
   function removeKey(removed: KeyedProvider): void {
-    for (const { key, input } of credentialFieldsOf(removed)) if (input === 'secret') setCredential(key, '');
+    for (const { key, input } of removed.credentials) if (input === 'secret') setCredential(key, '');
     onClose();
   }
 

@@ -1,12 +1,11 @@
 import type { ReactNode } from 'react';
 import { useTranslation } from 'react-i18next';
-import type { ProviderCredentialField } from '../../../../shared/config/providerCredentials.ts';
 import { providerHasKey, useSettingsStore } from '../../../settings/index.ts';
 import { Field } from '../../kit/controls/index.ts';
 import { ErrorText } from '../../kit/texts/index.ts';
 import { SettingsCodeInput, SettingsSelect } from '../shared/index.ts';
 import { ApiKeyInput } from './ApiKeyInput.tsx';
-import { credentialFieldsOf, type KeyedProvider, setCredential } from './providerCatalogue.ts';
+import { type KeyedProvider, type ProviderCredentialField, setCredential } from './providerCatalogue.ts';
 import { checkKey, useRefusedKeys } from './refusedKeys.ts';
 
 /** What the provider says of the key that was entered last, where it takes it for wrong. */
@@ -63,7 +62,7 @@ function CredentialControl({
 /** All that one provider wants to know. Every entry is stored at once, for every job. `aside` goes beside the first. */
 export function CredentialFields({ provider, aside }: { provider: KeyedProvider; aside?: ReactNode }) {
   const { t } = useTranslation();
-  const fields = credentialFieldsOf(provider).map((field, index) => {
+  const fields = provider.credentials.map((field, index) => {
     const label = t(field.labelKey ?? 'common.apiKey');
     return (
       <Field key={field.key} label={label} aside={index === 0 && aside}>

@@ -21,17 +21,6 @@ import { CredentialFields } from './CredentialFields.tsx';
 import { ModelCardList, ProviderTabs, toModelOption } from './modelCards.tsx';
 import { type KeyedProvider, keyedProvider } from './providerCatalogue.ts';
 
-const SPEECH_PROVIDER_ORDER = [
-  'openai',
-  'groq',
-  'xai',
-  'mistral',
-  'gemini',
-  'corti',
-  'tinfoil',
-  'deepgram',
-  'assemblyai',
-];
 const TINFOIL_AUDIO_DOCS = 'https://docs.tinfoil.sh/models/audio';
 
 const allowedProvidersOf = (job: SpeechModelJob): readonly TranscriptionProviderData[] =>
@@ -194,10 +183,7 @@ export function SpeechModelPicker({ job, lookedAt, onLook: setLookedAt }: Speech
 
   const listed = keyedProvider(provider);
   const pane = { job, model: provider === cloudProvider ? model : '', onModelChange: commit };
-  const tabs = [
-    ...SPEECH_PROVIDER_ORDER.filter((id) => allowedProviders.some((allowed) => allowed.id === id)),
-    'custom',
-  ].map((id) => ({
+  const tabs = [...allowedProviders.map(({ id }) => id), 'custom'].map((id) => ({
     id,
     logo: id,
     name: keyedProvider(id)?.name ?? t('transcription.customProvider'),
