@@ -1,7 +1,7 @@
 import { clamp } from '../shared/clamp.ts';
 import type { CliCommand } from '../shared/cli/cliRoutes.ts';
 import { type Fields, fieldsOf, recordsOf, textOf } from '../shared/looseJson.ts';
-import { formatClock } from '../shared/meetings/transcript/timeline.ts';
+import { formatTimecode } from '../shared/meetings/transcript/timeline.ts';
 
 /** About an hour of talk. Most assistants refuse an answer of twice that. */
 const PART_CHARS = 50_000;
@@ -25,7 +25,7 @@ function inLines({ segments, ...document }: Fields, { part }: Fields): Fields {
     const name = names.get(speaker) ?? 'Unknown';
     const text = isSame
       ? ` ${textOf(segment.text)}`
-      : `\n${name} [${formatClock(Number(segment.start))}]: ${textOf(segment.text)}`;
+      : `\n${name} [${formatTimecode(Number(segment.start))}]: ${textOf(segment.text)}`;
     if (!isSame && `${parts.at(-1)}${text}`.length > PART_CHARS) parts.push('');
     parts[parts.length - 1] += text;
   }

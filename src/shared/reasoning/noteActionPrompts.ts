@@ -7,7 +7,8 @@ export const NOTE_OUTPUT_MAX_TOKENS = 4096;
 /** Their prompts say everything themselves, and are only told what the material looks like. */
 const STANDALONE_PROMPT_KEYS: ReadonlySet<unknown> = new Set([DETAILED_NOTES_KEY, FOLLOW_UP_EMAIL_KEY]);
 
-const BASE_SYSTEM_PROMPT = `\
+/** This or the next one stands before the prompts of "Generate Notes" and of the user's own actions. */
+const NOTE_ACTION_PROMPT = `\
 You improve notes. You receive raw notes, possibly transcribed from speech, and clean them up as the instructions below \
 say. Keep all of their meaning and information, and write clean Markdown.
 
@@ -24,7 +25,7 @@ Each line of the transcript begins with its speaker's label: a name where one is
 of the notes, "Them" for the other side, or a numbered label such as "Speaker 2". A block headed "## Meeting Context" \
 may name the owner and the invited participants. The owner's manual notes may stand before the transcript.`;
 
-export const MEETING_SYSTEM_PROMPT = `\
+export const MEETING_ACTION_PROMPT = `\
 You write the notes of a meeting. ${MEETING_MATERIAL}
 
 Format, without exception:
@@ -57,6 +58,6 @@ export function buildNoteActionPrompt(
 ): string {
   const [forMeeting, forNote] = STANDALONE_PROMPT_KEYS.has(action.translation_key)
     ? [MEETING_INPUT_PREAMBLE, NOTE_INPUT_PREAMBLE]
-    : [MEETING_SYSTEM_PROMPT, BASE_SYSTEM_PROMPT];
+    : [MEETING_ACTION_PROMPT, NOTE_ACTION_PROMPT];
   return (isMeetingNote ? forMeeting : forNote) + action.prompt;
 }

@@ -78,9 +78,9 @@ interface HttpBatchRoute {
 export type CloudRoute = ProxiedRoute | HttpBatchRoute;
 export type TranscriptionRoute = ErrorRoute | { transport: 'local' } | CloudRoute;
 
-export const BYOK_FILE_SIZE_LIMIT = 25 * 1024 * 1024;
+export const PROVIDER_UPLOAD_LIMIT = 25 * 1024 * 1024;
 /** The audio travels as base64 in a request of at most 20 MB. */
-export const GEMINI_FILE_SIZE_LIMIT = 14 * 1024 * 1024;
+export const GEMINI_UPLOAD_LIMIT = 14 * 1024 * 1024;
 export const XAI_STT_LANGUAGES: ReadonlySet<string> = new Set(
   'ar cs da de en es fa fil fr hi id it ja ko mk ms nl pl pt ro ru sv th tr vi'.split(' '),
 );
@@ -115,8 +115,8 @@ export const takesTranscriptionLists = (model: string | null): boolean => model?
 export const getBatchTranscriptionModel = (provider: string): string | undefined =>
   transcriptionProviders.find(({ id }) => id === provider)?.batchModel;
 
-export const byokFileSizeLimit = (provider: string): number =>
-  provider === 'gemini' ? GEMINI_FILE_SIZE_LIMIT : BYOK_FILE_SIZE_LIMIT;
+export const providerUploadLimit = (provider: string): number =>
+  provider === 'gemini' ? GEMINI_UPLOAD_LIMIT : PROVIDER_UPLOAD_LIMIT;
 
 export const cortiTarget = (environment?: string, tenant?: string) => ({
   environment: environment || 'us',
@@ -168,7 +168,7 @@ function customRoute(typed: string, model: string, language?: string): Transcrip
     endpoint: batchEndpoint(typed, model),
     model,
     auth: { scheme: isAzureOpenAIEndpoint(base) ? 'azure-api-key' : 'bearer', keyRef: 'custom' },
-    sizeCapBytes: BYOK_FILE_SIZE_LIMIT,
+    sizeCapBytes: PROVIDER_UPLOAD_LIMIT,
     language,
   };
 }
@@ -192,7 +192,7 @@ function providerRoute(
   model: string,
   language?: string,
 ): TranscriptionRoute {
-  const common = { model, language, sizeCapBytes: byokFileSizeLimit(provider) };
+  const common = { model, language, sizeCapBytes: providerUploadLimit(provider) };
   const proxied = { transport: 'proxied', ...common } as const;
   switch (provider) {
     case 'mistral':

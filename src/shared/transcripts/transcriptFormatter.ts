@@ -47,7 +47,7 @@ function participantNames(participants: string | null): string[] {
   }
 }
 
-function clockTime(seconds: number): string {
+function fullTimecode(seconds: number): string {
   const whole = Math.floor(seconds);
   const parts = [whole / 3600, (whole / 60) % 60, whole % 60];
   return parts.map((part) => String(Math.floor(part)).padStart(2, '0')).join(':');
@@ -91,7 +91,7 @@ export const formatMd: TranscriptFormatter = (note, segments, speakerNames, tran
     '---',
     '',
     ...entries.flatMap((entry) => [
-      `${speakerOf(entry, '**', '** ')}\`${clockTime(entry.timestamp)}\``,
+      `${speakerOf(entry, '**', '** ')}\`${fullTimecode(entry.timestamp)}\``,
       entry.text,
       '',
     ]),
@@ -106,7 +106,7 @@ export const formatTxt: TranscriptFormatter = (note, segments, speakerNames, tra
     '─'.repeat(34),
     '',
     ...entries.flatMap((entry) => [
-      `[${clockTime(entry.timestamp)}]${speakerOf(entry, ' ', ':')}`,
+      `[${fullTimecode(entry.timestamp)}]${speakerOf(entry, ' ', ':')}`,
       entry.text,
       '',
     ]),
@@ -115,7 +115,7 @@ export const formatTxt: TranscriptFormatter = (note, segments, speakerNames, tra
 
 function srtTime(seconds: number): string {
   const milliseconds = Math.round(seconds * 1000);
-  return `${clockTime(milliseconds / 1000)},${String(milliseconds % 1000).padStart(3, '0')}`;
+  return `${fullTimecode(milliseconds / 1000)},${String(milliseconds % 1000).padStart(3, '0')}`;
 }
 
 export const formatSrt: TranscriptFormatter = (note, segments, speakerNames, translate, audioOrigin) => {

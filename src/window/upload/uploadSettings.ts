@@ -1,7 +1,7 @@
 // What the speech settings mean for a file.
 import type { UploadTranscriptionConfig } from '../../shared/bridge/audioFiles.ts';
 import { parakeetModels, whisperModels } from '../../shared/config/modelRegistry/speechModels.ts';
-import { byokFileSizeLimit, getBatchTranscriptionModel } from '../../shared/speech/transcriptionRoute.ts';
+import { getBatchTranscriptionModel, providerUploadLimit } from '../../shared/speech/transcriptionRoute.ts';
 import type { Translate } from '../../shared/translate.ts';
 import type { SettingsState } from '../settings/index.ts';
 import { endpointHost } from '../settings/jobs/jobLanes.ts';
@@ -23,11 +23,11 @@ export const cloudProviderOf = (config: UploadTranscriptionConfig): string | nul
 
 export function isTooLarge(config: UploadTranscriptionConfig, sizeBytes: number): boolean {
   const provider = cloudProviderOf(config);
-  return provider !== null && provider !== 'custom' && sizeBytes > byokFileSizeLimit(provider);
+  return provider !== null && provider !== 'custom' && sizeBytes > providerUploadLimit(provider);
 }
 
 export const sizeLimitInMebibytes = (config: UploadTranscriptionConfig): number =>
-  Math.floor(byokFileSizeLimit(config.cloudTranscriptionProvider) / MEBIBYTE);
+  Math.floor(providerUploadLimit(config.cloudTranscriptionProvider) / MEBIBYTE);
 
 export function formatUploadSize(bytes: number): string {
   if (bytes < 1024) return `${bytes} B`;

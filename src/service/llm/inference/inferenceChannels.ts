@@ -72,7 +72,7 @@ export function registerInferenceChannels(hub: Hub, needs: InferenceChannelNeeds
     llamaServerStart: (_window, modelId) =>
       inference.startServer(modelId).then((port) => ({ success: true, port }), toModelFailure),
     // One job has left the local model; another may be in the middle of an answer
-    llamaServerStop: () => inference.stopServerWhenIdle().then(succeeded, toModelFailure),
+    llamaServerStop: () => inference.stopServerUnlessInUse().then(succeeded, toModelFailure),
     llamaServerStatus: () => server.getStatus(),
     llamaGpuReset: () => inference.restartServer().then(succeeded, toModelFailure),
   });

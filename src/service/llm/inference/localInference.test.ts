@@ -93,10 +93,10 @@ describe('the real server', () => {
   test('is spared by a window that opens or chooses another model while it starts or chats, and stops when idle', async () => {
     const { llm, call, pids, startChat } = bedWithModel({ times: { idleMs: 300 } });
     const starting = call('llamaServerStart', 'one');
-    await llm.inference.stopServerWhenIdle();
+    await llm.inference.stopServerUnlessInUse();
     const { port } = await starting;
     const chat = await startChat(port);
-    await llm.inference.stopServerWhenIdle();
+    await llm.inference.stopServerUnlessInUse();
     await call('llamaServerStop');
     expect(pids.map(isProcessAlive)).toEqual([true]);
     expect(await chat.text()).toContain('[DONE]');

@@ -183,7 +183,7 @@ export class LocalInference {
   }
 
   /** For a server that dictation does not need any more. One that is busy is ended by its idle stop. */
-  async stopServerWhenIdle(): Promise<void> {
+  async stopServerUnlessInUse(): Promise<void> {
     const { server } = this.#needs;
     if (!server.isBusy) await server.stop();
   }

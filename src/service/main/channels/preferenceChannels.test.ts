@@ -10,7 +10,7 @@ it.each([
 ])('stops the servers that dictation does not need, while a meeting runs: %s', (isRunning, expected) => {
   const { hub, call } = fakeHub();
   const stopped: string[] = [];
-  const server = (name: string) => ({ stopServerWhenIdle: async () => void stopped.push(name) });
+  const server = (name: string) => ({ stopServerUnlessInUse: async () => void stopped.push(name) });
   registerPreferenceChannels(hub, {
     environment: { syncStartupEnv: () => undefined } as unknown as EnvironmentManager,
     logger: silentLogger,

@@ -10,7 +10,7 @@ interface PreferenceChannelNeeds {
   environment: EnvironmentManager;
   logger: Logger;
   /** Every window says what it needs when it opens, also while a meeting or an upload uses a server. */
-  servers: Partial<Record<LocalServer, { stopServerWhenIdle(): Promise<void> }>>;
+  servers: Partial<Record<LocalServer, { stopServerUnlessInUse(): Promise<void> }>>;
   /** Between two of its batches a speech server looks idle. */
   isMeetingRunning(): boolean;
   /** Titles and menus that are on the screen take up the new language. */
@@ -27,7 +27,7 @@ export function registerPreferenceChannels(hub: Hub, needs: PreferenceChannelNee
       for (const name of unneeded) {
         if (name !== 'llama' && needs.isMeetingRunning()) continue;
         const change = name === 'llama' || preferences.useLocalWhisper ? 'provider' : 'cloud';
-        servers[name]?.stopServerWhenIdle().catch((error) => {
+        servers[name]?.stopServerUnlessInUse().catch((error) => {
           logger.error(`Failed to stop ${name}-server on ${change} switch`, error);
         });
       }

@@ -1,6 +1,6 @@
 import type { DiarizationSegment } from '../../../shared/bridge/speakerRecords.ts';
 import { TimeIndex } from '../../../shared/meetings/timeIndex.ts';
-import { formatClock } from '../../../shared/meetings/transcript/timeline.ts';
+import { formatTimecode } from '../../../shared/meetings/transcript/timeline.ts';
 
 interface SpokenTurn extends DiarizationSegment {
   text: string;
@@ -47,7 +47,7 @@ export function formatSpeakerTranscript(turns: readonly SpokenTurn[]): string {
   return turns
     .map(
       ({ speaker, start, end, text }) =>
-        `[${nameOf(speaker)}] ${formatClock(start)} - ${formatClock(end)}\n${text}`,
+        `[${nameOf(speaker)}] ${formatTimecode(start)} - ${formatTimecode(end)}\n${text}`,
     )
     .join('\n\n');
 }

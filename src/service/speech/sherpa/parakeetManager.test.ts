@@ -149,11 +149,11 @@ describe('a server asked for by a window', () => {
     await manager.initializeAtStartup(settings);
     expect(manager.getServerStatus().running).toBe(true);
     const stream = await manager.createOnlineStream(ONLINE);
-    await manager.stopServerWhenIdle();
+    await manager.stopServerUnlessInUse();
     expect(manager.getServerStatus().running).toBe(true);
     stream.abort();
     await stream.ended;
-    await manager.stopServerWhenIdle();
+    await manager.stopServerUnlessInUse();
     expect(manager.getServerStatus().running).toBe(false);
   });
 });

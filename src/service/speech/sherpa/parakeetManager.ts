@@ -116,8 +116,8 @@ export class ParakeetManager {
     return this.serverManager.wsServer.stop();
   }
 
-  stopServerWhenIdle(): Promise<void> {
-    return this.serverManager.stopServerWhenIdle();
+  stopServerUnlessInUse(): Promise<void> {
+    return this.serverManager.stopServerUnlessInUse();
   }
 
   getServerStatus(): ParakeetServerStatus {

@@ -78,7 +78,7 @@ export class ParakeetServerManager {
   }
 
   /** For a server that no setting asks for any more: a meeting or an upload may still be using it. */
-  async stopServerWhenIdle(): Promise<void> {
+  async stopServerUnlessInUse(): Promise<void> {
     if (this.#users === 0) await this.wsServer.stop();
   }
 

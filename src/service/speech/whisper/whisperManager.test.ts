@@ -72,9 +72,9 @@ describe('the server', () => {
   test('is stopped for want of use only when nobody uses it', async () => {
     vi.stubEnv('SMALL_RECOGNISER_DELAY_MS', '300');
     const request = manager.transcribeLocalWhisper(clip);
-    await manager.stopServerWhenIdle();
+    await manager.stopServerUnlessInUse();
     expect(await request).toEqual(heard);
-    await manager.stopServerWhenIdle();
+    await manager.stopServerUnlessInUse();
     expect(manager.getServerStatus().running).toBe(false);
   });
 

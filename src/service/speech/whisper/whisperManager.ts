@@ -147,7 +147,7 @@ export class WhisperManager {
   }
 
   /** For a server that no setting asks for any more: a meeting or an upload may still be using it. */
-  async stopServerWhenIdle(): Promise<void> {
+  async stopServerUnlessInUse(): Promise<void> {
     if (this.#transcriptions === 0) await this.stopServer();
   }
 

@@ -47,8 +47,8 @@ export function toTimeline<Segment extends Timed>(
   });
 }
 
-/** "mm:ss", and "h:mm:ss" from one hour on. */
-export function formatClock(seconds: number): string {
+/** A place in the sound: "mm:ss", and "h:mm:ss" from one hour on. */
+export function formatTimecode(seconds: number): string {
   const whole = Number.isFinite(seconds) ? Math.max(0, Math.floor(seconds)) : 0;
   const twoDigits = (value: number) => String(value).padStart(2, '0');
   const hours = Math.floor(whole / 3600);

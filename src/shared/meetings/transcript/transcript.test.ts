@@ -6,7 +6,7 @@ import { resolveExpectedSpeakerCount, resolveParticipantSpeakerCountSync } from 
 import type { TranscriptSegment } from './segmentFields.ts';
 import { assignSpeakerColors, speakerColorVar } from './speakerPalette.ts';
 import { speakerStats, timelineSpans } from './speakerStats.ts';
-import { formatClock, toTimeline } from './timeline.ts';
+import { formatTimecode, toTimeline } from './timeline.ts';
 import {
   lockTranscriptSpeaker,
   mergeTranscriptSegments,
@@ -256,7 +256,12 @@ describe('turns', () => {
 });
 
 it('writes a clock with hours only where there are some', () => {
-  expect([-5, Number.NaN, 3599.9, 36_005].map(formatClock)).toEqual(['00:00', '00:00', '59:59', '10:00:05']);
+  expect([-5, Number.NaN, 3599.9, 36_005].map(formatTimecode)).toEqual([
+    '00:00',
+    '00:00',
+    '59:59',
+    '10:00:05',
+  ]);
 });
 
 it('colours the others in the order of their first words', () => {

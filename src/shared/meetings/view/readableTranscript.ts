@@ -1,11 +1,11 @@
 import type { Translate } from '../../translate.ts';
-import { formatClock } from '../transcript/timeline.ts';
+import { formatTimecode } from '../transcript/timeline.ts';
 import { parseTranscriptSegments, type SpeakerMappings } from '../transcript/transcriptSegments.ts';
 import { buildTurns, type TranscriptTurn } from '../transcript/transcriptTurns.ts';
 import { buildSpeakerRoster } from './speakerRoster.ts';
 
 export const formatTranscriptLine = (name: string, time: number, text: string): string =>
-  `${name} [${formatClock(time)}]: ${text}`;
+  `${name} [${formatTimecode(time)}]: ${text}`;
 
 export const turnsToText = (
   turns: readonly TranscriptTurn[],

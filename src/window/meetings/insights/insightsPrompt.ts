@@ -1,5 +1,5 @@
 import { attempt } from '../../../shared/attempt.ts';
-import { formatClock } from '../../../shared/meetings/transcript/timeline.ts';
+import { formatTimecode } from '../../../shared/meetings/transcript/timeline.ts';
 import type { TranscriptTurn } from '../../../shared/meetings/transcript/transcriptTurns.ts';
 import { shorten } from '../../../shared/meetings/view/index.ts';
 
@@ -44,7 +44,7 @@ export function buildInsightsPrompt(
     turns
       .map(
         ({ start, speakerKey, text }) =>
-          `[${formatClock(start)}] ${nameOf(speakerKey)}: ${shorten(text, most)}`,
+          `[${formatTimecode(start)}] ${nameOf(speakerKey)}: ${shorten(text, most)}`,
       )
       .join('\n');
   const whole = linesOf(Infinity);

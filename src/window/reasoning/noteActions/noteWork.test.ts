@@ -2,7 +2,7 @@ import { describe, expect, it, vi } from 'vitest';
 import { stalledStream, startReasoning } from '../../../../tests/reasoningTestBed.ts';
 import type { CalendarEvent } from '../../../shared/bridge/calendarRecords.ts';
 import type { NoteItem } from '../../../shared/bridge/noteRecords.ts';
-import { MEETING_SYSTEM_PROMPT, NOTE_INPUT_PREAMBLE } from '../../../shared/reasoning/noteActionPrompts.ts';
+import { MEETING_ACTION_PROMPT, NOTE_INPUT_PREAMBLE } from '../../../shared/reasoning/noteActionPrompts.ts';
 import { FOLLOW_UP_EMAIL_KEY } from '../../../shared/storage/builtinActions.ts';
 import { type ActionRequest, NoteActionRunner } from './actionProcessingStore.ts';
 import { NoteTitles } from './noteTitles.ts';
@@ -70,7 +70,7 @@ describe('a note action', () => {
       },
     ]);
     expect(questions[0]?.system).toMatch(/Be brief\.\n\n.*Kubernetes$/);
-    expect(questions[0]?.system.startsWith(MEETING_SYSTEM_PROMPT)).toBe(true);
+    expect(questions[0]?.system.startsWith(MEETING_ACTION_PROMPT)).toBe(true);
     expect(state()).toMatchObject({ status: 'success', streaming: false, firstChunkAt: expect.any(Number) });
     await vi.waitFor(() => expect(state()).toBeUndefined(), 5000);
   });

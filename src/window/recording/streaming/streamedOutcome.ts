@@ -10,7 +10,7 @@ import {
   toDictationFailure,
 } from '../transcription/speechEngine.ts';
 import type { DictationRecording, DictationTranscriptionResult } from '../types.ts';
-import type { LiveText } from './liveTranscript.ts';
+import type { LiveText } from './streamedTranscript.ts';
 
 /** What a streamed dictation has left when its session is over. */
 export interface Streamed extends LiveText {

@@ -9,9 +9,9 @@ import { mayPassByItself } from '../../../shared/speech/mayPassByItself.ts';
 import { STREAMING_ONLY_PROVIDERS } from '../../../shared/speech/streamingOnlyProviders.ts';
 import type { Dictation } from '../engine/dictation.ts';
 import { type DictationFailure, toDictationFailure } from '../transcription/speechEngine.ts';
-import { type LiveText, LiveTranscript } from './liveTranscript.ts';
 import { StreamedAudio, type StreamedAudioNeeds } from './streamedAudio.ts';
 import type { Streamed } from './streamedOutcome.ts';
+import { type LiveText, StreamedTranscript } from './streamedTranscript.ts';
 import type { StreamingProviderBinding } from './streamingProviders.ts';
 
 const NOTHING: LiveText = { text: '', isWhole: false, model: undefined };
@@ -51,7 +51,7 @@ export class StreamedRecording {
   readonly #over = deferred<void>();
   /** All of the dictation, for another session when one breaks. */
   readonly #frames: Uint8Array[] = [];
-  #live: LiveTranscript;
+  #live: StreamedTranscript;
   #sessionCount = 0;
   /** What the sessions before this one had heard. */
   #formerText = '';
@@ -117,8 +117,8 @@ export class StreamedRecording {
     void this.#live.abandon().then(() => this.#over.resolve());
   }
 
-  #openTranscript(): LiveTranscript {
-    return new LiveTranscript({
+  #openTranscript(): StreamedTranscript {
+    return new StreamedTranscript({
       ...this.#needs,
       onError: (error) => this.#comeBackFrom(error),
     });

@@ -7,7 +7,7 @@ import type { Logger } from '../../../shared/logger.ts';
 import { messageOf } from '../../../shared/messageOf.ts';
 import { errorMessageOf } from '../../../shared/reasoning/replyErrors.ts';
 import { detailsOfStatus } from '../../../shared/speech/failedStatus.ts';
-import { byokFileSizeLimit, takesTranscriptionLists } from '../../../shared/speech/transcriptionRoute.ts';
+import { providerUploadLimit, takesTranscriptionLists } from '../../../shared/speech/transcriptionRoute.ts';
 import { dictionaryKeywords, dictionaryPromptLimit, trimDictionaryPrompt } from '../../text/index.ts';
 import { convertToWav, needsWavConversion } from '../audio/audioContainer.ts';
 import type { DictationLanguage } from '../engine/dictationLanguage.ts';
@@ -41,7 +41,7 @@ async function uploadAudio({ audio, provider }: Upload, { logger }: UploadNeeds)
   if (!needsWavConversion(provider, audio.type, audio.size)) return audio;
   try {
     const wav = await convertToWav(audio);
-    return wav.size <= byokFileSizeLimit(provider) ? wav : audio;
+    return wav.size <= providerUploadLimit(provider) ? wav : audio;
   } catch (error) {
     logger.warn(
       'WAV re-encode failed; uploading original container',

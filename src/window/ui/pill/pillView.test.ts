@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { type AssistantFacts, NO_ASSISTANT, resolvePillView } from './pillView.ts';
-import { NO_TRANSCRIPT } from './transcript/liveTranscript.ts';
+import { NO_TRANSCRIPT } from './transcript/liveTranscriptCard.ts';
 
 type Facts = Parameters<typeof resolvePillView>[0];
 

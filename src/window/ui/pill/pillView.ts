@@ -15,7 +15,7 @@ import {
   shouldSuppressPillForAssistantActions,
 } from './presentation/pillSuppression.ts';
 import { resolveAgentModeActive, resolveVoiceActivityPresentation } from './presentation/voiceActivity.ts';
-import type { LiveTranscriptState } from './transcript/liveTranscript.ts';
+import type { LiveTranscriptState } from './transcript/liveTranscriptCard.ts';
 
 /** What a pill has to know of the assistant's panel. */
 export type AssistantFacts = Pick<

@@ -9,7 +9,7 @@ import type {
 } from '../../../../shared/bridge/cloudSpeech.ts';
 import { codedError } from '../../../../shared/codedError.ts';
 import { hostMatchesDomain } from '../../../../shared/config/urlUtils.ts';
-import { formatClock } from '../../../../shared/meetings/transcript/timeline.ts';
+import { formatTimecode } from '../../../../shared/meetings/transcript/timeline.ts';
 import { withNetworkCause } from '../../../../shared/networkErrors.ts';
 import { detailsOfStatus } from '../../../../shared/speech/failedStatus.ts';
 import { mapVerboseSegments, timestampRequestFields } from '../../../../shared/speech/segmentTimestamps.ts';
@@ -158,7 +158,8 @@ function withSpeakers({ speakers, segments }: Record<string, unknown>): Heard | 
   }));
   if (!turns?.length) return null;
   const blocks = turns.map(
-    ({ speaker, start, end, text }) => `[${speaker}] ${formatClock(start)} - ${formatClock(end)}\n${text}`,
+    ({ speaker, start, end, text }) =>
+      `[${speaker}] ${formatTimecode(start)} - ${formatTimecode(end)}\n${text}`,
   );
   return { diarized: true, segments: turns, text: blocks.join('\n\n') };
 }

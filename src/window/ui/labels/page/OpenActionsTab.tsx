@@ -1,7 +1,7 @@
 import { useCallback, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { LabelOpenAction, LabelOpenActionGroup } from '../../../../shared/bridge/labelRecords.ts';
-import { formatClock } from '../../../../shared/meetings/transcript/timeline.ts';
+import { formatTimecode } from '../../../../shared/meetings/transcript/timeline.ts';
 import { bridge } from '../../../bridge/index.ts';
 import { formatStoredTime } from '../../../labels/page/labelSummary.ts';
 import { markActionDone } from '../../../labels/page/markActionDone.ts';
@@ -48,7 +48,7 @@ function ActionRow({
   const { toast } = useToast();
   const [isTicked, setIsTicked] = useState(false);
   const { id, text, start, owner } = action;
-  const time = formatClock(start);
+  const time = formatTimecode(start);
 
   async function tick(): Promise<void> {
     setIsTicked(true);

@@ -1,6 +1,6 @@
 import { Fragment, type ReactNode } from 'react';
 import { useTranslation } from 'react-i18next';
-import { formatClock } from '../../../../shared/meetings/transcript/timeline.ts';
+import { formatTimecode } from '../../../../shared/meetings/transcript/timeline.ts';
 import type { PassStatus } from '../../../meetings/note/usePostMeetingPass.ts';
 import { Button, IconButton } from '../../kit/controls/index.ts';
 import { CalendarPageIcon, CloseIcon, ConsentIcon, InfoIcon } from '../../kit/icons/index.ts';
@@ -43,7 +43,7 @@ function NoteHeaderEyebrow({ facts, isRecording, isSaving }: NoteHeaderProps) {
             <span role="status" className="sr-only">
               {t('app.mic.recording')}
             </span>
-            <RecordingElapsedClock format={formatClock} />
+            <RecordingElapsedClock format={formatTimecode} />
           </>
         )}
       </p>

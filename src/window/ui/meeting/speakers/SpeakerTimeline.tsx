@@ -3,7 +3,7 @@ import { useTranslation } from 'react-i18next';
 import { groupBy } from '../../../../shared/groupBy.ts';
 import { formatPercent } from '../../../../shared/home/index.ts';
 import { type TimelineSpan, timelineSpans } from '../../../../shared/meetings/transcript/speakerStats.ts';
-import { formatClock } from '../../../../shared/meetings/transcript/timeline.ts';
+import { formatTimecode } from '../../../../shared/meetings/transcript/timeline.ts';
 import type { TranscriptTurn } from '../../../../shared/meetings/transcript/transcriptTurns.ts';
 import {
   canBeNamed,
@@ -44,7 +44,7 @@ function layOut(turns: readonly TranscriptTurn[]) {
       ...span,
       from: start * scale,
       width: Math.max(NARROWEST_PERCENT, (end - start) * scale),
-      clock: `${formatClock(start)}–${formatClock(end)}`,
+      clock: `${formatTimecode(start)}–${formatTimecode(end)}`,
     };
   });
   const shapes = [...groupBy(placed, ({ speakerKey }) => speakerKey)].map(([speakerKey, own]) => ({

@@ -1,5 +1,5 @@
 import { useTranslation } from 'react-i18next';
-import { formatClock } from '../../../../shared/meetings/transcript/timeline.ts';
+import { formatTimecode } from '../../../../shared/meetings/transcript/timeline.ts';
 import {
   firstSentence,
   openActionCount,
@@ -56,7 +56,7 @@ export function ActionsAndPinsSection({ rows, roster, actionsDone, onOpenTurn }:
             <button key={turn.id} type="button" className="person-row" onClick={() => onOpenTurn(turn.id)}>
               <PinGlyph filled size={13} className="flex-none text-accent" />
               <span className="me-1 text-muted-foreground text-xs tabular-nums">
-                {formatClock(turn.start)}
+                {formatTimecode(turn.start)}
               </span>
               <SpeakerDot color={roster.get(turn.speakerKey)?.color} />
               <bdi className="speaker-name max-w-32 flex-none">

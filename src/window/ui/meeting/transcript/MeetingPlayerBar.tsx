@@ -1,6 +1,6 @@
 import { useTranslation } from 'react-i18next';
 import { clamp } from '../../../../shared/clamp.ts';
-import { formatClock } from '../../../../shared/meetings/transcript/timeline.ts';
+import { formatTimecode } from '../../../../shared/meetings/transcript/timeline.ts';
 import type { MeetingClock } from '../../../../shared/meetings/view/index.ts';
 import { isPlayerBusy, type MeetingPlayer, usePlaybackState } from '../../../meetings/player/index.ts';
 import { Button, IconButton } from '../../kit/controls/index.ts';
@@ -43,8 +43,8 @@ function Bar({ player, fallbackTotal, chapterStarts, clock }: MeetingPlayerBarPr
         <span className="text-muted-foreground text-xs">{t('notes.transcript.preparingAudio')}</span>
       ) : (
         <span dir="ltr" className="flex-none text-xs tabular-nums">
-          {formatClock(shown)}
-          <span className="text-muted-foreground"> / {formatClock(scale)}</span>
+          {formatTimecode(shown)}
+          <span className="text-muted-foreground"> / {formatTimecode(scale)}</span>
         </span>
       )}
       <div dir="ltr" className="player-track">
@@ -60,7 +60,7 @@ function Bar({ player, fallbackTotal, chapterStarts, clock }: MeetingPlayerBarPr
           value={clamp(shown, 0, scale)}
           disabled={isBusy}
           aria-label={t('notes.transcript.scrubber')}
-          aria-valuetext={formatClock(shown)}
+          aria-valuetext={formatTimecode(shown)}
           onChange={({ target }) => player.seek(clock.when(Number(target.value)))}
         />
       </div>

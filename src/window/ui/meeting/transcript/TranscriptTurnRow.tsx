@@ -1,7 +1,7 @@
 import { type MouseEvent, memo, useId } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { MeetingAction } from '../../../../shared/bridge/noteRecords.ts';
-import { formatClock } from '../../../../shared/meetings/transcript/timeline.ts';
+import { formatTimecode } from '../../../../shared/meetings/transcript/timeline.ts';
 import type { TranscriptTurn } from '../../../../shared/meetings/transcript/transcriptTurns.ts';
 import {
   type HighlightMatch,
@@ -57,7 +57,7 @@ type TimeProps = Pick<ListTraits, 'handlers' | 'live' | 'whyUnplayable' | 'clock
 
 function StartTime({ turn, handlers, live, whyUnplayable, clock }: TimeProps) {
   const { t } = useTranslation();
-  const time = formatClock(clock.at(turn.start));
+  const time = formatTimecode(clock.at(turn.start));
   if (live || whyUnplayable) return <span className="turn-time">{time}</span>;
   return (
     <button

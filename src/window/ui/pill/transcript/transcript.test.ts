@@ -4,7 +4,7 @@ import type { ResizeResult } from '../../../../shared/bridge/windowRecords.ts';
 import { bridge } from '../../../bridge/index.ts';
 import { fakeService } from '../../../bridge/testing/fakeService.ts';
 import { createLatestValueScheduler } from './latestValueScheduler.ts';
-import { LiveTranscript, NO_TRANSCRIPT } from './liveTranscript.ts';
+import { LiveTranscriptCard, NO_TRANSCRIPT } from './liveTranscriptCard.ts';
 import { splitTranscriptForShimmer } from './splitTranscriptForShimmer.ts';
 
 const RECORDING = { isRecording: true, isProcessing: false, isAssistantVoice: false };
@@ -24,7 +24,7 @@ afterEach(() => {
 async function dictate({ isAssistantOpen = false } = {}) {
   const { push, stop } = fakeService();
   const seen = { now: NO_TRANSCRIPT, resize: Promise.resolve<ResizeResult>({ success: true }) };
-  const transcript = new LiveTranscript({
+  const transcript = new LiveTranscriptCard({
     resizeToContent: () => seen.resize,
     isAssistantOpen: () => isAssistantOpen,
     show: (now) => Object.assign(seen, { now }),

@@ -2,20 +2,20 @@ import { useEffect, useLayoutEffect, useState } from 'react';
 import { bridge } from '../../../bridge/index.ts';
 import {
   type DictationActivity,
-  LiveTranscript,
-  type LiveTranscriptNeeds,
+  LiveTranscriptCard,
+  type LiveTranscriptCardNeeds,
   NO_TRANSCRIPT,
-} from './liveTranscript.ts';
+} from './liveTranscriptCard.ts';
 
 export type LiveTranscriptPanel = ReturnType<typeof useLiveTranscriptPanel>;
 
 /** The needs are read once. */
 export function useLiveTranscriptPanel(
-  needs: Omit<LiveTranscriptNeeds, 'show'>,
+  needs: Omit<LiveTranscriptCardNeeds, 'show'>,
   { isRecording, isProcessing, isAssistantVoice }: DictationActivity,
 ) {
   const [state, show] = useState(NO_TRANSCRIPT);
-  const [transcript] = useState(() => new LiveTranscript({ ...needs, show }));
+  const [transcript] = useState(() => new LiveTranscriptCard({ ...needs, show }));
   useEffect(() => transcript.listen(bridge), [transcript]);
   useLayoutEffect(
     () => transcript.follow({ isRecording, isProcessing, isAssistantVoice }),

@@ -8,7 +8,7 @@ import type { StreamingProviderBinding } from './streamingProviders.ts';
 const STREAMING_FINAL_QUIET_MS = 250;
 const FIXED_SETTLE_MS = 300;
 
-interface LiveTranscriptNeeds {
+interface StreamedTranscriptNeeds {
   binding: StreamingProviderBinding;
   /** `text` is the turn in progress; all that was heard stands here. */
   onPartial(text: string): void;
@@ -25,13 +25,13 @@ export interface LiveText {
 }
 
 /** One dictation's session with its provider: the sound goes in, and the text so far stands here. */
-export class LiveTranscript {
+export class StreamedTranscript {
   finalText = '';
   /** The turn in progress; empty when none is open. */
   partialText = '';
   /** What the provider or the connection first complained of. */
   failure: string | undefined;
-  readonly #needs: LiveTranscriptNeeds;
+  readonly #needs: StreamedTranscriptNeeds;
   readonly #unsubscribes: Array<() => void> = [];
   /** Providers drop what comes before their session, so the first words wait here. */
   #earlyFrames: Uint8Array[] | null = [];
@@ -40,7 +40,7 @@ export class LiveTranscript {
   #isStarted = false;
   #stopping: Promise<StreamingStop> | undefined;
 
-  constructor(needs: LiveTranscriptNeeds) {
+  constructor(needs: StreamedTranscriptNeeds) {
     this.#needs = needs;
   }
 

@@ -30,7 +30,7 @@ export interface DictationActivity {
   isAssistantVoice: boolean;
 }
 
-export interface LiveTranscriptNeeds extends Pick<TranscriptFlowNeeds, 'resizeToContent'> {
+export interface LiveTranscriptCardNeeds extends Pick<TranscriptFlowNeeds, 'resizeToContent'> {
   /** The assistant always wins the surface. */
   isAssistantOpen(): boolean;
   show(state: LiveTranscriptState): void;
@@ -50,8 +50,8 @@ export const NO_TRANSCRIPT: LiveTranscriptState = {
 };
 
 /** The card above a pill that shows a dictation's words as they are heard. */
-export class LiveTranscript {
-  readonly #needs: LiveTranscriptNeeds;
+export class LiveTranscriptCard {
+  readonly #needs: LiveTranscriptCardNeeds;
   readonly #flow: TranscriptFlow;
   /** Each opening and each closing ends the one before. */
   readonly #moves = new NewestRequest();
@@ -62,7 +62,7 @@ export class LiveTranscript {
   #isHeld = false;
   #finalHide: ReturnType<typeof setTimeout> | undefined;
 
-  constructor(needs: LiveTranscriptNeeds) {
+  constructor(needs: LiveTranscriptCardNeeds) {
     this.#needs = needs;
     this.#flow = new TranscriptFlow({ ...needs, show: (change) => this.#set(change) });
   }
