@@ -7,7 +7,7 @@ export const NOTE_OUTPUT_MAX_TOKENS = 4096;
 /** Their prompts say everything themselves, and are only told what the material looks like. */
 const STANDALONE_PROMPT_KEYS: ReadonlySet<unknown> = new Set([DETAILED_NOTES_KEY, FOLLOW_UP_EMAIL_KEY]);
 
-/** This or the next one stands before the prompts of "Generate Notes" and of the user's own actions. */
+/** Stands before the prompt of "Generate Notes" and of the user's own actions; for a meeting the other one does. */
 const NOTE_ACTION_PROMPT = `\
 You improve notes. You receive raw notes, possibly transcribed from speech, and clean them up as the instructions below \
 say. Keep all of their meaning and information, and write clean Markdown.
