@@ -132,7 +132,10 @@ function SettingsHint({ canRetry }: { canRetry: boolean }) {
   return (
     <p>
       {canRetry ? (
-        <RichTranslation text="controlPanel.history.failedCtaAndRetry" nodes={{ settings }} />
+        <RichTranslation
+          text="controlPanel.history.failedCtaAndRetry"
+          nodes={{ settings, retry: t('controlPanel.history.retryTranscription') }}
+        />
       ) : (
         settings
       )}
