@@ -31,6 +31,10 @@ export const LINUX_TERMINAL_CLASSES = [
   'stterm',
 ] as const;
 
+/** Those that are never on the accessibility bus, by the whole names of their processes, which differ from the above. */
+export const HIDDEN_TERMINALS =
+  /^(alacritty|contour|foot|footclient|kitty|konsole|qterminal|rio|wezterm-gui|yakuake)$/m;
+
 const TERMINAL_SIGNATURES: readonly string[] = [...LINUX_TERMINAL_CLASSES, 'iterm'];
 
 /** Names of up to four letters stand inside too many others: "st" in "Postman", "foot" in "football". */

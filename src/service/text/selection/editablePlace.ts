@@ -3,7 +3,7 @@ import type { Platform } from '../../../shared/platform.ts';
 import type { ShellWindow } from '../../../shell/index.ts';
 import { takesText } from '../clipboard/takesText.ts';
 import type { OutsidePrograms } from '../outsidePrograms.ts';
-import { isTerminalSignature } from '../paste/terminalSignature.ts';
+import { HIDDEN_TERMINALS, isTerminalSignature } from '../paste/terminalSignature.ts';
 import { type PasteTarget, signatureOf } from '../target/pasteTarget.ts';
 import type { TextEditMonitor } from '../target/textEditMonitor.ts';
 import type { EditableVerdict } from '../watch/focusedField.ts';
@@ -49,10 +49,6 @@ export async function isTerminal(programs: PlaceNeeds['programs'], target: Paste
   if (target.kind === 'mac-pid' && signature === '') return isTerminalProcess(programs, String(target.pid));
   return isTerminalSignature(signature);
 }
-
-/** By the names of their processes, those that are never on the accessibility bus. */
-const HIDDEN_TERMINALS =
-  /^(alacritty|contour|foot|footclient|kitty|konsole|qterminal|rio|wezterm-gui|yakuake)$/m;
 
 /** One of them may be the program in front that nobody names. */
 async function runsHiddenTerminal(programs: PlaceNeeds['programs']): Promise<boolean> {
