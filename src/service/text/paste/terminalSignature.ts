@@ -31,7 +31,7 @@ export const LINUX_TERMINAL_CLASSES = [
   'stterm',
 ] as const;
 
-/** Those that are never on the accessibility bus, by the whole names of their processes, which differ from the above. */
+/** Those that are never on the accessibility bus, by the whole names of their processes, unlike the above. */
 export const HIDDEN_TERMINALS =
   /^(alacritty|contour|foot|footclient|kitty|konsole|qterminal|rio|wezterm-gui|yakuake)$/m;
 
