@@ -134,6 +134,8 @@ export async function openStudio(desktop: VirtualDesktop) {
       (answers) => sessionStorage.setItem('answers', answers),
       JSON.stringify(scene.answers ?? {}),
     );
+    // Each scene begins without the uploads of the one before
+    await orvane.bridge.keepUploads([]);
     await Promise.all([panel.waitForEvent('load'), panel.evaluate('setTimeout(() => location.reload())')]);
     await panel.locator('#root > *').first().waitFor();
     if (language === 'ar') await panel.evaluate(`document.dir = 'rtl'`);
