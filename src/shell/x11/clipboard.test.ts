@@ -102,6 +102,8 @@ it('lends nothing over what somebody has copied since a moment', async () => {
   await clipboard.lend('spoken', { text: 'old' }, await clipboard.moment());
   const moment = await clipboard.moment();
   await desktop.run('sh', ['-c', 'printf new | xclip -selection clipboard >/dev/null 2>&1']);
+  // It ends before the one that it leaves behind has the clipboard
+  await expect.poll(() => clipboard.readText()).toBe('new');
   await expect(clipboard.lend('spoken', { text: 'old' }, moment)).rejects.toThrow('Another program');
   expect(await clipboard.readText()).toBe('new');
 });
