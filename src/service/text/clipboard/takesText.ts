@@ -12,28 +12,23 @@ const HAS_TEXT_FIELD = `(() => {
 /** All that anybody writes in these are titles, words, and names to find something by. */
 const HAS_NAME_FIELD = "document.activeElement?.matches('input, [data-title]') === true";
 
-const windowInFront = (windows: readonly ShellWindow[]) =>
-  windows.find(({ destroyed, focused }) => !destroyed && focused);
+/** Answers `otherwise` where none of our own windows has the focus, or its page doesn't tell in time. */
+async function askInFront(
+  ownWindows: readonly ShellWindow[],
+  question: string,
+  otherwise: boolean,
+  limitMs = ANSWER_MS,
+): Promise<boolean> {
+  const front = ownWindows.find(({ destroyed, focused }) => !destroyed && focused);
+  if (!front) return otherwise;
+  const asking = front.evaluate<boolean>(question).catch(() => otherwise);
+  return answerWithin(asking, limitMs, otherwise);
+}
 
 /** False while one of our own windows has the focus, but no text field in it. Its page reads the clipboard all the same. */
-export async function takesText(
-  ownWindows: readonly ShellWindow[],
-  limitMs: number = ANSWER_MS,
-): Promise<boolean> {
-  const front = windowInFront(ownWindows);
-  if (!front) return true;
-  const asking = front.evaluate<boolean>(HAS_TEXT_FIELD).catch(() => true);
-  return answerWithin(asking, limitMs, true);
-}
+export const takesText = (ownWindows: readonly ShellWindow[], limitMs?: number): Promise<boolean> =>
+  askInFront(ownWindows, HAS_TEXT_FIELD, true, limitMs);
 
 /** Whether one of our own windows has the focus, in a field for a name. */
-export async function takesName(ownWindows: readonly ShellWindow[]): Promise<boolean> {
-  const asking = windowInFront(ownWindows)?.evaluate<boolean>(HAS_NAME_FIELD);
-  return asking
-    ? answerWithin(
-        asking.catch(() => false),
-        ANSWER_MS,
-        false,
-      )
-    : false;
-}
+export const takesName = (ownWindows: readonly ShellWindow[]): Promise<boolean> =>
+  askInFront(ownWindows, HAS_NAME_FIELD, false);
