@@ -221,8 +221,10 @@ export function joinNames(text: string, dictionary: string): string {
       areParts(words, run) &&
       words.slice(run.start, run.start + run.count).every((word) => /^\p{Lu}/u.test(word)),
   );
-  const isHeard = (term: string) =>
-    names.some((name) => name.letters === lettersOf(term) && name.count > wordCount(term));
+  const isHeard = (term: string) => {
+    const [letters, fewest] = [lettersOf(term), wordCount(term)];
+    return names.some((name) => name.letters === letters && name.count > fewest);
+  };
   for (const term of names.length > 0 ? termsOf(dictionary).filter(isHeard) : []) joinParts(words, term);
   return words.join('');
 }
@@ -230,6 +232,7 @@ export function joinNames(text: string, dictionary: string): string {
 function respell(heard: string[], sure: number[], spelled: readonly string[], term: string): void {
   const said = findTerm(spelled, term);
   if (!said) return;
+  const name = spoken(term);
   const isAll = said.count === spelled.length;
   // What the second hearing has left out beside it must have been said, if the first one was sure of it
   const leavesSureWords = ({ start, count }: Run) =>
@@ -238,7 +241,7 @@ function respell(heard: string[], sure: number[], spelled: readonly string[], te
     ? runsOf(heard, heard.length).filter(leavesSureWords)
     : runsOf(heard, mostWords(said.count, heard));
   const [nearest] = runs
-    .map((run) => ({ ...run, difference: difference(spokenAs(run.letters), spoken(term)) }))
+    .map((run) => ({ ...run, difference: difference(spokenAs(run.letters), name) }))
     .sort((one, other) => one.difference - other.difference);
   if (!nearest || nearest.difference > (isAll ? WAS_HEARD_FOR_ALL : WAS_HEARD_AS)) return;
   const signs = SIGNS_BEHIND.exec(nearest.text)?.[0] ?? '';

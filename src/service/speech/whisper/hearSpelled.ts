@@ -26,7 +26,8 @@ export async function hearSpelled(
   const written = (words: string) => ({ ...heard, text: joinNames(words, dictionary) });
   const words = wordsToHearAgain(first, dictionary, assistantName);
   if (!words) return written(text);
-  const listensForAssistant = words.split(', ').at(-1) === assistantName;
+  const listed = words.split(', ');
+  const listensForAssistant = listed.at(-1) === assistantName;
   // Without a full stop the model takes the name for the beginning of the order, and writes the rest alone
   const initialPrompt = style + (listensForAssistant ? `${words}.` : words);
   const secondAnswer = await ask({ initialPrompt, withSureness: true });
@@ -34,7 +35,7 @@ export async function hearSpelled(
   if (!again.success) return written(text);
   // Who only sounds like the assistant must not be taken for it
   const isOther = assistantName !== undefined && isNameDoubted(secondAnswer, assistantName);
-  const believed = isOther ? words.split(', ').filter((word) => word !== assistantName) : [words];
+  const believed = isOther ? listed.filter((word) => word !== assistantName) : listed;
   const spelled = takeSpelling(first, again.text, believed.join(', '));
   // What is longer or shorter has a sentence twice, or not at all
   if (!assistantName || !listensForAssistant || isOther || !isAsLong(text, again.text))
