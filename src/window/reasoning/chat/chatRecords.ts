@@ -23,7 +23,13 @@ export interface ToolCall {
   undo?: ToolUndo;
   /** It waits for the user's yes. */
   proposal?: Proposal;
+  /** It changes something. */
+  acts?: true;
 }
+
+/** What has been changed, in one line each. */
+export const deedsOf = ({ toolCalls = [] }: Pick<Message, 'toolCalls'>): string[] =>
+  toolCalls.flatMap(({ acts, status, result }) => (acts && status === 'completed' && result) || []);
 
 export type ToolOutcome = Pick<ToolCall, 'status' | 'result' | 'metadata' | 'undo'>;
 

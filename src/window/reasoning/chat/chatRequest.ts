@@ -12,7 +12,13 @@ import { endpointOf } from '../scopes/scopeInference.ts';
 import type { AgentTool, Reading } from '../tools/agentTool.ts';
 import { buildAgentToolRegistry, type ToolBridge } from '../tools/agentTools.ts';
 import { noteReading, passageOf, type ReadNote } from '../tools/noteTools.ts';
-import type { ChatImageAttachment, ChatRequest, ChatTurn, Message } from './chatRecords.ts';
+import {
+  type ChatImageAttachment,
+  type ChatRequest,
+  type ChatTurn,
+  deedsOf,
+  type Message,
+} from './chatRecords.ts';
 import { DATA_INSTRUCTION, quoteNote, turnsWithNotes } from './noteData.ts';
 
 const REMEMBERED_MESSAGES = 20;
@@ -24,6 +30,8 @@ const TOOLS_FROM_BILLIONS = 4;
 const WEB_SEARCH_INSTRUCTION =
   'Use web_search for current events, facts that you are unsure of, and whatever needs up-to-date information.';
 
+const GO_ON = 'Your answer ended there, before its end. Finish it, and do nothing a second time.';
+
 const DOCUMENT_INSTRUCTION =
   'Your answer is typed where the user is writing, as plain text: without Markdown, unless the user asks for it, and without a word about what you have looked up.';
 
@@ -31,7 +39,7 @@ export interface ChatQuestion {
   text: string;
   /** The answer is typed into another program. */
   isForDocument?: boolean | undefined;
-  /** With the question as its last message. */
+  /** With the question as its last message, or with what the model has done before its answer broke off. */
   history: readonly Message[];
   /** What the view says about the note or folder that it shows. */
   noteContext?: string;
@@ -39,6 +47,8 @@ export interface ChatQuestion {
   shownNotes?: readonly ReadNote[];
   searchScope?: ContainerScope | null;
   attachment?: ChatImageAttachment | null;
+  /** The model takes none. */
+  withoutTools?: boolean;
 }
 
 /** Without the time, so that a model on this computer need not read all of the day's requests anew. */
@@ -89,19 +99,27 @@ const relatedNotes = ({ text, searchScope: scope }: ChatQuestion, bridge: ToolBr
     .semanticSearchNotes(text, RELATED_NOTES, scope?.spaceId ?? null, scope?.folderId ?? null)
     .catch(() => []);
 
+function textOfTurn(message: Message): string {
+  const { content, isAwaited, unfinished, selectedContext } = message;
+  // Without a message of its own, the content says why there is no answer
+  const said = unfinished && !unfinished.message ? '' : buildAgentRequestText(content, selectedContext);
+  // Whatever a model does not know to be done, it does again
+  const isUntold = !said || isAwaited || unfinished;
+  return [said, ...(isUntold ? deedsOf(message) : [])].filter(Boolean).join('\n\n');
+}
+
 /** Strict models refuse a chat that the assistant begins, a message without text, and two of one speaker in a row. */
 function turnsOf({ history, attachment }: ChatQuestion): ChatTurn[] {
   const turns: Array<{ role: Message['role']; content: string }> = [];
   for (const message of history.slice(-REMEMBERED_MESSAGES)) {
-    const { role, content, unfinished, selectedContext } = message;
-    // It says why there is no answer
-    if (unfinished && !unfinished.message) continue;
-    const text = buildAgentRequestText(content, selectedContext);
+    const { role } = message;
+    const text = textOfTurn(message);
     const before = turns.at(-1);
     if (!text.trim() || (!before && role === 'assistant')) continue;
     if (before?.role === role) before.content += `\n\n${text}`;
     else turns.push({ role, content: text });
   }
+  if (turns.at(-1)?.role === 'assistant') turns.push({ role: 'user', content: GO_ON });
   return turns.map((turn): ChatTurn => {
     if (!attachment || turn !== turns.at(-1)) return turn;
     return {
@@ -117,7 +135,7 @@ function turnsOf({ history, attachment }: ChatQuestion): ChatTurn[] {
 const forSmallModel = (tool: AgentTool): AgentTool[] =>
   tool.plainly ? [{ ...tool, description: tool.plainly, instruction: '' }] : [];
 
-const billionsOf = (model: string) => Number(/-([\d.]+)b/i.exec(model)?.[1] ?? 0);
+const billionsOf = (model: string) => Number(/[-:]([\d.]+)b/i.exec(model)?.[1] ?? 0);
 
 export async function buildChatRequest(
   question: ChatQuestion,
@@ -127,7 +145,8 @@ export async function buildChatRequest(
   const settings = getSettings();
   const { mode, model, disableThinking } = scope;
   const provider = mode === 'local' ? 'local' : scope.provider;
-  const hasTools = isCloudChatProvider(provider) || billionsOf(model) >= TOOLS_FROM_BILLIONS;
+  const mayTakeTools = isCloudChatProvider(provider) || billionsOf(model) >= TOOLS_FROM_BILLIONS;
+  const hasTools = mayTakeTools && !question.withoutTools;
   const registry = hasTools
     ? buildAgentToolRegistry({
         bridge,
@@ -138,7 +157,7 @@ export async function buildChatRequest(
       })
     : [];
   const tools = provider === 'local' ? registry.flatMap(forSmallModel) : registry;
-  const webSearch = mode === 'providers' && supportsWebSearch(provider, model);
+  const webSearch = hasTools && mode === 'providers' && supportsWebSearch(provider, model);
   const search = relatedNotes(question, bridge);
   // The first one loads its model, and whoever has tools can search himself
   const related = await (tools.length > 0 ? answerWithin(search, LONGEST_SEARCH_MS, []) : search);

@@ -376,6 +376,15 @@ it.each([
   expect(onComplete).not.toHaveBeenCalled();
 });
 
+it('asks a model that takes no tools again without them', async () => {
+  const { ask, answer, scripts, requests, questions } = openChat(at('custom', 'gemma3:12b'));
+  scripts.push(() => refusal(400, 'gemma3:12b does not support tools'));
+  await ask('Hi');
+  expect(answer()).toMatchObject({ content: expect.stringContaining('from the model'), isStreaming: false });
+  expect(requests.map((request) => jsonOf(request).tools?.length > 0)).toEqual([true, false]);
+  expect(questions[0]?.system).not.toContain('tools');
+});
+
 it('delivers what followed the last tool, and shows what came before as a paragraph of its own', async () => {
   const { ask, answer, model } = openChat(at('groq', 'openai/gpt-oss-20b'));
   const onComplete = vi.fn();
@@ -386,6 +395,47 @@ it('delivers what followed the last tool, and shows what came before as a paragr
   await ask('When?', { onComplete });
   expect(answer()?.content).toBe('I will look.\n\nOn Friday.');
   expect(onComplete.mock.calls).toEqual([['On Friday.', []]]);
+});
+
+it('says that no answer came where the model has only looked something up', async () => {
+  const { ask, answer, model } = openChat(at('groq', 'openai/gpt-oss-20b'));
+  const search = { name: 'search_notes', input: { query: 'oak' } };
+  for (const [text, shown] of [
+    ['', { content: 'The model returned no response.', unfinished: {} }],
+    ['I will look.', { content: 'I will look.', unfinished: { messageKey: 'agentMode.chat.emptyResponse' } }],
+  ] as const) {
+    model.reply = ({ toolResults }) => (toolResults.length > 0 ? {} : { text, toolCall: search });
+    await ask('When?');
+    expect(answer()).toMatchObject(shown);
+  }
+});
+
+it('tells a model that said nothing of it what it has done, so that it does it once', async () => {
+  const saveNote = (title: string) => ({ success: true, note: { id: 9, title } as NoteItem });
+  const { ask, model, requests, shown, turns } = openChat(at('custom', 'any'), {}, { saveNote });
+  const toolCall = { name: 'create_note', input: { title: 'Milk', content: 'I need milk' } };
+  const order = 'Note that I need milk';
+  const done = [
+    { role: 'user', content: order },
+    { role: 'assistant', content: 'Created note: "Milk"' },
+  ];
+  // Behind the instructions and the notes
+  const lastSent = () => requests.map(jsonOf).at(-1).messages.slice(3);
+  model.reply = ({ toolResults }) => (toolResults.length > 0 ? {} : { toolCall });
+  await ask(order);
+  model.reply = () => ({ text: 'You are welcome.' });
+  await ask('Thanks');
+  expect(lastSent()).toEqual([...done, { role: 'user', content: 'Thanks' }]);
+
+  shown.messages = [];
+  model.reply = ({ toolResults }) => (toolResults.length > 0 ? { breaksOff: true } : { toolCall });
+  await ask(order);
+  model.reply = () => ({ text: 'It is noted.' });
+  await turns.send(order, shown.messages);
+  expect(lastSent()).toEqual([
+    ...done,
+    { role: 'user', content: expect.stringContaining('nothing a second') },
+  ]);
 });
 
 it.each([

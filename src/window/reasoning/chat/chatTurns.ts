@@ -1,4 +1,5 @@
 import type { ContainerScope } from '../../../shared/bridge/conversations.ts';
+import { codedError } from '../../../shared/codedError.ts';
 import type { Logger } from '../../../shared/logger.ts';
 import { messageOf } from '../../../shared/messageOf.ts';
 import type { AgentSelectionContext } from '../../../shared/reasoning/agentSelectionContext.ts';
@@ -98,6 +99,8 @@ interface Turn {
 
 const FLUSH_MS = 32;
 const STOPPED = { message: 'Stopped', messageKey: 'agentMode.chat.stopped' };
+/** Why many a server refuses a chat with tools: its model knows none. */
+const NAMES_TOOLS = /\btools?\b/i;
 const CUT_OFF = { message: 'Cut off', messageKey: 'agentMode.chat.cutOff' };
 
 const hasTarget = ({ mode, model, remoteUrl }: ResolvedLLMConfig) =>
@@ -190,13 +193,16 @@ export class ChatTurns {
         ...(action === 'use' && { orvaneAction: action }),
       });
     }
-    const question = { ...context, text, history, isForDocument };
+    const question: ChatQuestion = {
+      ...{ ...context, text, history, isForDocument },
+      ...(attachScreenContext && { attachment }),
+    };
     try {
-      const end = await this.#stream(
-        turn,
-        { ...question, ...(attachScreenContext && { attachment }) },
-        config,
-      );
+      const end = await this.#stream(turn, question, config).catch((refusal) => {
+        const { content, toolCalls } = turn.reply;
+        if (content || toolCalls.length > 0 || !NAMES_TOOLS.test(messageOf(refusal))) throw refusal;
+        return this.#stream(turn, { ...question, withoutTools: true }, config);
+      });
       if (end) this.#end(turn, end);
       else await this.#complete(turn);
     } catch (error) {
@@ -240,7 +246,8 @@ export class ChatTurns {
       reply.content += isNext ? `\n\n${event.text}` : event.text;
     } else if (event.type === 'tool_call') {
       const proposal = turn.proposals.get(event.call.id)?.proposal;
-      const call: ToolCall = { ...event.call, status: 'executing', ...(proposal && { proposal }) };
+      const acts = turn.acting.includes(event.call.name) && ({ acts: true } as const);
+      const call: ToolCall = { ...event.call, status: 'executing', ...acts, ...(proposal && { proposal }) };
       reply.toolCalls = [...reply.toolCalls, call];
       turn.answerFrom = reply.content.length;
       if (event.call.name === 'web_search') turn.reading.hasOthersWords = true;
@@ -276,17 +283,14 @@ export class ChatTurns {
 
   async #complete(turn: Turn): Promise<void> {
     const { reply, options, answerFrom } = turn;
-    const text = reply.content.trim();
-    if (!text && reply.toolCalls.length === 0) {
-      this.#respond(turn);
-      const content = this.#needs.translate('agentMode.chat.emptyResponse');
-      return this.#finish(turn, { content, unfinished: {} });
-    }
-    this.#finish(turn);
-    const acts = reply.toolCalls.filter(({ name }) => turn.acting.includes(name));
-    const done = acts.map(({ result }) => result).join('\n');
+    const said = reply.content.slice(answerFrom).trim();
+    const acts = reply.toolCalls.filter((call) => call.acts);
     // What was said before a tool was called is no answer, unless that has done what was asked
-    const answer = reply.content.slice(answerFrom).trim() || (done && (text || done));
+    if (!said && acts.length === 0)
+      throw codedError('The model returned no response', { messageKey: 'agentMode.chat.emptyResponse' });
+    this.#finish(turn);
+    const done = acts.map(({ result }) => result).join('\n');
+    const answer = said || (done && (reply.content.trim() || done));
     if (answer && this.#turn === turn) await options.onComplete?.(answer, acts);
   }
 

@@ -12,7 +12,7 @@ import { logger } from '../../logger.ts';
 import { getSettings, i18n } from '../../settings/index.ts';
 import { WHILE_STORAGE_REFUSES } from '../../settings/untilStored.ts';
 import { reasoningService } from '../reasoning.ts';
-import { type Message, newMessage } from './chatRecords.ts';
+import { deedsOf, type Message, newMessage } from './chatRecords.ts';
 import {
   type ChatActivity,
   type ChatReply,
@@ -186,7 +186,10 @@ export class Conversation {
       await prepare();
       const { messages } = this.store.getState();
       const at = messages.findLastIndex(({ role }) => role === 'user');
-      await this.turns.send(messages[at]?.content ?? '', messages.slice(0, at + 1), options);
+      // An answer that broke off may have done a part of what it was asked for
+      const hasActed = messages.slice(at + 1).some((message) => deedsOf(message).length > 0);
+      const history = hasActed ? messages : messages.slice(0, at + 1);
+      await this.turns.send(messages[at]?.content ?? '', history, options);
       return true;
     } finally {
       this.store.setState({ isSending: false });

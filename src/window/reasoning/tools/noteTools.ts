@@ -37,6 +37,8 @@ export type NotesBridge = Pick<
 >;
 
 const DEFAULT_HITS = 5;
+/** A model may ask for a thousand, which it could not read. */
+const MOST_HITS = 20;
 const DICTATION_HITS = 3;
 const PREVIEW_CHARACTERS = 500;
 /** An hour of talk has sixty thousand, which few models take beside all else. */
@@ -153,7 +155,7 @@ export const searchNotesTool = (
   }),
   execute: answering('searchFailed', async ({ query: given, limit }) => {
     const query = textOf(given).trim();
-    const most = typeof limit === 'number' ? limit : DEFAULT_HITS;
+    const most = typeof limit === 'number' ? clamp(limit, 1, MOST_HITS) : DEFAULT_HITS;
     const search = [query, most, scope?.spaceId ?? null, scope?.folderId ?? null] as const;
     const byMeaning = query ? await bridge.semanticSearchNotes(...search).catch(() => null) : null;
     const byWords = () => (query ? bridge.searchNotes(...search) : newestNotes(bridge, most, scope));
