@@ -1,18 +1,13 @@
-/** Providers that are reached with a key of the user's, and the setting that stands for each key. */
-export const PROVIDER_KEY_SETTINGS = {
-  openai: 'openaiApiKey',
-  groq: 'groqApiKey',
-  gemini: 'geminiApiKey',
-  anthropic: 'anthropicApiKey',
-  tinfoil: 'tinfoilApiKey',
-  custom: 'cleanupCustomApiKey',
-  openrouter: 'openrouterApiKey',
-  corti: 'cortiApiKey',
-} as const;
-export type ByokProvider = keyof typeof PROVIDER_KEY_SETTINGS;
+import { cloudProviders } from '../config/modelRegistry/cloudProviders.ts';
+import type { KeyedProviderId } from '../config/secretSlots.ts';
+
+const rowOf = (provider?: string) => cloudProviders.find(({ id }) => id === provider);
+
+/** Reached with a key of the user's: a provider of the registry, or an address of his own. */
+export type ByokProvider = KeyedProviderId | 'custom';
 
 export const isByokProvider = (provider: string): provider is ByokProvider =>
-  Object.hasOwn(PROVIDER_KEY_SETTINGS, provider);
+  provider === 'custom' || rowOf(provider) !== undefined;
 
 export const isCloudChatProvider = (provider: string): provider is ByokProvider | 'orvane' =>
   isByokProvider(provider) || provider === 'orvane';
@@ -35,16 +30,9 @@ export function resolveChatRoute(chat: {
     : { kind: 'local' };
 }
 
-const IMAGE_PROVIDERS: ReadonlySet<unknown> = new Set([
-  'openai',
-  'custom',
-  'openrouter',
-  'anthropic',
-  'gemini',
-]);
-
 /** Whether a request to this provider can carry a picture at all. */
-export const providerSupportsImages = (provider?: string): boolean => IMAGE_PROVIDERS.has(provider);
+export const providerSupportsImages = (provider?: string): boolean =>
+  provider === 'custom' || rowOf(provider)?.takesImages === true;
 
 /** Older Gemini models cannot search and call tools in one request. */
 export const supportsWebSearch = (provider: string, model: string): boolean =>

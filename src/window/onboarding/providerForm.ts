@@ -36,8 +36,11 @@ const EMPTY_DRAFT: ProviderStepDraft = {
   customModel: '',
 };
 
+/** With a list of models to choose from. */
+const listedProviders = cloudProviders.filter(({ models }) => models.length > 0);
+
 export const providersFor = (job: SetupJob): readonly OfferedProvider[] =>
-  job === 'dictation' ? transcriptionProviders : cloudProviders;
+  job === 'dictation' ? transcriptionProviders : listedProviders;
 
 export const findProvider = (job: SetupJob, providerId: string): OfferedProvider | undefined =>
   providersFor(job).find(({ id }) => id === providerId);

@@ -5,28 +5,22 @@ import type {
   CloudModelDefinition,
   ModelDefinition,
 } from '../../shared/config/modelRegistry/modelEntries.ts';
+import { isByokProvider } from '../../shared/reasoning/chatRouting.ts';
 import { i18n } from '../settings/i18n.ts';
 import { getSettings } from '../settings/index.ts';
-
-/** Providers whose models are not in the registry. */
-const UNLISTED_PROVIDERS: Readonly<Record<string, string>> = {
-  openrouter: 'OpenRouter',
-  orvane: 'Orvane Cloud',
-};
 
 export function getProviderDisplayName(provider: string): string {
   const listed = cloudProviders.find(({ id }) => id === provider)?.name;
   if (listed) return listed;
   if (provider === 'local' || provider === 'custom') return i18n.t(`providerNames.${provider}`);
-  return Object.hasOwn(UNLISTED_PROVIDERS, provider) ? (UNLISTED_PROVIDERS[provider] ?? provider) : provider;
+  return provider === 'orvane' ? 'Orvane Cloud' : provider;
 }
 
-const isCloudProvider = (provider: string) => cloudProviders.some(({ id }) => id === provider);
 const isLocalFamily = (provider: string) => localProviders.some(({ id }) => id === provider);
 
 export function isProviderValidForMode(provider: string, mode: InferenceMode): boolean {
   if (mode === 'local') return isLocalFamily(provider);
-  return mode !== 'providers' || ['custom', 'openrouter'].includes(provider) || isCloudProvider(provider);
+  return mode !== 'providers' || isByokProvider(provider);
 }
 
 /** OpenRouter puts the vendor before a model's own id. */

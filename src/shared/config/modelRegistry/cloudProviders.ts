@@ -1,17 +1,26 @@
+import { API_ENDPOINTS } from '../apiEndpoints.ts';
+import type { KeyedProviderId } from '../secretSlots.ts';
 import { type CloudModelDefinition, type CloudProviderData, descriptionKeyOf } from './modelEntries.ts';
 
 type Row = readonly [id: string, name: string, description: string, own?: Partial<CloudModelDefinition>];
 
 /** `shared` holds for all models of a provider, unless a row says otherwise. */
 const provider = (
-  id: string,
+  id: KeyedProviderId,
   name: string,
-  { defaultModel, ...shared }: Partial<CloudModelDefinition> & { defaultModel?: string },
+  baseUrl: string,
+  {
+    defaultModel,
+    takesImages,
+    ...shared
+  }: Partial<CloudModelDefinition> & Pick<CloudProviderData, 'defaultModel' | 'takesImages'>,
   rows: readonly Row[],
 ): CloudProviderData => ({
   id,
   name,
+  baseUrl,
   ...(defaultModel && { defaultModel }),
+  ...(takesImages && { takesImages }),
   models: rows.map(([model, title, description, own]) => ({
     id: model,
     name: title,
@@ -29,7 +38,13 @@ export const cloudProviders: CloudProviderData[] = [
   provider(
     'openai',
     'OpenAI',
-    { tokenParam: 'max_completion_tokens', supportsTemperature: false, supportsVision: true },
+    API_ENDPOINTS.OPENAI_BASE,
+    {
+      takesImages: true,
+      tokenParam: 'max_completion_tokens',
+      supportsTemperature: false,
+      supportsVision: true,
+    },
     [
       ['gpt-6-astra', 'GPT-6 Astra', 'Most capable model'],
       ['gpt-5.6-sol', 'GPT-5.6 Sol', 'Deep reasoning for demanding work'],
@@ -42,7 +57,8 @@ export const cloudProviders: CloudProviderData[] = [
   provider(
     'anthropic',
     'Anthropic',
-    { defaultModel: 'claude-sonnet-5', supportsTemperature: false, supportsVision: true },
+    API_ENDPOINTS.ANTHROPIC_BASE,
+    { takesImages: true, defaultModel: 'claude-sonnet-5', supportsTemperature: false, supportsVision: true },
     [
       ['claude-fable-5-1', 'Claude Fable 5.1', 'Most capable model'],
       ['claude-fable-5', 'Claude Fable 5', 'Top quality for long tasks'],
@@ -56,7 +72,7 @@ export const cloudProviders: CloudProviderData[] = [
       ['claude-opus-4-6', 'Claude Opus 4.6', 'Earlier flagship', temperature],
     ],
   ),
-  provider('gemini', 'Google Gemini', {}, [
+  provider('gemini', 'Google Gemini', API_ENDPOINTS.GEMINI, { takesImages: true }, [
     ['gemini-3.5-flash', 'Gemini 3.5 Flash', 'Fast and capable', { supportsVision: true, ...thinking }],
     [
       'gemini-3.5-flash-lite',
@@ -71,13 +87,15 @@ export const cloudProviders: CloudProviderData[] = [
     ['gemma-4-31b-it', 'Gemma 4 31B', 'Open model, best of its family'],
     ['gemma-4-26b-a4b-it', 'Gemma 4 26B MoE', 'Open model, quick for its size'],
   ]),
-  provider('groq', 'Groq', {}, [
+  provider('groq', 'Groq', API_ENDPOINTS.GROQ_BASE, {}, [
     ['openai/gpt-oss-120b', 'GPT-OSS 120B', 'Large open reasoning model at high speed', thinking],
     ['openai/gpt-oss-20b', 'GPT-OSS 20B', 'Smaller open reasoning model', thinking],
   ]),
+  provider('openrouter', 'OpenRouter', API_ENDPOINTS.OPENROUTER_BASE, { takesImages: true }, []),
   provider(
     'tinfoil',
     'Tinfoil',
+    API_ENDPOINTS.TINFOIL_BASE,
     { defaultModel: 'glm-5-3', tokenParam: 'max_tokens', supportsTemperature: true, ...thinking },
     [
       ['glm-5-3', 'GLM-5.3', 'Private agentic coding model in secure enclaves, 1M context'],
@@ -85,10 +103,16 @@ export const cloudProviders: CloudProviderData[] = [
       ['gemma4-31b', 'Gemma 4 31B', 'Private multilingual reasoning model with tool calling, 256K context'],
     ],
   ),
-  provider('corti', 'Corti', { tokenParam: 'max_tokens', supportsTemperature: true }, [
-    ['corti-s1-instant', 'Corti S1 Instant', 'Medical model, immediate answers'],
-    ['corti-s1', 'Corti S1', 'Medical model, best quality'],
-    ['corti-s1-mini-instant', 'Corti S1 Mini Instant', 'Smaller medical model, immediate answers'],
-    ['corti-s1-mini', 'Corti S1 Mini', 'Smaller medical model'],
-  ]),
+  provider(
+    'corti',
+    'Corti',
+    API_ENDPOINTS.CORTI_MODELS_BASE,
+    { tokenParam: 'max_tokens', supportsTemperature: true },
+    [
+      ['corti-s1-instant', 'Corti S1 Instant', 'Medical model, immediate answers'],
+      ['corti-s1', 'Corti S1', 'Medical model, best quality'],
+      ['corti-s1-mini-instant', 'Corti S1 Mini Instant', 'Smaller medical model, immediate answers'],
+      ['corti-s1-mini', 'Corti S1 Mini', 'Smaller medical model'],
+    ],
+  ),
 ];

@@ -1,3 +1,4 @@
+import type { KeyedProviderId } from '../secretSlots.ts';
 import type { PublishedFile } from './publishedFiles.ts';
 
 /** What every model shows in a picker. Its translated description, where there is one, replaces `description`. */
@@ -73,11 +74,15 @@ export interface CloudModelDefinition extends ModelEntry {
 }
 
 export interface CloudProviderData {
-  readonly id: string;
+  readonly id: KeyedProviderId;
   readonly name: string;
+  /** With the version path. */
+  readonly baseUrl: string;
+  /** A request to it can carry a picture. */
+  readonly takesImages?: boolean;
   /** Stated where it is not the first. */
   readonly defaultModel?: string;
-  /** A window replaces the confidential provider's list by its live catalogue. */
+  /** Empty where the provider is asked for them. A window replaces the confidential provider's list by its live catalogue. */
   models: readonly CloudModelDefinition[];
 }
 

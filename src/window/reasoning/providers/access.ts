@@ -1,11 +1,11 @@
 // Where a request may go, and what stands for its key.
 import type { ReasoningConfig } from '../../../shared/bridge/reasoningRecords.ts';
-import { API_ENDPOINTS, ensureV1Suffix } from '../../../shared/config/apiEndpoints.ts';
-import { SECRET_SLOT_BY_STORE_KEY } from '../../../shared/config/secretSlots.ts';
+import { ensureV1Suffix } from '../../../shared/config/apiEndpoints.ts';
+import { cloudProviders } from '../../../shared/config/modelRegistry/cloudProviders.ts';
+import { SECRET_SLOT_BY_BASE, type SecretSlot } from '../../../shared/config/secretSlots.ts';
 import { hostMatchesDomain, isSecureHttpEndpoint } from '../../../shared/config/urlUtils.ts';
-import { type ByokProvider, PROVIDER_KEY_SETTINGS } from '../../../shared/reasoning/chatRouting.ts';
+import type { ByokProvider } from '../../../shared/reasoning/chatRouting.ts';
 import { requireOrvaneCloud } from '../../../shared/reasoning/orvaneCloud.ts';
-import { getProviderDisplayName } from '../../speech/modelRegistry.ts';
 import { resolveSavedKey } from '../../speech/resolveSavedKey.ts';
 import type { ProviderContext } from './adapter.ts';
 
@@ -15,16 +15,6 @@ export interface ProviderAccess {
   apiKey: string;
 }
 
-const PROVIDER_BASES = {
-  openai: API_ENDPOINTS.OPENAI_BASE,
-  anthropic: API_ENDPOINTS.ANTHROPIC_BASE,
-  gemini: API_ENDPOINTS.GEMINI,
-  groq: API_ENDPOINTS.GROQ_BASE,
-  tinfoil: API_ENDPOINTS.TINFOIL_BASE,
-  openrouter: API_ENDPOINTS.OPENROUTER_BASE,
-  corti: API_ENDPOINTS.CORTI_MODELS_BASE,
-} satisfies Record<Exclude<ByokProvider, 'custom'>, string>;
-
 /** These have adapters of their own, and a custom endpoint's key is none of theirs. */
 const NO_CUSTOM_ENDPOINTS = [
   'api.groq.com',
@@ -33,10 +23,8 @@ const NO_CUSTOM_ENDPOINTS = [
   'tinfoil.sh',
 ];
 
-function savedKeyOf(provider: ByokProvider, context: ProviderContext): Promise<string> {
-  const field = PROVIDER_KEY_SETTINGS[provider];
-  return resolveSavedKey(context.getSettings()[field], SECRET_SLOT_BY_STORE_KEY[field].base, context.bridge);
-}
+const savedKeyOf = (slot: SecretSlot, { getSettings, bridge }: ProviderContext): Promise<string> =>
+  resolveSavedKey(getSettings()[SECRET_SLOT_BY_BASE[slot].storeKey], slot, bridge);
 
 function faultOfCustomBase(base: string): string | null {
   if (!base) return 'Custom endpoint is not configured';
@@ -57,7 +45,7 @@ async function customAccess(config: ReasoningConfig, context: ProviderContext): 
   // The clean-up's key goes only to the address that it was saved for.
   const isCleanupEndpoint = entered === context.getSettings().cleanupCloudBaseUrl.trim();
   const apiKey =
-    config.customApiKey?.trim() || (isCleanupEndpoint ? await savedKeyOf('custom', context) : '');
+    config.customApiKey?.trim() || (isCleanupEndpoint ? await savedKeyOf('cleanup-custom', context) : '');
   return { baseUrl, apiKey };
 }
 
@@ -67,16 +55,18 @@ export async function resolveByokAccess(
   context: ProviderContext,
 ): Promise<ProviderAccess> {
   if (provider === 'custom') return customAccess(config, context);
+  const listed = cloudProviders.find(({ id }) => id === provider);
+  if (!listed) throw new Error(`Unsupported reasoning provider: ${provider}`);
+  const { name, baseUrl } = listed;
   const apiKey = await savedKeyOf(provider, context);
   if (!apiKey) {
-    const name = getProviderDisplayName(provider);
     throw Object.assign(new Error(`${name} API key not configured`), {
       code: 'API_KEY_MISSING',
       provider: name,
     });
   }
   if (provider === 'tinfoil') context.refreshTinfoilModels();
-  return { baseUrl: PROVIDER_BASES[provider], apiKey };
+  return { baseUrl, apiKey };
 }
 
 /** A request that names no server of its own goes to the clean-up's, and only then takes the clean-up's key. */

@@ -13,16 +13,7 @@ import { ModelCardList, type ModelListProps, ProviderTabs, toModelOption } from 
 import { type KeyedProvider, keyedProvider, setCredential } from './providerCatalogue.ts';
 import { checkKey } from './refusedKeys.ts';
 
-const REASONING_CLOUD_PROVIDER_IDS = [
-  'openai',
-  'anthropic',
-  'gemini',
-  'groq',
-  'openrouter',
-  'tinfoil',
-  'corti',
-  'custom',
-];
+const TABS: readonly string[] = [...cloudProviders.map(({ id }) => id), 'custom'];
 
 /** What the picker holds of a scope until the user confirms it. */
 export interface ScopeDraft {
@@ -77,13 +68,11 @@ function ListedProvider({
 export function ReasoningModelSelector({ draft, onChange }: ScopeDraftProps) {
   const { t } = useTranslation();
   const { openrouterApiKey, setOpenrouterApiKey } = useSettingsStore();
-  const [tab, setTab] = useState(
-    REASONING_CLOUD_PROVIDER_IDS.includes(draft.provider) ? draft.provider : 'openai',
-  );
+  const [tab, setTab] = useState(TABS.includes(draft.provider) ? draft.provider : 'openai');
   const provider = keyedProvider(tab);
   const model = draft.provider === tab ? draft.model : '';
   const setModel = (chosen: string) => onChange({ provider: tab, model: chosen });
-  const tabs = REASONING_CLOUD_PROVIDER_IDS.map((id) => ({
+  const tabs = TABS.map((id) => ({
     id,
     logo: id,
     name: keyedProvider(id)?.name ?? t('reasoning.custom.providerName'),
