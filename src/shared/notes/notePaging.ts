@@ -60,11 +60,11 @@ export function placeNoteInList(
   return rest.toSpliced(place === -1 ? rest.length : place, 0, note);
 }
 
-export function appendNotePage(
-  loaded: NoteListItem[],
-  page: readonly NoteListItem[],
+export function appendNotePage<Row extends NoteListItem>(
+  loaded: Row[],
+  page: readonly Row[],
   deleted: ReadonlySet<number> = new Set(),
-): NoteListItem[] {
+): Row[] {
   const known = new Set(loaded.map(({ id }) => id));
   const fresh = page.filter(({ id }) => !known.has(id) && !deleted.has(id));
   return fresh.length === 0 ? loaded : [...loaded, ...fresh].sort(compareNotesForList);

@@ -1,5 +1,6 @@
 export * from './containerKeys.ts';
 export {
+  deletedNoteIds,
   ensureContainerLoaded,
   loadMoreContainer,
   setContainerExpanded,

@@ -142,3 +142,35 @@ test('a paged list asks once for each page, and follows what happens to its note
     false,
   ]);
 });
+
+test('a paged list shows notes again that were restored together', async () => {
+  const { usePagedNotes } = await import('../usePagedNotes.ts');
+  const { result } = renderHook(() => usePagedNotes({ kind: 'note' }));
+  const hasNewest = () => result.current.items?.some(({ id }) => id === 125);
+  await vi.waitUntil(hasNewest);
+  act(() => service.push('onNoteDeleted', { id: 125 }));
+  expect(hasNewest()).toBe(false);
+  act(() => service.push('onManyNotesAdded'));
+  await vi.waitUntil(hasNewest, 10_000);
+});
+
+test('a further page that is asked for while a paged list loads anew leaves no gap', async () => {
+  const { usePagedNotes } = await import('../usePagedNotes.ts');
+  notes = Array.from({ length: 350 }, (_, index) => madeNote({ id: index + 1, folder_id: 1 }));
+  const { result } = renderHook(() => usePagedNotes({ kind: 'note' }));
+  const ids = () => result.current.items?.map(({ id }) => id) ?? [];
+  await vi.waitUntil(() => result.current.items);
+  await act(async () => result.current.loadMore());
+  expect(ids()).toHaveLength(200);
+  const late = deferred<void>();
+  slowness = late.promise;
+  act(() => service.push('onFolderDeleted', { id: 9 }));
+  await act(async () => {
+    const more = result.current.loadMore();
+    late.resolve();
+    await more;
+  });
+  await vi.waitUntil(() => !result.current.loadingMore);
+  await act(async () => result.current.loadMore());
+  expect(ids()).toEqual(Array.from(ids(), (_, index) => 350 - index));
+});

@@ -1,6 +1,6 @@
 import { useEffect, useEffectEvent, useRef } from 'react';
 import { useTranslation } from 'react-i18next';
-import type { Paging } from '../../../notes/usePagedNotes.ts';
+import type { Paging } from '../../../notes/pagedList.ts';
 import { Button } from '../../kit/controls/index.ts';
 
 const AHEAD = '0px 0px 600px';

@@ -7,7 +7,7 @@ import { noteWhen } from '../../../../shared/notes/noteWhen.ts';
 import { noteChipSummary } from '../../../labels/labelChips.ts';
 import { useLabelLinksForNotes, useLabelStore } from '../../../labels/labelStore.ts';
 import { listedName } from '../../../notes/listedName.ts';
-import type { Paging } from '../../../notes/usePagedNotes.ts';
+import type { Paging } from '../../../notes/pagedList.ts';
 import { useUiLocale } from '../../../settings/index.ts';
 import { Button, Checkbox } from '../../kit/controls/index.ts';
 import { formatRelativeTime } from '../../kit/dates/dateFormatting.ts';
