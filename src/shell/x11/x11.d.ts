@@ -85,9 +85,6 @@ declare module 'x11' {
   export interface XineramaExtension {
     QueryScreens(done: Done<Rectangle[]>): void;
   }
-  export interface RandrExtension {
-    SelectInput(wid: number, mask: number): void;
-  }
   export interface ResourceExtension {
     QueryClientIds(specs: { client: number; mask: number }[], done: Done<{ value: number[] }[]>): void;
   }
@@ -104,7 +101,6 @@ declare module 'x11' {
     fixes: FixesExtension;
     shape: ShapeExtension;
     xinerama: XineramaExtension;
-    randr: RandrExtension;
     res: ResourceExtension;
     xinput: InputExtension;
   }
@@ -133,7 +129,6 @@ declare module 'x11' {
     ): void;
     ChangeWindowAttributes(wid: number, attributes: WindowAttributes): void;
     GetWindowAttributes(wid: number, done: Done<{ visual: number; mapState: number }>): void;
-    DestroyWindow(wid: number): void;
     MapWindow(wid: number): void;
     UnmapWindow(wid: number): void;
     MoveWindow(wid: number, x: number, y: number): void;

@@ -1,8 +1,9 @@
-import type { LabelItem, LabelLinkState } from '../../../shared/bridge/labelRecords.ts';
+import type { LabelItem } from '../../../shared/bridge/labelRecords.ts';
 import type { NoteItem } from '../../../shared/bridge/noteRecords.ts';
 import { TRANSCRIPT_EXAMPLE } from '../../../shared/cli/cliRoutes.ts';
 import { type Fields, fieldsOf, listOf, parseJson, textOf } from '../../../shared/looseJson.ts';
 import type { DatabaseManager } from '../../storage/databaseManager.ts';
+import { isLinkState } from '../../storage/labels/labelRows.ts';
 import type { FolderEdits } from '../../storage/notes/folderEdits.ts';
 import type { NoteEdits } from '../../storage/notes/noteEdits.ts';
 import type { NoteEffects } from '../../storage/notes/noteEffects.ts';
@@ -35,7 +36,6 @@ export interface NoteRouteNeeds {
 
 type NoteFields = NoteChanges & { source_file?: string | null };
 
-const LABEL_STATES: readonly LabelLinkState[] = ['applied', 'suggested', 'rejected'];
 const MOST_LABELLED_NOTES = 2000;
 
 const FIELD_TYPES = {
@@ -100,8 +100,8 @@ function labelledNoteIds(label: string, { query }: RouteRequest, { database }: N
     all.find(({ id }) => id === Number(label)) ??
     all.find(({ name }) => name.toLowerCase() === label.trim().toLowerCase());
   if (!found) throw notFound(`No label named '${label}'`);
-  const state = LABEL_STATES.find((known) => known === (query.get('label_state') || 'applied'));
-  if (!state) throw invalid("'label_state' must be applied, suggested or rejected");
+  const state = query.get('label_state') || 'applied';
+  if (!isLinkState(state)) throw invalid("'label_state' must be applied, suggested or rejected");
   return database.labelLinks
     .getLabelNotes(found.id, { state, limit: MOST_LABELLED_NOTES })
     .map(({ id }) => id);

@@ -21,7 +21,6 @@ import { stageAudio } from './stageAudio.ts';
 
 /** Inside the archive's own folder, so that it takes the files by renaming them. */
 const STAGING_DIR = '.macwhisper-import';
-const PROVIDERS = ['google', 'microsoft', 'apple', 'fantastical'];
 const DAY_MS = 86_400_000;
 
 export interface ImportNeeds extends ScanNeeds, Pick<NoteFacts, 'fallbackTitle'> {
@@ -49,7 +48,7 @@ export const importNotRun = (reason: 'not-installed' | 'failed'): MacWhisperImpo
 function eventsAround(plan: readonly PlannedItem[], { database }: ImportRun): CalendarEvent[] {
   const start = (plan[0]?.startedAt ?? 0) - DAY_MS;
   const end = plan.reduce((last, { endedAt }) => Math.max(last, endedAt ?? 0), 0) + DAY_MS;
-  return attempt(() => database.calendars.getCalendarEventsInRange({ start, end }, PROVIDERS), []);
+  return attempt(() => database.calendars.getCalendarEventsInRange({ start, end }), []);
 }
 
 function adoptAudio(
