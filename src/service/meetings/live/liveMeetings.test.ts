@@ -614,10 +614,22 @@ describe('a meeting over a streaming provider', () => {
     await bed.play(2000, { mic: user });
     const mic = bed.clients.at(-2);
     mic?.say('Am I back?', Date.now());
-    expect([bed.clients.length, mic?.audio.length, mic?.sessionStartedAt]).toEqual([8, 50, STARTED_AT + 100]);
+    expect([bed.clients.length, mic?.audio.length, mic?.sessionStartedAt]).toEqual([8, 50, STARTED_AT]);
     expect([bed.lines(), bed.payloads('onMeetingLinesMissing')]).toEqual([['final mic: Am I back?'], []]);
     await bed.stop();
     expect(bed.stopped[0]?.archiveTracks.mic?.text).toEqual({ by: 'deepgram-realtime', isWhole: true });
+  });
+
+  it('counts the time of its lines from the sound that has waited for it', async () => {
+    const bed = liveMeetingTestBed();
+    await bed.start(STREAMING);
+    await bed.play(1000, { mic: user, system: others });
+    bed.call('meetingTranscriptionMakeWay', 'one');
+    await bed.stop();
+    await bed.play(3000, { mic: user, system: others });
+    await bed.start({ ...STREAMING, sessionId: 'two', noteId: 8 });
+    const begins = bed.clients.slice(2).map(({ sessionStartedAt }) => Number(sessionStartedAt) - STARTED_AT);
+    expect(begins).toEqual([1000, 1000]);
   });
 
   it('records on without the key of its provider, says so at once, and listens when there is one', async () => {

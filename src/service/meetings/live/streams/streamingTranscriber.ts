@@ -49,7 +49,7 @@ export class StreamingTranscriber implements MeetingTranscriber {
     if (this.#chunkCounts[source]++ % CHUNKS_BETWEEN_LEVEL_LINES === 0) {
       logger.debug(LEVEL_LINES[source], computeChunkStats(chunk.bytes), 'meeting');
     }
-    streams.send(source, source === 'mic' ? { bytes: echo.gateMic(chunk) } : chunk);
+    streams.send(source, source === 'mic' ? { ...chunk, bytes: echo.gateMic(chunk) } : chunk);
   }
 
   dropSystem(): Promise<void> {
