@@ -197,6 +197,26 @@ it('takes a typed key along to a mended address, and not to the next server', as
   ]);
 });
 
+it('ties a speech key that is typed first to the address that follows, also once that is mended', async () => {
+  const { press, user, callsOf } = showSettings('dictation', {
+    answers: { saveCustomTranscriptionKey: () => ({ success: true }) },
+  });
+  await press('Change Transcribe');
+  await press('Your API key', 'radio');
+  await press('Custom', 'radio');
+  const address = screen.getByLabelText('Endpoint URL');
+  await user.clear(address);
+  await press(/Add API key/);
+  await user.keyboard('secret{Enter}');
+  for (const typed of ['http://slip.local/v1', 'http://one.local/v1']) {
+    await user.clear(address);
+    await user.type(address, `${typed}{Tab}`);
+    await flushPendingSecretWrites();
+  }
+  const tied = ['http://slip.local/v1', 'http://one.local/v1'].map((typed) => ['secret', typed]);
+  expect(callsOf('saveCustomTranscriptionKey').slice(-2)).toEqual(tied);
+});
+
 it('hands a key to the service, never shows it again, and says when it will not last', async () => {
   const { press, user, callsOf } = showSettings('models', {
     answers: { canKeepSecretKeys: () => false, saveOpenAIKey: () => ({ success: true }) },

@@ -3,7 +3,8 @@ import { useTranslation } from 'react-i18next';
 import { API_ENDPOINTS, normalizeBaseUrl } from '../../../../shared/config/apiEndpoints.ts';
 import type { TranscriptionProviderData } from '../../../../shared/config/modelRegistry/modelEntries.ts';
 import { transcriptionProviders } from '../../../../shared/config/modelRegistry/transcriptionProviders.ts';
-import { keyForAddress } from '../../../../shared/config/secretSlots.ts';
+import { hostOfSavedKey } from '../../../../shared/config/secretSlots.ts';
+import { hostOf } from '../../../../shared/config/urlUtils.ts';
 import {
   type SpeechModelJob,
   setStringSetting,
@@ -66,8 +67,9 @@ function CustomEndpointPane({ job, model, onModelChange }: SpeechPaneProps) {
   function settleAddress(): void {
     setTypedAddress(null);
     const normalized = normalizeBaseUrl(address);
-    // Typed a moment ago, the key is meant for the address as it is mended
-    if (typedKey && !keyForAddress(customTranscriptionApiKey, address)) enterKey(typedKey);
+    const host = hostOf(address);
+    // Typed a moment ago, the key is meant for the address that follows, and for that as it is mended
+    if (typedKey && host && hostOfSavedKey(customTranscriptionApiKey) !== host) enterKey(typedKey);
     if (stored.cloudTranscriptionProvider !== 'custom' || !normalized) return;
     setStringSetting(addressField, normalized);
     const listed = providerAt(normalized, allowedProvidersOf(job));
