@@ -244,6 +244,24 @@ describe('A window', () => {
     window.destroy();
   });
 
+  it('gives it to no dialog that its program has hidden and keeps for the next time', async () => {
+    const inFront = (...what: string[]) => desktop.run('xdotool', ['getactivewindow', ...what]);
+    const programs = [];
+    for (const title of ['Editor', 'Dialog']) {
+      programs.push(desktop.start('xterm', ['-title', title]));
+      await vi.waitFor(async () => expect(await inFront('getwindowname')).toBe(`${title}\n`), 5000);
+    }
+    const dialog = (await inFront()).trim();
+    const window = await openLoaded({ path: '/plain' });
+    await window.show();
+    await vi.waitFor(() => expect(window.focused).toBe(true));
+    await desktop.run('xdotool', ['windowunmap', '--sync', dialog]);
+    window.blur();
+    await vi.waitFor(async () => expect(await inFront('getwindowname')).toBe('Editor\n'));
+    for (const program of programs) program.kill();
+    window.destroy();
+  });
+
   it('gets no frame when the browser asks for one, and comes back when the window manager has lost it', async () => {
     const pill = await openLoaded({
       path: '/pill',

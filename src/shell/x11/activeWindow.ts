@@ -46,8 +46,10 @@ export class ActiveWindow extends EventEmitter<{ 'full-screen': [] }> {
     // A busy window manager may not have told yet that ours has the focus
     const before = (await this.#isOurs(this.#active)) ? this.#before : this.#active;
     const windows = await this.#server.numbers(this.#server.root, '_NET_CLIENT_LIST_STACKING');
+    // A dialog that its program has hidden is still there, but would leave the focus where it is
+    const isShown = (window: number) => windows.length === 0 || windows.includes(window);
     for (const window of [...windows, this.#lastForeign, before].reverse()) {
-      if (!(await this.#takesFocus(window))) continue;
+      if (!isShown(window) || !(await this.#takesFocus(window))) continue;
       return this.#server.tell(window, '_NET_ACTIVE_WINDOW', [FROM_PAGER, 0, 0]);
     }
     this.#focusNobody();
