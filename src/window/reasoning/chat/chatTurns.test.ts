@@ -156,6 +156,16 @@ it.each([
   },
 );
 
+it("says that an answer broke off where a server of the user's own ends it without a word", async () => {
+  const { ask, answer, model } = openChat(at('custom', 'any'));
+  model.reply = () => ({ text: 'It will come', breaksOff: true });
+  await ask('When?');
+  expect(answer()).toMatchObject({
+    content: 'It will come',
+    unfinished: { messageKey: 'reasoning.errors.brokenOff' },
+  });
+});
+
 it("leaves OpenAI's reasoning models room for an answer after their thoughts", async () => {
   const { ask, requests } = openChat(at('openai', 'gpt-5.6-luna'));
   await ask('Hi');
@@ -271,7 +281,7 @@ it('keeps speakers taking turns where an answer was stopped before its first wor
 });
 
 it.each([
-  ['an unknown tool', 'fly', expect.stringContaining('fly')],
+  ['an unknown tool', 'fly', 'Tool execution failed'],
   ['a refused copy', 'copy_to_clipboard', 'Failed to copy to clipboard: No clipboard'],
 ])('shows %s as a failed step', async (_name, name, result) => {
   const { ask, answer, model } = openChat(at('groq', 'openai/gpt-oss-20b'));
@@ -383,6 +393,17 @@ it('asks a model that takes no tools again without them', async () => {
   expect(answer()).toMatchObject({ content: expect.stringContaining('from the model'), isStreaming: false });
   expect(requests.map((request) => jsonOf(request).tools?.length > 0)).toEqual([true, false]);
   expect(questions[0]?.system).not.toContain('tools');
+});
+
+it.each([
+  '<tool_call>\n{"name": "search_notes", "arguments": {"query": "oak"}}\n</tool_call>',
+  '{"type": "function", "function": {"name": "search_notes", "parameters": {}}}',
+  '```tool_code\nsearch_notes(query="oak")\n```',
+])('shows nobody the call of a tool that a model has written as its answer: %s', async (text) => {
+  const { ask, answer, model } = openChat(at('custom', 'llama3.1:8b'));
+  model.reply = ({ system }) => ({ text: system.includes('search_notes') ? text : 'On Friday.' });
+  await ask('When?');
+  expect(answer()).toMatchObject({ content: 'On Friday.', isStreaming: false });
 });
 
 it('delivers what followed the last tool, and shows what came before as a paragraph of its own', async () => {

@@ -15,7 +15,7 @@ import type { ResolvedLLMConfig, SettingsState } from '../../settings/index.ts';
 import type { ReasoningService } from '../reasoningService.ts';
 import { type ChatScope, resolveChatStreamingInference } from '../scopes/dictationAgentInference.ts';
 import { TextThrottle } from '../textThrottle.ts';
-import type { Proposal, Reading } from '../tools/agentTool.ts';
+import type { AgentTool, Proposal, Reading } from '../tools/agentTool.ts';
 import type { ToolBridge } from '../tools/agentTools.ts';
 import type { ReadNote } from '../tools/noteTools.ts';
 import { ToolActivity } from './agentToolPresentation.ts';
@@ -89,8 +89,7 @@ interface Turn {
   reading: Reading;
   hasResponded: boolean;
   isFinished: boolean;
-  /** The tools that change something. */
-  acting: string[];
+  tools: readonly AgentTool[];
   /** Where the text begins that followed the last tool. */
   answerFrom: number;
   /** What the tools wait for, by their calls. */
@@ -102,6 +101,12 @@ const STOPPED = { message: 'Stopped', messageKey: 'agentMode.chat.stopped' };
 /** Why many a server refuses a chat with tools: its model knows none. */
 const NAMES_TOOLS = /\btools?\b/i;
 const CUT_OFF = { message: 'Cut off', messageKey: 'agentMode.chat.cutOff' };
+
+/** Some small models write a tool's call as if it were their answer, in one form or another. */
+function isWrittenCall({ tools, reply: { content, toolCalls } }: Turn): boolean {
+  const begin = content.slice(0, 100);
+  return toolCalls.length === 0 && tools.some(({ name }) => new RegExp(`\\b${name}["'(>]`).test(begin));
+}
 
 const hasTarget = ({ mode, model, remoteUrl }: ResolvedLLMConfig) =>
   Boolean((mode === 'self-hosted' ? remoteUrl : model)?.trim());
@@ -138,7 +143,7 @@ export class ChatTurns {
       reading: { hasOthersWords: false, question: text },
       hasResponded: false,
       isFinished: false,
-      acting: [],
+      tools: [],
       answerFrom: 0,
       proposals: new Map(),
     };
@@ -197,12 +202,17 @@ export class ChatTurns {
       ...{ ...context, text, history, isForDocument },
       ...(attachScreenContext && { attachment }),
     };
+    const askWithoutTools = () => {
+      turn.reply.content = '';
+      return this.#stream(turn, { ...question, withoutTools: true }, config);
+    };
     try {
-      const end = await this.#stream(turn, question, config).catch((refusal) => {
+      let end = await this.#stream(turn, question, config).catch((refusal) => {
         const { content, toolCalls } = turn.reply;
         if (content || toolCalls.length > 0 || !NAMES_TOOLS.test(messageOf(refusal))) throw refusal;
-        return this.#stream(turn, { ...question, withoutTools: true }, config);
+        return askWithoutTools();
       });
+      if (!end && isWrittenCall(turn)) end = await askWithoutTools();
       if (end) this.#end(turn, end);
       else await this.#complete(turn);
     } catch (error) {
@@ -216,7 +226,7 @@ export class ChatTurns {
     this.#enter(turn, 'thinking');
     const request = await buildChatRequest(question, config, { ...this.#needs, reading });
     if (stop.signal.aborted) return STOPPED;
-    turn.acting = (request.tools ?? []).flatMap(({ acts, name }) => (acts ? name : []));
+    turn.tools = request.tools ?? [];
     this.#write(turn, { isStreaming: true });
     this.#enter(turn, 'streaming');
     const askUser = (callId: string, proposal: Proposal) => this.#askUser(turn, callId, proposal);
@@ -246,8 +256,12 @@ export class ChatTurns {
       reply.content += isNext ? `\n\n${event.text}` : event.text;
     } else if (event.type === 'tool_call') {
       const proposal = turn.proposals.get(event.call.id)?.proposal;
-      const acts = turn.acting.includes(event.call.name) && ({ acts: true } as const);
-      const call: ToolCall = { ...event.call, status: 'executing', ...acts, ...(proposal && { proposal }) };
+      const acts = turn.tools.find(({ name }) => name === event.call.name)?.acts;
+      const call: ToolCall = {
+        ...{ ...event.call, status: 'executing' },
+        ...(acts && { acts }),
+        ...(proposal && { proposal }),
+      };
       reply.toolCalls = [...reply.toolCalls, call];
       turn.answerFrom = reply.content.length;
       if (event.call.name === 'web_search') turn.reading.hasOthersWords = true;

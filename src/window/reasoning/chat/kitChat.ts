@@ -1,5 +1,6 @@
 // A chat through the client kit, which speaks every provider's way of calling tools. Loaded with the first such chat.
 import {
+  InvalidResponseDataError,
   JSONParseError,
   jsonSchema,
   stepCountIs,
@@ -71,10 +72,13 @@ function toolEventOf(part: TextStreamPart<ToolSet>, results: ToolResults): ChatE
     return { type: 'tool_call', call: { id: part.toolCallId, name, arguments: JSON.stringify(part.input) } };
   }
   if (part.type === 'source') return { type: 'source' };
-  if (part.type === 'tool-error') {
-    const result = errorMessageOf(part.error, shown('crashed'));
-    return { type: 'tool_result', callId: part.toolCallId, outcome: { status: 'error', result } };
-  }
+  // The kit tells the model what was wrong with its call, and in words for it
+  if (part.type === 'tool-error')
+    return {
+      type: 'tool_result',
+      callId: part.toolCallId,
+      outcome: { status: 'error', result: shown('crashed') },
+    };
   if (part.type !== 'tool-result') return null;
   // A provider runs its own tools.
   const error = textOf(fieldsOf(part.output).error);
@@ -125,7 +129,9 @@ const forOrvane = (request: ChatRequest): ChatRequest => ({
 /** The kit words an answer that it can't read as a report of some pages. */
 function streamFailure(error: unknown): Error {
   if (!(error instanceof Error)) return new Error(errorMessageOf(error, 'Stream failed'));
-  const isUnreadable = TypeValidationError.isInstance(error) || JSONParseError.isInstance(error);
+  const isInvalid = InvalidResponseDataError.isInstance(error);
+  if (isInvalid && error.data === undefined) return brokenOffError();
+  const isUnreadable = isInvalid || TypeValidationError.isInstance(error) || JSONParseError.isInstance(error);
   return isUnreadable ? Object.assign(error, { messageKey: 'reasoning.errors.unreadable' }) : error;
 }
 
@@ -170,6 +176,8 @@ export async function* kitChat(
   const filter = thinkingFilterFor(config);
   for await (const part of fullStream) {
     if (part.type === 'error') throw streamFailure(part.error);
+    if (part.type === 'tool-error')
+      context.log('AGENT_TOOL_ERROR', { tool: part.toolName, error: errorMessageOf(part.error, '') });
     if (brokeOff(part)) throw brokenOffError();
     if (part.type === 'finish' && part.finishReason === 'length') yield { type: 'cut' };
     const isPause = part.type === 'text-end' || part.type === 'finish-step';

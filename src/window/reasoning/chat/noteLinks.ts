@@ -12,10 +12,12 @@ export function collectNoteLinks(toolCalls: readonly ToolCall[], fallbackTitle: 
   function link(mention: unknown, otherwise = ''): boolean {
     const fields = fieldsOf(mention);
     const id = Number(fields.id);
-    if (!Number.isSafeInteger(id) || id <= 0 || links.has(id)) return false;
+    if (!Number.isSafeInteger(id) || id <= 0) return false;
     const title = typeof fields.title === 'string' ? fields.title.trim() : '';
-    links.set(id, { id, title: title || otherwise || fallbackTitle });
-    return true;
+    const before = links.get(id);
+    // It may have been renamed since it was found
+    links.set(id, { id, title: title || otherwise || before?.title || fallbackTitle });
+    return !before;
   }
   for (const { name, status, metadata, result = '' } of toolCalls) {
     if (status !== 'completed') continue;

@@ -34,7 +34,7 @@ it.each<[string, ToolCall[], string[]]>([
     [search(1, 2, 3), search(3, 4, 5, 6), call('get_note', { id: 9, title: 'Read' })],
     ['N1', 'N2', 'N3', 'N4', 'N5', 'Read'],
   ],
-  ['a note once', [search(1), call('update_note', { id: 1, title: 'Again' })], ['N1']],
+  ['a note once, by its newest name', [search(1), call('update_note', { id: 1, title: 'Again' })], ['Again']],
   ['no id that is none', [search(0, -3, 2.5, 'x', null), call('get_note', undefined)], []],
   ['nothing of a failed tool', [call('get_note', { id: 1 }, { status: 'error' })], []],
   [
