@@ -1,8 +1,8 @@
 // The browser's pipe breaks on a message of a hundred megabytes, which a long recording reaches. Long texts cross in
 // pieces, one right after the other: a later message that overtook them could be undone by them.
 
-/** Characters in one piece. */
-const pieceLength = 1_000_000;
+/** Characters in one piece. While the service reads one, the browser carries the next: half the time that it takes in one. */
+const pieceLength = 100_000;
 const header = /^\+(\d+) (\d+)\/(\d+) /;
 
 /** `number` tells apart the long texts that are under way at the same time. */
