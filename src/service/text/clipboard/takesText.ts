@@ -32,3 +32,7 @@ export const takesText = (ownWindows: readonly ShellWindow[], limitMs?: number):
 /** Whether one of our own windows has the focus, in a field for a name. */
 export const takesName = (ownWindows: readonly ShellWindow[]): Promise<boolean> =>
   askInFront(ownWindows, HAS_NAME_FIELD, false);
+
+/** Whether one of our own windows has the focus, in a field for questions to the assistant. */
+export const takesQuestion = (ownWindows: readonly ShellWindow[]): Promise<boolean> =>
+  askInFront(ownWindows, "document.activeElement?.matches('[data-question]') === true", false);

@@ -1,7 +1,7 @@
 import { basename } from 'node:path';
 import type { Platform } from '../../../shared/platform.ts';
 import type { ShellWindow } from '../../../shell/index.ts';
-import { takesText } from '../clipboard/takesText.ts';
+import { takesQuestion, takesText } from '../clipboard/takesText.ts';
 import type { OutsidePrograms } from '../outsidePrograms.ts';
 import { HIDDEN_TERMINALS, isTerminalSignature } from '../paste/terminalSignature.ts';
 import { type PasteTarget, signatureOf } from '../target/pasteTarget.ts';
@@ -28,7 +28,9 @@ export async function probePlace(needs: PlaceNeeds, read: SelectionRead): Promis
   const isShell = await isTerminal(needs.programs, target);
   const verdict = isShell ? 'not_editable' : await verdictOf(needs, target);
   if (read.status === 'selected') return verdict === 'not_editable' ? { ...read, status: 'readable' } : read;
-  return verdict === 'editable' ? { status: verdict, target } : read;
+  // Nobody wants to ask the assistant's answer
+  if (verdict !== 'editable' || (await takesQuestion(needs.ownWindows()))) return read;
+  return { status: verdict, target };
 }
 
 async function verdictOf(needs: PlaceNeeds, target: PasteTarget): Promise<EditableVerdict> {

@@ -149,12 +149,16 @@ it('finds what is marked in a terminal without a copy', async () => {
 });
 
 it.each([
-  [true, null, { status: 'editable' }],
-  [false, null, { status: 'none' }],
-  [false, 'text', { status: 'readable' }],
-])('asks our own page in front whether it has a field: %s', async (hasField, copied, expected) => {
+  ['text', null, { status: 'editable' }],
+  ['question', null, { status: 'none' }],
+  ['question', 'text', { status: 'selected' }],
+  ['no', null, { status: 'none' }],
+  ['no', 'text', { status: 'readable' }],
+])('asks our own page in front which field it has: %s', async (field, copied, expected) => {
   const ownPage = Object.assign(new FakeWindow(5, { path: '/?panel=true' }), { focused: true });
-  ownPage.evaluate = async () => hasField as never;
+  const answer = (question: string) =>
+    question.includes('data-question') ? field === 'question' : field !== 'no';
+  ownPage.evaluate = async (question) => answer(question) as never;
   const inFront = x11('orvane');
   const { read } = aDesktop('linux', helper, copied, inFront, { ownPage });
   expect(await read(inFront)).toMatchObject(expected);

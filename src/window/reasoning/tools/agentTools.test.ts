@@ -1,5 +1,6 @@
 import { afterEach, describe, expect, it, vi } from 'vitest';
 import type { CalendarAvailabilityResult, CalendarEvent } from '../../../shared/bridge/calendarRecords.ts';
+import type { TranscriptionItem } from '../../../shared/bridge/history.ts';
 import type { FolderItem, NoteItem, NoteListItem } from '../../../shared/bridge/noteRecords.ts';
 import type { SpeakerMapping } from '../../../shared/bridge/speakerRecords.ts';
 import type { Fields } from '../../../shared/looseJson.ts';
@@ -17,7 +18,13 @@ const NOTES = [
   { ...PLAIN, id: 3, title: 'Gone', content: '', deleted_at: '2026-01-01' },
 ] as NoteItem[];
 
-function toolsWith(answers: Parameters<typeof openSettings>[1] = {}, isAllowed = true) {
+const STORIES = { spaceId: 1, folderId: 5 };
+
+function toolsWith(
+  answers: Parameters<typeof openSettings>[1] = {},
+  isAllowed = true,
+  searchScope: typeof STORIES | null = STORIES,
+) {
   const { settings, service } = openSettings(
     {
       customDictionary: '["iphone"]',
@@ -32,7 +39,6 @@ function toolsWith(answers: Parameters<typeof openSettings>[1] = {}, isAllowed =
       ...answers,
     },
   );
-  const searchScope = { spaceId: 1, folderId: 5 };
   const asked: Proposal[] = [];
   const askUser = async (proposal: Proposal) => {
     asked.push(proposal);
@@ -221,6 +227,15 @@ it('finds the newest notes and dictations without a query, also a call that has 
     ],
     displayText: 'Looked at the newest notes',
   });
+});
+
+it('never finds the question itself among the dictations', async () => {
+  const spoken = ['We need MILK and bread.', 'make a note that I need milk and bread', ''].map((text) => ({
+    text,
+  }));
+  const answers = { getNotes: () => [], getTranscriptions: () => spoken as TranscriptionItem[] };
+  const { use } = toolsWith(answers, true, null);
+  expect((await use('search_notes', {}))?.data).toMatchObject([{ content: spoken[0]?.text }]);
 });
 
 it('reads a long transcript in parts, with the names of those who speak', async () => {

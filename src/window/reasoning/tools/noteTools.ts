@@ -106,6 +106,18 @@ export async function noteReading(
   );
 }
 
+const plain = (text: string) => text.trim().toLowerCase();
+
+/** Not the question itself, which may have been dictated, too. */
+async function findDictations(bridge: NotesBridge, query: string, { question = '' }: Reading) {
+  const most = 2 * DICTATION_HITS;
+  const found = await (query ? bridge.searchTranscriptions(query, most) : bridge.getTranscriptions(most));
+  return found
+    .filter(({ text }) => text && plain(text) !== plain(question))
+    .slice(0, DICTATION_HITS)
+    .map(({ timestamp, text }) => ({ date: timestamp, type: 'dictation', content: text }));
+}
+
 /** Cut between two speakers. */
 function partsOf(transcript: string): string[] {
   const parts = [''];
@@ -168,14 +180,7 @@ export const searchNotesTool = (
       type: note.note_type,
       content: passageOf(note),
     }));
-    const dictationsOf = () =>
-      query ? bridge.searchTranscriptions(query, DICTATION_HITS) : bridge.getTranscriptions(DICTATION_HITS);
-    const dictations = scope ? [] : await dictationsOf();
-    const spoken = dictations.map(({ timestamp, text }) => ({
-      date: timestamp,
-      type: 'dictation',
-      content: text,
-    }));
+    const spoken = scope ? [] : await findDictations(bridge, query, reading);
     if (!query) return succeeded([...hits, ...spoken], shown('newestNotes'));
     if (hits.length === 0) return succeeded(spoken, shown('noNotes', { query }));
     return succeeded(

@@ -9,6 +9,7 @@ interface MessageFieldProps extends ComponentProps<'textarea'> {
 export const MessageField = ({ onSend, placeholder, ...props }: MessageFieldProps) => (
   <textarea
     rows={1}
+    data-question=""
     dir={props.value ? 'auto' : undefined}
     aria-label={placeholder}
     placeholder={placeholder}
