@@ -149,7 +149,7 @@ export class AppWindow extends EventEmitter<ShellWindowEvents> implements ShellW
   blur(): void {
     if (!this.focused || this.#desktop.isManagedForKeyboard) return;
     if (this.#needs.way.findsNextWindow) void this.#desktop.stepAside();
-    else void this.#needs.activeWindow.giveFocusBack();
+    else void this.#needs.activeWindow.giveFocusBack(this.nativeId);
   }
   raise(): void {
     this.#desktop.raise();

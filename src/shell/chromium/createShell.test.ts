@@ -186,18 +186,22 @@ describe('A window', () => {
     );
     // On a busy machine the window manager can meet a new window before the shell has taken it
     const server = await XServer.connect();
+    const name = (window: number) =>
+      server.setNumbers(server.root, '_NET_ACTIVE_WINDOW', 'WINDOW', [window]);
     server.watchRoot(eventMask.SubstructureNotify);
-    server.listen('CreateNotify', ({ wid }) =>
-      server.setNumbers(server.root, '_NET_ACTIVE_WINDOW', 'WINDOW', [wid]),
-    );
-    const window = await openLoaded({ path: '/plain' });
-    server.stop();
+    const stopNaming = server.listen('CreateNotify', ({ wid }) => name(wid));
+    const [window, hidden] = [await openLoaded({ path: '/plain' }), await openLoaded({ path: '/plain' })];
+    stopNaming();
     await window.show();
     await vi.waitFor(() => expect(window.focused).toBe(true));
+    // Nor has it told by then who has the focus
+    name(hidden.nativeId);
+    await server.sync();
+    server.stop();
     window.blur();
     await vi.waitFor(() => expect(window.focused).toBe(false));
     expect(await desktop.run('xdotool', ['getactivewindow', 'getwindowname'])).toBe('Other\n');
-    window.destroy();
+    for (const one of [window, hidden]) one.destroy();
   });
 
   it('gives the focus back to another window of ours, if that had it', async () => {

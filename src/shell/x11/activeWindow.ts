@@ -40,22 +40,22 @@ export class ActiveWindow extends EventEmitter<{ 'full-screen': [] }> {
     return this.#fullScreen;
   }
 
-  /** Gives the focus to the window that had it before, or else to the topmost one of another program. */
-  async giveFocusBack(): Promise<void> {
+  /** Gives the focus to the window that had it before this one, or else to the topmost one of another program. */
+  async giveFocusBack(from: number): Promise<void> {
     await this.#looks.run(() => this.#look());
-    // A busy window manager may not have told yet that ours has the focus
-    const before = (await this.#isOurs(this.#active)) ? this.#before : this.#active;
+    // A busy window manager may not have told yet that this one has the focus
+    const before = this.#active === from ? this.#before : this.#active;
     const windows = await this.#server.numbers(this.#server.root, '_NET_CLIENT_LIST_STACKING');
     // A dialog that its program has hidden is still there, but would leave the focus where it is
     const isShown = (window: number) => windows.length === 0 || windows.includes(window);
     for (const window of [...windows, this.#lastForeign, before].reverse()) {
-      if (!isShown(window) || !(await this.#takesFocus(window))) continue;
+      if (window === from || !isShown(window) || !(await this.#takesFocus(window, before))) continue;
       return this.#server.tell(window, '_NET_ACTIVE_WINDOW', [FROM_PAGER, 0, 0]);
     }
     this.#focusNobody();
   }
 
-  async #takesFocus(window: number): Promise<boolean> {
+  async #takesFocus(window: number, before: number): Promise<boolean> {
     const { atoms } = this.#server;
     const read = (property: AtomName) => this.#server.numbers(window, property);
     const [exists, states, types, [own = EVERY_WORKSPACE], [present], mayHaveIt] = await Promise.all([
@@ -64,7 +64,7 @@ export class ActiveWindow extends EventEmitter<{ 'full-screen': [] }> {
       read('_NET_WM_WINDOW_TYPE'),
       read('_NET_WM_DESKTOP'),
       this.#server.numbers(this.#server.root, '_NET_CURRENT_DESKTOP'),
-      this.#isOurs(window).then((isOurs) => !isOurs || (window === this.#before && this.#isWaiting(window))),
+      this.#isOurs(window).then((isOurs) => !isOurs || (window === before && this.#isWaiting(window))),
     ]);
     const isFurniture = [atoms._NET_WM_WINDOW_TYPE_DESKTOP, atoms._NET_WM_WINDOW_TYPE_DOCK].some((type) =>
       types.includes(type),
