@@ -27,7 +27,13 @@ export function useListedChat<Row extends { id: number }>(
   }, [list, requests]);
   const { count } = useStore(storedMessages);
   // biome-ignore lint/correctness/useExhaustiveDependencies: a stored message changes the list
-  useEffect(() => void reloadList(), [reloadList, count]);
+  useEffect(() => {
+    const reload = () => void reloadList();
+    reload();
+    // Meanwhile the assistant may have been asked beside the pill
+    addEventListener('focus', reload);
+    return () => removeEventListener('focus', reload);
+  }, [reloadList, count]);
 
   const chat = useChat(options);
 

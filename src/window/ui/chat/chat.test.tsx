@@ -169,6 +169,16 @@ it('gives back a question that was not taken, before what was typed meanwhile', 
   await waitFor(() => expect(field.value).toBe('When?\nAnd where?'));
 });
 
+it('lists what was asked elsewhere as soon as its window has the focus again', async () => {
+  const service = fakeService({ getConversationsForNote: () => [] });
+  onTestFinished(service.stop);
+  showNoteChat();
+  const lists = () => service.calls.filter(([name]) => name === 'getConversationsForNote').length;
+  await waitFor(() => expect(lists()).toBe(1));
+  act(() => void dispatchEvent(new Event('focus')));
+  await waitFor(() => expect(lists()).toBe(2));
+});
+
 it("opens a note's last conversation at the ask bar, and closes only a floating chat at Escape", async () => {
   const listed = [2, 1].map((id) => ({ id, title: `Chat ${id}`, updated_at: '' }) as AttachedConversation);
   const metadata = JSON.stringify({ selectedContext: { text: 'What was marked' } });
