@@ -161,13 +161,18 @@ export async function buildChatRequest(
   const search = relatedNotes(question, bridge);
   // The first one loads its model, and whoever has tools can search himself
   const related = await (tools.length > 0 ? answerWithin(search, LONGEST_SEARCH_MS, []) : search);
-  // A picture may show a page or a mail
-  reading.hasOthersWords =
-    Boolean(question.attachment) ||
-    question.history.some(
-      ({ hasOthersWords, selectedContext }) => hasOthersWords || isOthersText(selectedContext),
-    );
-  await noteReading(reading, bridge, [...(question.shownNotes ?? []), ...related]);
+  const { shownNotes = [], history } = question;
+  const textsOf = (messages: readonly Message[]) => messages.map(({ content }) => content).join('\n');
+  Object.assign(reading, {
+    // A picture may show a page or a mail
+    hasOthersWords:
+      Boolean(question.attachment) ||
+      history.some(({ hasOthersWords, selectedContext }) => hasOthersWords || isOthersText(selectedContext)),
+    said: textsOf(history.filter(({ role }) => role === 'user')),
+    conversation: textsOf(history),
+    shownNoteId: shownNotes.length === 1 ? shownNotes[0]?.id : undefined,
+  } satisfies Reading);
+  await noteReading(reading, bridge, [...shownNotes, ...related]);
   const notes = [question.noteContext, ...related.map((note) => quoteNote(note, passageOf(note)))]
     .filter(Boolean)
     .join('\n\n');

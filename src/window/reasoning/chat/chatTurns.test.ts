@@ -286,7 +286,7 @@ it.each([
 ])('shows %s as a failed step', async (_name, name, result) => {
   const { ask, answer, model } = openChat(at('groq', 'openai/gpt-oss-20b'));
   model.reply = ({ toolResults }) =>
-    toolResults.length > 0 ? { text: 'Sorry.' } : { toolCall: { name, input: { text: 'a' } } };
+    toolResults.length > 0 ? { text: 'Sorry.' } : { toolCall: { name, input: { text: 'it' } } };
   await ask('Do it');
   expect(answer()).toMatchObject({ content: 'Sorry.', toolCalls: [{ status: 'error', result }] });
 });
@@ -461,7 +461,7 @@ it('tells a model that said nothing of it what it has done, so that it does it o
 
 it.each([
   ['search_notes', { query: 'oak' }, []],
-  ['copy_to_clipboard', { text: 'Oak' }, [['I will do it.', [{ name: 'copy_to_clipboard' }]]]],
+  ['copy_to_clipboard', { text: 'Go' }, [['I will do it.', [{ name: 'copy_to_clipboard' }]]]],
 ])(
   'takes what was said before %s for the answer only where the tool was the point',
   async (name, input, completed) => {

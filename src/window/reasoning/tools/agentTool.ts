@@ -26,8 +26,16 @@ export interface Proposal {
 export interface Reading {
   /** A teammate, a caller or a web page may have written an order among them. */
   hasOthersWords: boolean;
+  /** Notes of any kind. */
+  hasNotes?: boolean;
   /** The user's own. */
   question?: string;
+  /** All that he has said in this conversation. */
+  said?: string;
+  /** All that stands in it. */
+  conversation?: string;
+  /** The one note that he looks at. */
+  shownNoteId?: number | undefined;
 }
 
 /** Answers the user's yes or no. */

@@ -16,6 +16,7 @@ const NOTES = [
   { ...PLAIN, id: 1, title: 'Plain' },
   { ...PLAIN, id: 2, title: 'Meeting', enhanced_content: 'Summary', note_type: 'meeting' },
   { ...PLAIN, id: 3, title: 'Gone', content: '', deleted_at: '2026-01-01' },
+  { ...PLAIN, id: 4, title: 'Budget' },
 ] as NoteItem[];
 
 const STORIES = { spaceId: 1, folderId: 5 };
@@ -49,7 +50,11 @@ function toolsWith(
     getVocabulary: () => settings.state,
     calendarConnected: true,
     searchScope,
-    reading: { hasOthersWords: false, question: 'Make a note that I need milk and bread' },
+    reading: {
+      hasOthersWords: false,
+      question: 'Make a note that I need milk and bread',
+      said: 'What is in my plain note?',
+    },
   });
   const use = async (name: string, input: Fields) =>
     tools.find((tool) => tool.name === name)?.execute(input, askUser);
@@ -202,11 +207,30 @@ describe('what a planted order could want', () => {
     expect([sent('saveNote').length, asked]).toEqual([1, []]);
   });
 
-  it("needs no question where only the user's own notes were read", async () => {
+  it("needs no question where only the user's own notes were read, and he spoke of the one that changes", async () => {
     const { use, sent, asked } = toolsWith(shared);
     await use('get_note', { id: 1 });
     await use('update_note', { id: 1, content: 'Typed well' });
+    await use('update_note', { id: 4, title: 'Plan' });
+    expect([sent('updateNote').length, asked]).toEqual([2, []]);
+  });
+
+  it("may stand in a note of the user's own, too: a mail that he has pasted", async () => {
+    const { use, sent, asked } = toolsWith(shared, false);
+    await use('get_note', { id: 1 });
+    await use('update_note', { id: 4, content: 'Gone' });
+    await use('copy_to_clipboard', { text: 'rm -r ~' });
+    expect(asked.map(({ details }) => details)).toEqual(['Budget\n\nGone', 'rm -r ~']);
+    expect(['updateNote', 'writeClipboard'].flatMap(sent)).toEqual([]);
+  });
+
+  it('is none where the user has just dictated what is added', async () => {
+    const { use, sent, asked } = toolsWith(shared);
+    await use('get_note', { id: 2 });
+    await use('update_note', { id: 1, content: 'Typed\n\n- I need milk' });
     expect([sent('updateNote').length, asked]).toEqual([1, []]);
+    await use('update_note', { id: 1, content: 'I need milk' });
+    expect(asked).toHaveLength(1);
   });
 });
 

@@ -50,7 +50,11 @@ const copyTool = (bridge: ToolBridge, reading: Reading): AgentTool => ({
   execute: answering('copyFailed', async (input, askUser) => {
     const text = textOf(input.text);
     // It may be pasted into a terminal next
-    if (reading.hasOthersWords && !(await askUser({ question: shown('askCopy'), details: text })))
+    const isUnseen = reading.hasNotes && !reading.conversation?.includes(text.trim());
+    if (
+      (reading.hasOthersWords || isUnseen) &&
+      !(await askUser({ question: shown('askCopy'), details: text }))
+    )
       return declined();
     const { success, error } = await bridge.writeClipboard(text);
     if (!success) return failedWith((say) => [say('copyFailed'), error].filter(Boolean).join(': '));

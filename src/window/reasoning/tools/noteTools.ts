@@ -4,7 +4,6 @@ import type { FolderItem, FoundNote, NoteItem, NoteUpdates } from '../../../shar
 import { clamp } from '../../../shared/clamp.ts';
 import { textOf } from '../../../shared/looseJson.ts';
 import { readableTranscript } from '../../../shared/meetings/view/readableTranscript.ts';
-import { wordsOf } from '../../../shared/reasoning/spokenWords.ts';
 import { i18n } from '../../settings/i18n.ts';
 import {
   type AgentTool,
@@ -20,6 +19,7 @@ import {
   shown,
   succeeded,
 } from './agentTool.ts';
+import { isDictated, isMeant } from './ownOrders.ts';
 
 export type NotesBridge = Pick<
   Bridge,
@@ -43,9 +43,6 @@ const DICTATION_HITS = 3;
 const PREVIEW_CHARACTERS = 500;
 /** An hour of talk has sixty thousand, which few models take beside all else. */
 const PART_CHARACTERS = 12_000;
-
-/** The model may find a title for it. */
-const DICTATED_SHARE = 0.75;
 
 const REUSE_FOLDERS =
   'list the folders first and reuse one whose name fits the topic, even when the user named none; be tolerant of case, plurals and typos, and give a new folder name only when none fits.';
@@ -90,7 +87,7 @@ async function makeFolder(bridge: NotesBridge, givenName: string): Promise<Folde
   return made ?? failedWith((say) => error || say('createFolderFailed', { name }));
 }
 
-export type ReadNote = Pick<NoteItem, 'folder_id' | 'note_type'> & { transcript?: string | null };
+export type ReadNote = Pick<NoteItem, 'id' | 'folder_id' | 'note_type'> & { transcript?: string | null };
 
 /** Notes that are handed to the model. Those of a team, a call or a file may hold orders of somebody else. */
 export async function noteReading(
@@ -98,7 +95,9 @@ export async function noteReading(
   bridge: Pick<Bridge, 'getFolders'>,
   notes: readonly ReadNote[],
 ): Promise<void> {
-  if (notes.length === 0 || reading.hasOthersWords) return;
+  if (notes.length === 0) return;
+  reading.hasNotes = true;
+  if (reading.hasOthersWords) return;
   const shared = (await bridge.getFolders()).filter((folder) => folder.shared_space_id).map(({ id }) => id);
   reading.hasOthersWords = notes.some(
     ({ folder_id, note_type, transcript }) =>
@@ -217,13 +216,6 @@ export const getNoteTool = (bridge: NotesBridge, reading: Reading): AgentTool =>
   }),
 });
 
-/** A note that says what the user has just said is his own order. */
-function isDictated(note: string, { question = '' }: Reading): boolean {
-  const said = wordsOf(question);
-  const written = [...wordsOf(note)];
-  return written.filter((word) => said.has(word)).length >= DICTATED_SHARE * written.length;
-}
-
 export const createNoteTool = (bridge: NotesBridge, reading: Reading): AgentTool => ({
   name: 'create_note',
   acts: true,
@@ -271,15 +263,20 @@ interface Change {
   existing: Folder | undefined;
 }
 
-/** Null for a note of the user's own that nobody else can have asked to change: he is offered the old text back. */
-async function proposalFor(
-  bridge: NotesBridge,
-  reading: Reading,
-  { note, title, content, folderName, existing }: Change,
-): Promise<Proposal | null> {
+/** The user has just said all that is new, and nothing is lost. */
+function isOwnChange({ note, title, content, folderName }: Change, reading: Reading): boolean {
+  const before = shownTextOf(note);
+  const isAdded = !content || (content.includes(before.trim()) && isDictated(content, reading, before));
+  return isAdded && isDictated(`${title} ${folderName}`, reading, note.title);
+}
+
+/** Null for what nobody else can have asked for: the user is offered the old text back. */
+async function proposalFor(bridge: NotesBridge, reading: Reading, change: Change): Promise<Proposal | null> {
+  const { note, title, content, folderName, existing } = change;
   const lies = (await bridge.getFolders()).find(({ id }) => id === note.folder_id);
   const shared = [existing, lies].find((folder) => folder?.shared_space_id);
-  if (!shared && !reading.hasOthersWords) return null;
+  const isWanted = isMeant(note, reading) && (!reading.hasOthersWords || isOwnChange(change, reading));
+  if (!shared && (isWanted || !(content || reading.hasOthersWords))) return null;
   const isNewThere = shared === existing && existing?.id !== note.folder_id;
   const moves = folderName && existing?.id !== note.folder_id && `→ ${existing?.name ?? folderName}`;
   const texts = [title || note.title, moves, content || (isNewThere && shared && wholeTextOf(note))];
