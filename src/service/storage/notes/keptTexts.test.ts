@@ -117,6 +117,18 @@ test('what was replaced comes back, and what had replaced it is kept instead', (
   for (const unknown of [id, other, 99]) expect(notes.takeBackTexts(unknown).success).toBe(false);
 });
 
+test('a name that the user has given since stays when a text comes back', () => {
+  const { notes } = bed.database;
+  const renamed = (changes: NoteChanges): NoteItem | undefined => {
+    const id = madeDiary();
+    const { keptId = 0 } = notes.updateNote(id, changes);
+    notes.updateNote(id, { title: 'Mine' }, typing);
+    return notes.takeBackTexts(keptId, 'Log').note;
+  };
+  expect(renamed({ title: 'Log', content: 'A' })).toMatchObject({ ...DIARY, title: 'Mine' });
+  expect(renamed({ title: 'Log' })).toMatchObject({ ...DIARY, title: 'Mine' });
+});
+
 test('a long text that goes with one key is kept, once', () => {
   const content = 'We moved the bench first. '.repeat(10);
   const { id } = bed.database.notes.saveNote('Diary', content).note;

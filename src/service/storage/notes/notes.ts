@@ -115,13 +115,19 @@ export class Notes {
     });
   }
 
-  /** Puts what a write has replaced back in its place, and what had replaced it in the place of that. */
-  takeBackTexts(keptId: number): NoteAnswer {
+  /**
+   * Puts what a write has replaced back in its place, and what had replaced it in the place of that. A title that the user
+   * has given in place of `writtenTitle` stays.
+   */
+  takeBackTexts(keptId: number, writtenTitle?: string): NoteAnswer {
     return this.#store.operation('Error taking back texts', () => {
       const kept = this.kept.find(keptId);
       if (!kept) return { success: false, error: 'Note not found' };
-      if (kept.isBack) return { success: true, note: kept.note };
-      return { success: true, note: this.#write(kept.note.id, this.kept.exchange(kept), true) };
+      const { note, isBack } = kept;
+      const isRenamed = writtenTitle !== undefined && note.title !== writtenTitle;
+      const names = isRenamed ? kept.names.filter((name) => name !== 'title') : kept.names;
+      if (isBack || names.length === 0) return { success: true, note };
+      return { success: true, note: this.#write(note.id, this.kept.exchange({ ...kept, names }), true) };
     });
   }
 
