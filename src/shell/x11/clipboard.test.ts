@@ -69,6 +69,27 @@ it('does not take the clipboard of a busy program for an empty one', async () =>
   owner.kill();
 });
 
+it('asks a program once more that got busy when it had told its forms', async () => {
+  const file = join(desktop.home, 'copied.txt');
+  await writeFile(file, 'file:///offer.pdf');
+  const form = ['-target', 'text/uri-list'];
+  const owner = desktop.start('xclip', ['-selection', 'clipboard', '-quiet', ...form, file]);
+  await expect.poll(() => clipboard.formats()).toEqual(['text/uri-list']);
+  const { read } = SelectionReader.prototype;
+  const telling = vi.spyOn(SelectionReader.prototype, 'read');
+  telling.mockImplementationOnce(async function (this: SelectionReader, ...question) {
+    const names = await read.apply(this, question);
+    owner.kill('SIGSTOP');
+    return names;
+  });
+  const reading = clipboard.read();
+  await delay(1300);
+  owner.kill('SIGCONT');
+  expect(await reading).toEqual({ forms: inBytes({ 'text/uri-list': 'file:///offer.pdf' }) });
+  telling.mockRestore();
+  owner.kill();
+});
+
 it('gives back what was copied in each form that any program may want, and one picture', async () => {
   const files = 'file:///home/sam/offer.pdf\r\n';
   const forms = {

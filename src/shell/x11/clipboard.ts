@@ -59,7 +59,7 @@ export class X11Clipboard implements Clipboard {
     for (const name of formsWorthKeeping(offer.names)) {
       const hasSome = text !== null || Object.keys(forms).length > 0;
       if (hasSome && Date.now() > end) break;
-      const value = await offer.read(name);
+      const value = (await offer.read(name)) ?? (hasSome ? null : await offer.read(name));
       if (value) forms[name] = value;
     }
     return { ...(text !== null && { text }), ...(Object.keys(forms).length > 0 && { forms }) };
