@@ -7,6 +7,14 @@ export const agentReasoningFailed: RecordingError = {
   messageKey: 'hooks.audioRecording.errorDescriptions.agentReasoningFailed',
 };
 
+/** An order by name was written down. */
+export const agentMissing: RecordingError = {
+  code: 'AGENT_MISSING',
+  titleKey: 'hooks.audioRecording.errorTitles.agentUnavailable',
+  messageKey: 'notes.actions.errors.noModel',
+  variant: 'default',
+};
+
 /** The command did run, without its picture of the screen. */
 export const screenContextSkipped: RecordingError = {
   code: 'SCREEN_CONTEXT_SKIPPED',

@@ -44,7 +44,7 @@ export interface AssistantRoute extends ModelCall {
 export type ReasoningRoute =
   TranslationRoute | AssistantRoute | ({ kind: 'cleanup' } & ModelCall) | { kind: 'skip' };
 
-export interface Dictation {
+export interface SpokenText {
   text: string;
   settings: SettingsFields;
   agentName: string;
@@ -80,7 +80,7 @@ export const checkedTranslation = (source: string, answer: string, settings: Set
     ? answer
     : unwrapAnswer(source, answer, getLanguageLabel(settings.translationTargetLanguage));
 
-function translationRoute({ settings, agentName }: Dictation): TranslationRoute {
+function translationRoute({ settings, agentName }: SpokenText): TranslationRoute {
   const { model, config } = resolveDictationTranslationInference(settings);
   const { translationSourceLanguage: source, translationTargetLanguage: target, uiLanguage } = settings;
   const options = {
@@ -101,7 +101,7 @@ function translationRoute({ settings, agentName }: Dictation): TranslationRoute 
 }
 
 function assistantRoute(
-  { settings, agentName, screenContext = null }: Dictation,
+  { settings, agentName, screenContext = null }: SpokenText,
   command: string,
 ): AssistantRoute {
   const agent = resolveDictationAgentInference(settings);
@@ -119,23 +119,32 @@ function assistantRoute(
   };
 }
 
+function heardIn({ text, settings, agentName, detectedLanguage, isNameSpelledRight }: SpokenText) {
+  const wakeWordLanguage = resolveWakeWordLanguage(settings, detectedLanguage, text);
+  return [text, agentName, wakeWordLanguage, settings.snippets, isNameSpelledRight] as const;
+}
+
+const callsAssistant = (dictation: SpokenText): boolean =>
+  !dictation.isHeardAgain && detectAgentName(...heardIn(dictation));
+
+/** Of a dictation that is only written down: whether its user has called an assistant that has no model. */
+export const callsInVain = (dictation: SpokenText): boolean =>
+  dictation.settings.useDictationAgent && !dictation.translationRequested && callsAssistant(dictation);
+
 /** What a language model is to do with a transcript. */
-export function resolveReasoningRoute(dictation: Dictation): ReasoningRoute {
-  const { text, settings, agentName, voiceAgentRequested = false, translationRequested = false } = dictation;
-  const wakeWordLanguage = resolveWakeWordLanguage(settings, dictation.detectedLanguage, text);
-  const { isNameSpelledRight } = dictation;
-  const heard = [text, agentName, wakeWordLanguage, settings.snippets, isNameSpelledRight] as const;
+export function resolveReasoningRoute(dictation: SpokenText): ReasoningRoute {
+  const { text, settings, voiceAgentRequested = false, translationRequested = false } = dictation;
   const cleanup = cleanupCall(settings);
   const kind = resolveDictationRouteKind({
     cleanupReachable: cleanup !== null,
     agentReachable: resolveDictationAgentInference(settings).reachable,
     translationReachable: resolveDictationTranslationInference(settings).reachable,
-    agentInvoked: !dictation.isHeardAgain && detectAgentName(...heard),
+    agentInvoked: callsAssistant(dictation),
     voiceAgentRequested,
     translationRequested,
   });
   if (kind === 'translation') return translationRoute(dictation);
   if (kind === 'agent')
-    return assistantRoute(dictation, voiceAgentRequested ? text : stripAgentAddress(...heard));
+    return assistantRoute(dictation, voiceAgentRequested ? text : stripAgentAddress(...heardIn(dictation)));
   return cleanup ? { kind: 'cleanup', ...cleanup } : { kind: 'skip' };
 }

@@ -84,10 +84,22 @@ it.each<[string, Stored, string, object]>([
     { text: 'Hey Velmor, help', ...forPanel('help') },
   ],
   [
-    'is cleaned up when the assistant has no model',
+    'is cleaned up when the assistant has no model, and its user told so',
     CLEANUP,
     'Hey Velmor, help',
-    { text: 'Hey Velmor, help.' },
+    { text: 'Hey Velmor, help.', notices: ['AGENT_MISSING'] },
+  ],
+  [
+    'for an assistant without any model stands',
+    {},
+    'Hey Velmor, help',
+    { text: 'Hey Velmor, help', notices: ['AGENT_MISSING'] },
+  ],
+  [
+    'for an assistant that is switched off stands',
+    { useDictationAgent: false },
+    'Hey Velmor, help',
+    { text: 'Hey Velmor, help' },
   ],
 ])('a dictation %s', async (_what, stored, spoken, outcome) => {
   expect(await dictation('dictation', stored).say(spoken)).toEqual(outcome);

@@ -10,14 +10,16 @@ import type { Dictation } from '../engine/dictation.ts';
 import type { EngineCore, ReasoningPart } from '../engine/parts.ts';
 import type { TranslationFallbackNotice } from '../types.ts';
 import { processAgentCommand } from './agentCommand.ts';
-import { agentReasoningFailed, screenContextSkipped } from './notices.ts';
+import { agentMissing, agentReasoningFailed, screenContextSkipped } from './notices.ts';
 import {
+  callsInVain,
   checkedCleanup,
   checkedTranslation,
   cleanupCall,
   type ModelCall,
   type ReasoningRoute,
   resolveReasoningRoute,
+  type SpokenText,
 } from './reasoningRoute.ts';
 import { runTranslationChain } from './runTranslationChain.ts';
 import { UnansweredModel } from './unansweredModel.ts';
@@ -74,9 +76,11 @@ export class ReasoningStep implements ReasoningPart {
     this.#needs.logger.debug('TRANSCRIPTION_RECEIVED', { source, textLength: text.length }, 'reasoning');
     // Who pressed a key for a model's work is told when there is none.
     const isAsked = dictation.voiceAgentRequested || dictation.translationRequested;
-    return isAsked || (await this.isReasoningAvailable())
-      ? this.followReasoningRoute(text, undefined, dictation, source === 'local')
-      : text;
+    const isNameSpelledRight = source === 'local';
+    if (isAsked || (await this.isReasoningAvailable()))
+      return this.followReasoningRoute(text, undefined, dictation, isNameSpelledRight);
+    this.#tellMissingAssistant(this.#factsOf(text, dictation, { isNameSpelledRight }), dictation);
+    return text;
   }
 
   async followReasoningRoute(
@@ -85,21 +89,13 @@ export class ReasoningStep implements ReasoningPart {
     dictation: Dictation,
     isNameSpelledRight = false,
   ) {
-    const { getSettings, getAgentName, logger } = this.#needs;
-    const { voiceAgentRequested, translationRequested, isHeardAgain } = dictation;
+    const { logger } = this.#needs;
+    const { voiceAgentRequested, translationRequested } = dictation;
     const screenContext = voiceAgentRequested ? await dictation.consumeScreenContext() : null;
     if (dictation.isCancelled) return text;
-    const route = resolveReasoningRoute({
-      text,
-      settings: getSettings(),
-      agentName: getAgentName(),
-      isNameSpelledRight,
-      voiceAgentRequested,
-      translationRequested,
-      isHeardAgain,
-      screenContext,
-      detectedLanguage: spokenLanguage,
-    });
+    const more = { isNameSpelledRight, screenContext, detectedLanguage: spokenLanguage };
+    const facts = this.#factsOf(text, dictation, more);
+    const route = resolveReasoningRoute(facts);
     logger.debug(
       'ROUTE_RESOLVED',
       { kind: route.kind, voiceAgentRequested, hasScreenContext: !!screenContext },
@@ -113,6 +109,7 @@ export class ReasoningStep implements ReasoningPart {
       );
       this.#notifyTranslationFallback('unreachable');
     }
+    if (route.kind === 'cleanup' || route.kind === 'skip') this.#tellMissingAssistant(facts, dictation);
     try {
       const refined = await this.#follow(route, text, dictation);
       return hasTextContent(refined) ? refined : text;
@@ -159,6 +156,18 @@ export class ReasoningStep implements ReasoningPart {
     });
     if (!dictation.isCancelled) dictation.translationApplied = result.translated;
     return result.text;
+  }
+
+  #factsOf(text: string, dictation: Dictation, more: Partial<SpokenText>): SpokenText {
+    const { voiceAgentRequested, translationRequested, isHeardAgain } = dictation;
+    const { getSettings, getAgentName } = this.#needs;
+    const requested = { voiceAgentRequested, translationRequested, isHeardAgain };
+    return { text, settings: getSettings(), agentName: getAgentName(), ...requested, ...more };
+  }
+
+  /** Else the order stands in the text, and its user waits for an answer. */
+  #tellMissingAssistant(facts: SpokenText, dictation: Dictation): void {
+    if (callsInVain(facts)) this.#needs.state.callbacks.onError?.(agentMissing, dictation);
   }
 
   #notifyTranslationFallback(reason: TranslationFallbackNotice['reason']): void {
