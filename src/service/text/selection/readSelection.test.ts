@@ -155,10 +155,10 @@ it.each([
   ['no', null, { status: 'none' }],
   ['no', 'text', { status: 'readable' }],
 ])('asks our own page in front which field it has: %s', async (field, copied, expected) => {
-  const ownPage = Object.assign(new FakeWindow(5, { path: '/?panel=true' }), { focused: true });
   const answer = (question: string) =>
     question.includes('data-question') ? field === 'question' : field !== 'no';
-  ownPage.evaluate = async (question) => answer(question) as never;
+  const evaluate = async (question: string) => answer(question) as never;
+  const ownPage = Object.assign(new FakeWindow(5, { path: '/?panel=true' }), { focused: true, evaluate });
   const inFront = x11('orvane');
   const { read } = aDesktop('linux', helper, copied, inFront, { ownPage });
   expect(await read(inFront)).toMatchObject(expected);
