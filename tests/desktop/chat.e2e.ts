@@ -182,6 +182,22 @@ function answerInHalves(first: string, rest: string): () => void {
   return told.resolve;
 }
 
+it('shows the answer about a note to whoever left that before it had come', async () => {
+  for (const title of ['Keys', 'Bench']) await orvane.bridge.saveNote(title, 'Ana has them.');
+  const open = (title: string) => hands.click(panel.getByText(title, { exact: true }).first());
+  await goTo('Notes');
+  await open('Keys');
+  await hands.click(panel.getByPlaceholder('Ask anything...'));
+  const finish = answerInHalves('Ana has', ' the keys.');
+  await ask('Who has them?');
+  await log().getByText('Ana has').waitFor();
+  await open('Bench');
+  await log().waitFor({ state: 'detached' });
+  finish();
+  await open('Keys');
+  await log().getByText('Ana has the keys.').waitFor();
+});
+
 it('goes on while its user looks elsewhere, and marks what a quit has cut off', {
   timeout: 240_000,
 }, async () => {

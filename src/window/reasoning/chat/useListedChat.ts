@@ -52,9 +52,12 @@ export function useListedChat<Row extends { id: number }>(
 
   // Whoever looked elsewhere during an answer comes back to it
   const hasReturned = useRef(false);
+  const [isBack, setIsBack] = useState(false);
   const goBack = useEffectEvent((rows: Row[]) => {
     const left = rows.find(({ id }) => wasLeftEarly(id));
-    if (left && chat.messages.length === 0) open(left.id).catch(tellFailure);
+    if (!left || chat.messages.length > 0) return;
+    setIsBack(true);
+    open(left.id).catch(tellFailure);
   });
   useEffect(() => {
     if (!listed || hasReturned.current) return;
@@ -65,6 +68,8 @@ export function useListedChat<Row extends { id: number }>(
   return {
     ...chat,
     listed,
+    /** The user has come back to an answer that he didn't wait for. */
+    isBack,
     reloadList,
     tellFailure,
     /** Answers whether the question was taken. */

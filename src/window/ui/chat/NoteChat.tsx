@@ -1,4 +1,4 @@
-import { type ReactNode, useLayoutEffect, useRef, useState } from 'react';
+import { type ReactNode, useEffect, useLayoutEffect, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { ChatNote } from '../../notes/chat/chatContexts.ts';
 import { useEmbeddedChat } from '../../notes/chat/useAttachedChat.ts';
@@ -25,6 +25,10 @@ export function NoteChat(props: NoteChatProps) {
   const [mode, setMode] = useState<ChatPanelMode>('hidden');
   const content = useRef<HTMLDivElement>(null);
   const floating = useRef<HTMLElement>(null);
+
+  useEffect(() => {
+    if (chat.isBack) setMode('floating');
+  }, [chat.isBack]);
 
   useLayoutEffect(() => {
     if (mode !== 'floating' || !floating.current || !content.current) return;
