@@ -101,6 +101,15 @@ test('where nothing holds all of a question, the notes come that hold the most t
   expect(search('zebra')).toEqual([]);
 });
 
+test('a question finds one sentence of a long talk, also beside a short note', () => {
+  const filler = "We spoke of this and that, and nobody knew what it was about, or for what it's good. ";
+  addMeeting('Planning', ...Array(500).fill(filler), 'The lawyer wants the signature in February.');
+  addMeeting('Monday', ...Array(500).fill(filler));
+  add('Lawyer', 'Ines Maro, phone 4711');
+  for (const question of ['lawyer signature date', 'What did we say about the signature for the lawyer?'])
+    expect(search(question)[0]).toBe('Planning');
+});
+
 test('a hit shows the passage that holds the words, and says where it stands', () => {
   const filler = 'Nothing of interest was said here, and it took a while. ';
   const id = addMeeting('Call', ...Array(50).fill(filler), 'The boards', 'cost forty each, said Ana', filler);

@@ -30,8 +30,3 @@ export function partsTier(
   });
   return { match: alternatives.join(' AND ') };
 }
-
-/** For a question in whole sentences. */
-export const anyTier = (words: readonly string[]): SearchTier => ({
-  match: words.map((word) => `"${word}"*`).join(' OR '),
-});

@@ -1,6 +1,6 @@
 import type { Store } from '../store.ts';
-import { searchWords } from './noteSearchQuery.ts';
-import { anyTier, firstTiers, partsTier, type SearchTier } from './searchTiers.ts';
+import { matchWords, searchWords } from './noteSearchQuery.ts';
+import { firstTiers, partsTier, type SearchTier } from './searchTiers.ts';
 import { WordIndex } from './wordIndex.ts';
 
 /** A pasted page asks for no more of its words. */
@@ -9,6 +9,7 @@ const MOST_WORDS = 30;
 const MOST_PARTS = 300;
 /** Beside the best, a text that holds only words which stand everywhere is no find. */
 const LEAST_SHARE_OF_BEST = 0.5;
+const MOST_CANDIDATES = 1000;
 
 export interface SearchedTable {
   name: 'notes' | 'transcriptions';
@@ -43,11 +44,35 @@ export class WordSearch {
     for (const tier of firstTiers(words, table.hasTitle)) if (found.length < limit) add(tier);
     if (found.length < limit)
       add(partsTier(words, (part) => this.#wordsWith(part, MOST_PARTS / words.length)));
-    if (found.length > 0 || words.length === 1) return found;
-    const some = this.#matches(table, anyTier(words), [], limit);
-    return some
-      .filter(({ score }) => score <= (some[0]?.score ?? 0) * LEAST_SHARE_OF_BEST)
-      .map(({ id }) => id);
+    return found.length > 0 || words.length === 1 ? found : this.#holdingSome(table, words, limit);
+  }
+
+  /**
+   * For a question in whole sentences. Rare words tell the most, and it doesn't matter how much else a text holds: what was
+   * asked for may be one sentence of an hour's talk.
+   */
+  #holdingSome(table: SearchedTable, words: readonly string[], limit: number): number[] {
+    const { name, condition, scope = {} } = table;
+    const total = this.#store.sql<number>(`SELECT COUNT(*) FROM ${name}`).pluck().get() ?? 0;
+    const holding = this.#store
+      .sql<number>(`SELECT rowid FROM ${name}_fts WHERE ${name}_fts MATCH ?`)
+      .pluck();
+    const scores = new Map<number, number>();
+    for (const word of words) {
+      const ids = holding.all(matchWords([word]));
+      for (const id of ids) scores.set(id, (scores.get(id) ?? 0) + Math.log((total + 1) / ids.length));
+    }
+    const ranked = [...scores].sort(([id, score], [other, otherScore]) => otherScore - score || other - id);
+    const candidates = ranked.slice(0, MOST_CANDIDATES).map(([id]) => id);
+    const inScope = this.#store
+      .sql<number>(`
+        SELECT rowid FROM ${name}_fts WHERE rowid IN (SELECT value FROM json_each(@candidates)) AND ${condition}`)
+      .pluck();
+    const allowed = new Set(inScope.all({ ...scope, candidates: JSON.stringify(candidates) }));
+    const found = candidates.filter((id) => allowed.has(id));
+    const scoreOf = (id = 0) => scores.get(id) ?? 0;
+    const least = scoreOf(found[0]) * LEAST_SHARE_OF_BEST;
+    return found.filter((id) => scoreOf(id) >= least).slice(0, limit);
   }
 
   /**
@@ -57,8 +82,8 @@ export class WordSearch {
   #matches(table: SearchedTable, tier: SearchTier, found: readonly number[], limit: number) {
     const { name, condition, scope = {}, order } = table;
     return this.#store
-      .sql<{ id: number; score: number }>(`
-        SELECT rowid AS id, rank AS score FROM ${name}_fts WHERE ${name}_fts MATCH @match AND ${condition}
+      .sql<{ id: number }>(`
+        SELECT rowid AS id FROM ${name}_fts WHERE ${name}_fts MATCH @match AND ${condition}
           AND rowid + 0 NOT IN (SELECT value FROM json_each(@found))
         ORDER BY ${order(tier)} LIMIT @limit`)
       .all({ ...scope, match: tier.match, found: JSON.stringify(found), limit });
