@@ -86,6 +86,9 @@ const leftEarly = new Set<number>();
 
 export const wasLeftEarly = (id: number): boolean => leftEarly.has(id);
 
+/** Wherever it was asked in this window, and whatever its tools were about to do. */
+export const endAnswer = (id: number): void => atWork.get(id)?.turns.cancel();
+
 function endAll(): void {
   for (const { turns } of atWork.values()) turns.cancel();
   for (const message of unsent) void bridge.addAgentMessage(...message).catch(() => undefined);

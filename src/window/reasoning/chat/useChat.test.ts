@@ -6,6 +6,7 @@ import { codedError } from '../../../shared/codedError.ts';
 import { fakeService } from '../../bridge/testing/fakeService.ts';
 import { setResolvedLLMConfig } from '../../settings/index.ts';
 import { deliverAssistantResponse } from './assistantResponseDelivery.ts';
+import { endAnswer } from './conversation.ts';
 import { useChat } from './useChat.ts';
 
 /** A chat whose model answers when the test lets it. */
@@ -112,6 +113,17 @@ it('asks a stopped question again without repeating it', async () => {
   await act(() => chat.current.askAgain());
   expect(shown()).toEqual(['Question', 'Answer']);
   expect(saved().map(([, role]) => role)).toEqual(['user', 'assistant']);
+});
+
+it('ends the answer of a chat that is deleted while another is in sight', async () => {
+  const { chat, mayAnswer, saved } = openChat();
+  const sending = chat.current.send('Question');
+  await waitFor(() => expect(chat.current.agentState).toBe('thinking'));
+  act(() => chat.current.handleNewChat());
+  endAnswer(1);
+  mayAnswer.resolve();
+  await act(() => sending);
+  expect(saved()).toEqual([[1, 'user', 'Question']]);
 });
 
 it('leaves a new chat free while another is answered, and stops only what is in sight', async () => {

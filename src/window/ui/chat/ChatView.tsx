@@ -5,6 +5,7 @@ import type { IpcResult } from '../../../shared/ipcResult.ts';
 import { bridge } from '../../bridge/index.ts';
 import { hasDraft } from '../../drafts.ts';
 import { readPreference, writePreference } from '../../preferences.ts';
+import { endAnswer } from '../../reasoning/chat/conversation.ts';
 import { useListedChat } from '../../reasoning/chat/useListedChat.ts';
 import { classNames } from '../kit/classNames.ts';
 import { Button } from '../kit/controls/index.ts';
@@ -155,8 +156,9 @@ export function ChatView() {
         title={t('chat.delete')}
         description={t('chat.deleteConfirm')}
         onConfirm={() => {
-          if (idToDelete === chat.conversationId) chat.cancelStream();
-          if (idToDelete) putAway(idToDelete, bridge.deleteAgentConversation).catch(chat.tellFailure);
+          if (idToDelete === null) return;
+          endAnswer(idToDelete);
+          putAway(idToDelete, bridge.deleteAgentConversation).catch(chat.tellFailure);
         }}
       />
     </div>
