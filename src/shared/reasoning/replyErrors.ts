@@ -1,5 +1,5 @@
 import { LLM_REQUEST_TIMEOUT_CODE } from '../async/apiRetryStrategy.ts';
-import { type Failure, failureOf } from '../codedError.ts';
+import { codedError, type Failure, failureOf } from '../codedError.ts';
 import { type Fields, fieldsOf, listOf, recordsOf, textOf } from '../looseJson.ts';
 import { classifyNetworkError } from '../networkErrors.ts';
 
@@ -62,7 +62,8 @@ export function emptyReplyError(
 ): Error | null {
   if (incomplete) return truncatedOutputError('Model ran out of output tokens before producing a response');
   if (config.requireCompleteOutput) return emptyOutputError();
-  return config.systemPrompt ? new Error(`${label} returned empty response`) : null;
+  if (!config.systemPrompt) return null;
+  return codedError(`${label} returned empty response`, { messageKey: 'agentMode.chat.emptyResponse' });
 }
 
 const trimmed = (value: unknown) => textOf(value).trim();

@@ -1,6 +1,7 @@
 import { useEffect, useEffectEvent, useRef } from 'react';
 import { useTranslation } from 'react-i18next';
 import { inBackground } from '../../inBackground.ts';
+import { useNoteStore } from '../../notes/store/index.ts';
 import { openNote, showView, usePanelStore } from '../../panel/panelNavigation.ts';
 import { sayFailure } from '../../sayFailure.ts';
 import { restoreUploads } from '../../upload/keptUploads.ts';
@@ -86,6 +87,18 @@ export function useUploadToasts(): void {
         }
       }),
     [t],
+  );
+
+  // Who has found the note himself needs no way to it
+  useEffect(
+    () =>
+      useNoteStore.subscribe(({ activeNoteId }) => {
+        const state = singleUpload.store.getState();
+        if (state.phase !== 'complete' || state.note.id !== activeNoteId) return;
+        withdrawAll();
+        singleUpload.reset();
+      }),
+    [],
   );
 
   useEffect(

@@ -10,6 +10,7 @@ import { fakeService } from '../../bridge/testing/fakeService.ts';
 import { planWordEdit } from '../../dictionary/dictionaryWords.ts';
 import { replaceSnippet } from '../../dictionary/snippetRules.ts';
 import { setMeetingRecordingState } from '../../meetings/recording/meetingRecordingState.ts';
+import { useNoteStore } from '../../notes/store/index.ts';
 import { type ControlPanelView, showView, usePanelStore } from '../../panel/panelNavigation.ts';
 import { getSettings, type SettingsFields, useSettingsStore } from '../../settings/index.ts';
 import { singleUpload } from '../../upload/singleUpload.ts';
@@ -113,6 +114,27 @@ test('one file is heard on while its page is away, and its end is told there', a
   expect(usePanelStore.getState().activeView).toBe('personal-notes');
   look('upload');
   await screen.findByRole('button', { name: /^Drop an audio/ });
+});
+
+test('the way to the note of an upload goes once somebody has opened that himself', async () => {
+  const heard = deferred<ProcessUploadResult>();
+  act(() => showView('upload'));
+  onTestFinished(() => act(() => showView('home')));
+  serveUploads(() => heard.promise, {
+    selectAudioFile: () => ({ canceled: false, filePaths: ['/lecture.mp3'] }),
+    getFileSize: () => 1,
+  });
+  show(<SmallPanel />);
+  await press(/^Drop an audio/);
+  await press('Transcribe');
+  act(() => {
+    showView('home');
+    useNoteStore.setState({ activeNoteId: null });
+  });
+  heard.resolve(UPLOADED);
+  await screen.findByText('Transcription complete');
+  act(() => useNoteStore.setState({ activeNoteId: UPLOADED.note.id }));
+  await vi.waitFor(() => expect(screen.queryByText('Transcription complete')).toBeNull(), 5000);
 });
 
 test('a retry uploads the downloaded file again, which goes only once it is a note', async () => {
