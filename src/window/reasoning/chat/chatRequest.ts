@@ -161,7 +161,9 @@ export async function buildChatRequest(
   const search = relatedNotes(question, bridge);
   // The first one loads its model, and whoever has tools can search himself
   const related = await (tools.length > 0 ? answerWithin(search, LONGEST_SEARCH_MS, []) : search);
-  const { shownNotes = [], history } = question;
+  const { shownNotes = [], searchScope, history } = question;
+  // A folder is searched in, and may hold a single note
+  const shownNoteId = searchScope ? undefined : shownNotes[0]?.id;
   const textsOf = (messages: readonly Message[]) => messages.map(({ content }) => content).join('\n');
   Object.assign(reading, {
     // A picture may show a page or a mail
@@ -170,10 +172,15 @@ export async function buildChatRequest(
       history.some(({ hasOthersWords, selectedContext }) => hasOthersWords || isOthersText(selectedContext)),
     said: textsOf(history.filter(({ role }) => role === 'user')),
     conversation: textsOf(history),
-    shownNoteId: shownNotes.length === 1 ? shownNotes[0]?.id : undefined,
+    shownNoteId,
   } satisfies Reading);
   await noteReading(reading, bridge, [...shownNotes, ...related]);
-  const notes = [question.noteContext, ...related.map((note) => quoteNote(note, passageOf(note)))]
+  const others = related.filter(({ id }) => id !== shownNoteId);
+  const notes = [
+    shownNoteId && 'The user is viewing this note:',
+    question.noteContext,
+    ...others.map((note) => quoteNote(note, passageOf(note))),
+  ]
     .filter(Boolean)
     .join('\n\n');
   const prompt = agentSystemPrompt(settings, tools, { ...question, webSearch });
