@@ -19,7 +19,8 @@ import {
   deedsOf,
   type Message,
 } from './chatRecords.ts';
-import { DATA_INSTRUCTION, quoteNote, turnsWithNotes } from './noteData.ts';
+import { DATA_INSTRUCTION, mentionNotes, quoteNote, turnsWithNotes } from './noteData.ts';
+import { collectNoteLinks } from './noteLinks.ts';
 
 const REMEMBERED_MESSAGES = 20;
 const RELATED_NOTES = 5;
@@ -132,6 +133,38 @@ function turnsOf({ history, attachment }: ChatQuestion): ChatTurn[] {
   });
 }
 
+/** A folder is searched in, and may hold a single note. */
+const shownNoteOf = ({ searchScope, shownNotes = [] }: ChatQuestion) =>
+  searchScope ? undefined : shownNotes[0]?.id;
+
+const textsOf = (messages: readonly Message[]) => messages.map(({ content }) => content).join('\n');
+
+/** Whose words the conversation holds. */
+const readingOf = (question: ChatQuestion): Reading => ({
+  // A picture may show a page or a mail
+  hasOthersWords:
+    Boolean(question.attachment) ||
+    question.history.some(
+      ({ hasOthersWords, selectedContext }) => hasOthersWords || isOthersText(selectedContext),
+    ),
+  said: textsOf(question.history.filter(({ role }) => role === 'user')),
+  conversation: textsOf(question.history),
+  shownNoteId: shownNoteOf(question),
+});
+
+/** Those that the view shows, that the next order may call "it", and that may help. */
+function notesFor(question: ChatQuestion, related: readonly FoundNote[], hasTools: boolean): string {
+  const shown = shownNoteOf(question);
+  const { toolCalls = [] } = question.history.findLast((message) => message.toolCalls) ?? {};
+  const notes = [
+    shown && 'The user is viewing this note:',
+    question.noteContext,
+    hasTools && mentionNotes(collectNoteLinks(toolCalls, '')),
+    ...related.filter(({ id }) => id !== shown).map((note) => quoteNote(note, passageOf(note))),
+  ];
+  return notes.filter(Boolean).join('\n\n');
+}
+
 const forSmallModel = (tool: AgentTool): AgentTool[] =>
   tool.plainly ? [{ ...tool, description: tool.plainly, instruction: '' }] : [];
 
@@ -161,28 +194,9 @@ export async function buildChatRequest(
   const search = relatedNotes(question, bridge);
   // The first one loads its model, and whoever has tools can search himself
   const related = await (tools.length > 0 ? answerWithin(search, LONGEST_SEARCH_MS, []) : search);
-  const { shownNotes = [], searchScope, history } = question;
-  // A folder is searched in, and may hold a single note
-  const shownNoteId = searchScope ? undefined : shownNotes[0]?.id;
-  const textsOf = (messages: readonly Message[]) => messages.map(({ content }) => content).join('\n');
-  Object.assign(reading, {
-    // A picture may show a page or a mail
-    hasOthersWords:
-      Boolean(question.attachment) ||
-      history.some(({ hasOthersWords, selectedContext }) => hasOthersWords || isOthersText(selectedContext)),
-    said: textsOf(history.filter(({ role }) => role === 'user')),
-    conversation: textsOf(history),
-    shownNoteId,
-  } satisfies Reading);
-  await noteReading(reading, bridge, [...shownNotes, ...related]);
-  const others = related.filter(({ id }) => id !== shownNoteId);
-  const notes = [
-    shownNoteId && 'The user is viewing this note:',
-    question.noteContext,
-    ...others.map((note) => quoteNote(note, passageOf(note))),
-  ]
-    .filter(Boolean)
-    .join('\n\n');
+  Object.assign(reading, readingOf(question));
+  await noteReading(reading, bridge, [...(question.shownNotes ?? []), ...related]);
+  const notes = notesFor(question, related, tools.length > 0);
   const prompt = agentSystemPrompt(settings, tools, { ...question, webSearch });
   const systemPrompt = question.attachment ? appendScreenContextSuffix(prompt, settings.uiLanguage) : prompt;
   return {

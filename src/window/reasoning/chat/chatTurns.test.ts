@@ -252,6 +252,16 @@ it('offers a model on this computer a few tools, each in one plain sentence', as
   expect(JSON.stringify(tools).length).toBeLessThan(3000);
 });
 
+it('knows in the next question which note "it" is', async () => {
+  const semanticSearchNotes = (query: string) => (query === 'budget' ? [BUDGET] : []);
+  const { ask, model, questions } = openChat(at('custom', 'any'), {}, { semanticSearchNotes });
+  const toolCall = { name: 'search_notes', input: { query: 'budget' } };
+  model.reply = ({ toolResults }) => (toolResults.length > 0 ? { text: '40k.' } : { toolCall });
+  await ask('What is our budget?');
+  await ask('Rename it to Plan');
+  expect(questions.at(-1)?.first).toContain('<note id="7" title="Budget" />');
+});
+
 it('tells the model once of the note that the user looks at, and that he does', async () => {
   const noteContext = describeNote({ ...BUDGET, transcript: null }, '');
   const { ask, questions } = openChat(SMALL_LOCAL, { noteContext, shownNotes: [BUDGET] });
