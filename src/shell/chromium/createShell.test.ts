@@ -186,8 +186,7 @@ describe('A window', () => {
     );
     // On a busy machine the window manager can meet a new window before the shell has taken it
     const server = await XServer.connect();
-    const name = (window: number) =>
-      server.setNumbers(server.root, '_NET_ACTIVE_WINDOW', 'WINDOW', [window]);
+    const name = (window: number) => server.setNumbers(server.root, '_NET_ACTIVE_WINDOW', 'WINDOW', [window]);
     server.watchRoot(eventMask.SubstructureNotify);
     const stopNaming = server.listen('CreateNotify', ({ wid }) => name(wid));
     const [window, hidden] = [await openLoaded({ path: '/plain' }), await openLoaded({ path: '/plain' })];
