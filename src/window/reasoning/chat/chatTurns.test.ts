@@ -436,17 +436,31 @@ it('delivers what followed the last tool, and shows what came before as a paragr
   expect(onComplete.mock.calls).toEqual([['On Friday.', []]]);
 });
 
-it('says that no answer came where the model has only looked something up', async () => {
-  const { ask, answer, model } = openChat(at('groq', 'openai/gpt-oss-20b'));
-  const search = { name: 'search_notes', input: { query: 'oak' } };
-  for (const [text, shown] of [
-    ['', { content: 'The model returned no response.', unfinished: {} }],
-    ['I will look.', { content: 'I will look.', unfinished: { messageKey: 'agentMode.chat.emptyResponse' } }],
-  ] as const) {
-    model.reply = ({ toolResults }) => (toolResults.length > 0 ? {} : { text, toolCall: search });
-    await ask('When?');
-    expect(answer()).toMatchObject(shown);
-  }
+it.each([
+  ['says nothing after it has looked something up', { text: '' }, 3],
+  ['looks the same up for ever', { toolCall: { name: 'search_notes', input: { query: 'oak' } } }, 4],
+])('asks a model once more without tools that %s', async (_what, then, asked) => {
+  const { ask, answer, model, requests } = openChat(at('groq', 'openai/gpt-oss-20b'));
+  const search = { text: 'I will look.', toolCall: { name: 'search_notes', input: { query: 'oak' } } };
+  model.reply = ({ system, toolResults }) => {
+    if (!system.includes('search_notes')) return { text: 'On Friday.' };
+    return toolResults.length > 0 ? then : search;
+  };
+  await ask('When?');
+  expect([answer(), requests]).toMatchObject([{ content: 'On Friday.' }, { length: asked }]);
+  model.reply = ({ toolResults }) => (toolResults.length > 0 ? {} : search);
+  await ask('When?');
+  expect(answer()).toMatchObject({ unfinished: { messageKey: 'agentMode.chat.emptyResponse' } });
+});
+
+it('makes a note once, however often the model calls for it', async () => {
+  const saveNote = (title: string) => ({ success: true, note: { id: 9, title } as NoteItem });
+  const { ask, answer, model, service } = openChat(at('custom', 'any'), {}, { saveNote });
+  const toolCall = { name: 'create_note', input: { title: 'Milk', content: 'I need milk' } };
+  model.reply = ({ toolResults }) => (toolResults.length > 1 ? { text: 'It is noted.' } : { toolCall });
+  await ask('Note that I need milk');
+  expect(answer()).toMatchObject({ content: 'It is noted.', toolCalls: { length: 2 } });
+  expect(service.calls.filter(([name]) => name === 'saveNote')).toHaveLength(1);
 });
 
 it('tells a model that said nothing of it what it has done, so that it does it once', async () => {
@@ -583,7 +597,7 @@ it('says that there is no model, that the cloud wants a sign-in, or that nothing
   await ask('Hi', { onComplete });
   expect(answer()?.content).toBe('The model returned no response.');
   expect(onComplete).not.toHaveBeenCalled();
-  expect(requests.map(jsonOf)).toMatchObject([{ max_tokens: 2048 }, { max_tokens: 2048 }]);
+  expect(requests.map(jsonOf)).toMatchObject(Array(3).fill({ max_tokens: 2048 }));
 });
 
 it('tells the model the local time when it may look for free time', async () => {

@@ -102,10 +102,11 @@ const STOPPED = { message: 'Stopped', messageKey: 'agentMode.chat.stopped' };
 const NAMES_TOOLS = /\btools?\b/i;
 const CUT_OFF = { message: 'Cut off', messageKey: 'agentMode.chat.cutOff' };
 
-/** Some small models write a tool's call as if it were their answer, in one form or another. */
-function isWrittenCall({ tools, reply: { content, toolCalls } }: Turn): boolean {
-  const begin = content.slice(0, 100);
-  return toolCalls.length === 0 && tools.some(({ name }) => new RegExp(`\\b${name}["'(>]`).test(begin));
+/** Offered tools, some small models look things up and then say nothing, or write a tool's call as if it were an answer. */
+function isLostInTools({ tools, reply: { content, toolCalls }, answerFrom }: Turn): boolean {
+  const said = content.slice(answerFrom).trim();
+  const isCall = tools.some(({ name }) => new RegExp(`\\b${name}["'(>]`).test(said.slice(0, 100)));
+  return tools.length > 0 && !toolCalls.some(({ acts }) => acts) && (!said || isCall);
 }
 
 const hasTarget = ({ mode, model, remoteUrl }: ResolvedLLMConfig) =>
@@ -204,6 +205,7 @@ export class ChatTurns {
     };
     const askWithoutTools = () => {
       turn.reply.content = '';
+      turn.answerFrom = 0;
       return this.#stream(turn, { ...question, withoutTools: true }, config);
     };
     try {
@@ -212,7 +214,7 @@ export class ChatTurns {
         if (content || toolCalls.length > 0 || !NAMES_TOOLS.test(messageOf(refusal))) throw refusal;
         return askWithoutTools();
       });
-      if (!end && isWrittenCall(turn)) end = await askWithoutTools();
+      if (!end && isLostInTools(turn)) end = await askWithoutTools();
       if (end) this.#end(turn, end);
       else await this.#complete(turn);
     } catch (error) {
