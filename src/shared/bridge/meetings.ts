@@ -23,7 +23,8 @@ export const meetingTranscriptionMembers = {
   meetingTranscriptionPrepare:
     request<(options: MeetingTranscriptionOptions) => IpcResult & { alreadyPrepared?: boolean }>(),
   meetingTranscriptionStart: request<(options: MeetingStartOptions) => MeetingStartResult>(),
-  meetingTranscriptionSend: send<[buffer: Uint8Array, source: MeetingTrackKind]>(),
+  /** `heardAt`, in epoch milliseconds, only of sound that has waited in the window. */
+  meetingTranscriptionSend: send<[buffer: Uint8Array, source: MeetingTrackKind, heardAt?: number]>(),
   meetingCaptureEvent: send<[sessionId: string, event: MeetingCaptureEvent]>(),
   meetingTranscriptionSetSystemAudioAvailable:
     request<(sessionId: string, available: boolean) => IpcResult & { reason?: 'stale-session' }>(),

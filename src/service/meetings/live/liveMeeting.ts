@@ -25,7 +25,7 @@ import { LoggedCapture } from './loggedCapture.ts';
 import { resolveDiarizationInput } from './meetingDiarizationInput.ts';
 import { PieceTranscriber } from './pieceTranscriber.ts';
 import type { MeetingChunk, MeetingTranscriber, PushToOwner } from './records.ts';
-import type { SoundBetween } from './soundBetween.ts';
+import type { SoundBetween, WaitingChunk } from './soundBetween.ts';
 import type { MeetingStreams } from './streams/meetingStreams.ts';
 import { StreamingTranscriber } from './streams/streamingTranscriber.ts';
 
@@ -152,11 +152,7 @@ export class LiveMeeting {
     ]);
     if (mode === 'unsupported')
       await Promise.all([this.#transcriber.dropSystem(), this.#speakers.stopLiveSpeakerIdentification()]);
-    for (const [track, chunk] of between.take(plan.source)) {
-      this.#heardAt = this.#clock.ofPast(chunk.capturedAt + msOf(chunk.bytes.byteLength));
-      this.sendMeetingAudio(track, chunk);
-    }
-    this.#heardAt = null;
+    for (const [track, chunk] of between.take(plan.source)) this.takeWaiting(track, chunk);
     const autoEndEligible = options.autoEndEligible === true;
     await this.#needs.watcher.beginRecordingSession({
       sessionId: options.sessionId,
@@ -171,6 +167,13 @@ export class LiveMeeting {
       systemAudioStrategy: strategy,
       oneOnOneAttendee: this.#speakers.attendee,
     };
+  }
+
+  /** Its words keep the time at which they were said. */
+  takeWaiting(source: MeetingTrackKind, chunk: WaitingChunk): void {
+    this.#heardAt = this.#clock.ofPast(chunk.capturedAt + msOf(chunk.bytes.byteLength));
+    this.sendMeetingAudio(source, chunk);
+    this.#heardAt = null;
   }
 
   /** The raw capture and the automatic end see every chunk before anything can change or swallow it. */

@@ -1,6 +1,8 @@
 import { meetingTranscriptionMembers } from '../../../shared/bridge/meetings.ts';
+import { isNumber } from '../../../shared/looseJson.ts';
 import type { Hub } from '../../core/hub/hub.ts';
 import { isTrackKind } from '../capture/records.ts';
+import { msOf } from './echoControl.ts';
 import type { LiveMeetingNeeds } from './liveMeetingNeeds.ts';
 import type { LiveMeetings } from './liveMeetings.ts';
 import { recordMeetingCaptureEvent } from './loggedCapture.ts';
@@ -20,8 +22,10 @@ export function registerLiveMeetingChannels(
     meetingTranscriptionMakeWay: (window, sessionId) => {
       if (live.current?.isSession(sessionId, window)) live.current.makeWay();
     },
-    meetingTranscriptionSend: (_window, bytes, source) => {
-      if (bytes instanceof Uint8Array && isTrackKind(source)) live.sendMeetingAudio(source, { bytes });
+    meetingTranscriptionSend: (_window, bytes, source, heardAt) => {
+      if (!(bytes instanceof Uint8Array) || !isTrackKind(source)) return;
+      const time = isNumber(heardAt) && { capturedAt: heardAt - msOf(bytes.byteLength) };
+      live.sendMeetingAudio(source, { bytes, ...time });
     },
     meetingCaptureEvent: (_window, sessionId, event) =>
       recordMeetingCaptureEvent(live.current?.capture, sessionId, event, log),

@@ -166,6 +166,20 @@ describe('a meeting on a local server', () => {
     expect(bed.payloads('onMeetingTranscriptionSegment')).toMatchObject([line]);
   });
 
+  it('gives what the user said before it was ready the time at which he said it', async () => {
+    const bed = liveMeetingTestBed();
+    await bed.start();
+    await bed.play(1500);
+    bed.transcribe.mockResolvedValueOnce(heard('We meet at noon.'));
+    for (let step = 1; step <= 15; step++)
+      bed.call('meetingTranscriptionSend', user(step), 'mic', STARTED_AT + step * 100);
+    await bed.play(4000, { mic: silence, system: silence });
+    const line = { source: 'mic', text: 'We meet at noon.', timestamp: STARTED_AT };
+    expect(bed.payloads('onMeetingTranscriptionSegment')).toMatchObject([line]);
+    await bed.stop();
+    expect(bed.stopped[0]?.archiveTracks.mic?.startedAt).toBe(STARTED_AT + 100);
+  });
+
   it('ends in two minutes when its server is stuck', async () => {
     const bed = liveMeetingTestBed();
     bed.transcribe.mockReturnValue(new Promise(() => undefined));

@@ -80,8 +80,10 @@ export class LiveMeetings {
   }
 
   sendMeetingAudio(source: MeetingTrackKind, chunk: MeetingChunk): void {
-    if (this.#meeting) this.#meeting.sendMeetingAudio(source, chunk);
-    else this.#between.keep(source, chunk);
+    const { capturedAt } = chunk;
+    if (!this.#meeting) this.#between.keep(source, chunk);
+    else if (capturedAt === undefined) this.#meeting.sendMeetingAudio(source, chunk);
+    else this.#meeting.takeWaiting(source, { ...chunk, capturedAt });
   }
 
   /** Opens the connections of a start that is about to come. */

@@ -6,7 +6,7 @@ import type { MeetingChunk } from './records.ts';
 /** A page is loaded again at once, on a busy computer in some seconds. */
 export const NEXT_BEGINS_WITHIN_MS = 60_000;
 
-type WaitingChunk = MeetingChunk & { capturedAt: number };
+export type WaitingChunk = MeetingChunk & { capturedAt: number };
 
 /** What is heard between two recordings, where one waits for the end of the other. It belongs to the later one. */
 export class SoundBetween {

@@ -11,8 +11,8 @@ export class MeetingCapture {
   readonly microphone: MeetingMicrophone;
   readonly #devices: MeetingDevices;
   readonly #system: SoundInput;
-  /** Until the commit: the service gets no sound of a start that may still be given up. */
-  #held: Record<MeetingTrackKind, Uint8Array[]> | null = { mic: [], system: [] };
+  /** Until the commit, with its time: the service gets no sound of a start that may still be given up. */
+  #held: Array<[frame: Uint8Array, source: MeetingTrackKind, heardAt: number]> | null = [];
   #former: MeetingCapture | null;
   readonly #left = new Set<MeetingTrackKind>();
   #loopback: Promise<void> | null = null;
@@ -62,8 +62,14 @@ export class MeetingCapture {
     return this.#system.release();
   }
 
+  /** The service takes a second to be ready, in which the user speaks already. */
+  async openMicrophone(): Promise<void> {
+    await this.microphone.acquire();
+    if (this.microphone.isPresent && !this.#former) await this.microphone.listen();
+  }
+
   async listen(): Promise<void> {
-    if (this.microphone.isPresent) await this.microphone.listen();
+    if (this.microphone.isPresent && this.#former) await this.microphone.listen();
     if (this.hasLoopback) await this.#system.listen();
   }
 
@@ -88,8 +94,7 @@ export class MeetingCapture {
     const held = this.#held;
     this.#held = null;
     this.#former = null;
-    for (const source of ['mic', 'system'] as const)
-      for (const frame of held?.[source] ?? []) this.#send(frame, source);
+    for (const frame of held ?? []) bridge.meetingTranscriptionSend(...frame);
     this.microphone.watchForStalls();
   }
 
@@ -100,7 +105,7 @@ export class MeetingCapture {
   #send(frame: Uint8Array, source: MeetingTrackKind): void {
     if (this.#left.has(source)) return;
     if (this.#former) this.#former.#left.add(source);
-    if (this.#held) this.#held[source].push(frame);
+    if (this.#held) this.#held.push([frame, source, Date.now()]);
     else bridge.meetingTranscriptionSend(frame, source);
   }
 }

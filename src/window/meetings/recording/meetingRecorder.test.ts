@@ -1,5 +1,6 @@
 import { describe, expect, it, onTestFinished, vi } from 'vitest';
 import { deferred } from '../../../shared/async/deferred.ts';
+import { delay } from '../../../shared/async/delay.ts';
 import type {
   MeetingStartResult,
   MeetingStopResult,
@@ -316,9 +317,10 @@ describe('a start', () => {
     ['wasapi-loopback', 'loopback', ['mic', 'system'], true],
     ['loopback', 'wasapi-loopback', ['mic'], true],
   ])('planned as %s and answered as %s sends %j', async (planned, inForce, sources, hasSystemAudio) => {
-    const { start, sent } = windowWith({ planned, inForce });
+    const { start, sent, service } = windowWith({ planned, inForce });
     await start();
-    await expect.poll(() => sent('meetingTranscriptionSend')).toEqual(sources);
+    const frames = () => service.calls.filter(([name]) => name === 'meetingTranscriptionSend');
+    await expect.poll(() => frames().map(([, , source]) => source)).toEqual(sources);
     expect(sent('meetingTranscriptionSetSystemAudioAvailable')).toEqual([hasSystemAudio]);
   });
 
@@ -348,6 +350,21 @@ describe('a start', () => {
       2,
       0,
     ]);
+  });
+
+  it('hears the user while the service is not ready yet', async () => {
+    const { start, service, answerStart, devices } = windowWith();
+    const answer = deferred<MeetingStartResult>();
+    answerStart.mockReturnValueOnce(answer.promise);
+    const openPipeline = vi.spyOn(devices, 'openPipeline');
+    const starting = start();
+    await expect.poll(() => openPipeline.mock.calls.length).toBe(1);
+    const heardBy = Date.now();
+    await delay(50);
+    answer.resolve({ success: true });
+    await starting;
+    const [[, , , heardAt] = []] = service.calls.filter(([name]) => name === 'meetingTranscriptionSend');
+    expect(Number(heardAt)).toBeLessThanOrEqual(heardBy);
   });
 
   it('that a stop overtakes sends no sound and has the service stopped once', async () => {

@@ -203,7 +203,7 @@ export class NoteRecording {
     const [answer] = await this.#step(
       Promise.all([
         this.#startService(),
-        capture.microphone.acquire(),
+        capture.openMicrophone(),
         isLoopbackStrategy(access.strategy) && capture.acquireLoopback(),
       ]),
     );
