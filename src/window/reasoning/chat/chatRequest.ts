@@ -31,6 +31,8 @@ const TOOLS_FROM_BILLIONS = 4;
 const WEB_SEARCH_INSTRUCTION =
   'Use web_search for current events, facts that you are unsure of, and whatever needs up-to-date information.';
 
+/** Sent with the next question, an order that the user has stopped would be followed after all. */
+const UNANSWERED = 'I was stopped before I answered that.';
 const GO_ON = 'Your answer ended there, before its end. Finish it, and do nothing a second time.';
 
 const DOCUMENT_INSTRUCTION =
@@ -117,8 +119,12 @@ function turnsOf({ history, attachment }: ChatQuestion): ChatTurn[] {
     const text = textOfTurn(message);
     const before = turns.at(-1);
     if (!text.trim() || (!before && role === 'assistant')) continue;
-    if (before?.role === role) before.content += `\n\n${text}`;
-    else turns.push({ role, content: text });
+    if (before?.role === 'assistant' && role === before.role) {
+      before.content += `\n\n${text}`;
+      continue;
+    }
+    if (before?.role === role) turns.push({ role: 'assistant', content: UNANSWERED });
+    turns.push({ role, content: text });
   }
   if (turns.at(-1)?.role === 'assistant') turns.push({ role: 'user', content: GO_ON });
   return turns.map((turn): ChatTurn => {

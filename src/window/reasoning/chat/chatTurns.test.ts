@@ -294,7 +294,9 @@ it('keeps speakers taking turns where an answer was stopped before its first wor
     'assistant',
     { role: 'user', content: '1' },
     { role: 'assistant', content: '2' },
-    { role: 'user', content: '3\n\nHi' },
+    { role: 'user', content: '3' },
+    { role: 'assistant', content: expect.stringContaining('stopped') },
+    { role: 'user', content: 'Hi' },
   ]);
 });
 
