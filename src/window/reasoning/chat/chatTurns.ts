@@ -1,3 +1,4 @@
+import { deferred } from '../../../shared/async/deferred.ts';
 import type { ContainerScope } from '../../../shared/bridge/conversations.ts';
 import { codedError } from '../../../shared/codedError.ts';
 import type { Logger } from '../../../shared/logger.ts';
@@ -150,8 +151,11 @@ export class ChatTurns {
     };
     this.#turn = turn;
     this.#tools.clear();
+    const stopped = deferred<void>();
+    turn.stop.signal.addEventListener('abort', () => stopped.resolve());
     try {
-      await this.#answer(turn, text, history);
+      // What a stopped turn still waits for must not hold up the next one
+      await Promise.race([this.#answer(turn, text, history), stopped.promise]);
     } finally {
       this.#enter(turn, 'idle');
       if (this.#turn === turn) this.#turn = undefined;

@@ -102,6 +102,18 @@ it('answers on while no view shows it, for whichever opens it next', async () =>
   expect(saved().at(-1)).toEqual([1, 'assistant', 'Answer']);
 });
 
+it('takes the next question as soon as one is stopped, whatever that still waited for', async () => {
+  const { chat, mayAnswer, shown } = openChat();
+  const sending = chat.current.send('One');
+  await waitFor(() => expect(chat.current.agentState).toBe('thinking'));
+  act(() => chat.current.cancelStream());
+  await act(() => sending);
+  expect(chat.current.isSending).toBe(false);
+  mayAnswer.resolve();
+  await act(() => chat.current.send('Two'));
+  expect(shown()).toEqual(['One', 'Two', 'Answer']);
+});
+
 it('asks a stopped question again without repeating it', async () => {
   const { chat, saved, shown, mayAnswer } = openChat();
   const sending = chat.current.send('Question');
