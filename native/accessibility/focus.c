@@ -102,7 +102,7 @@ static bool is_own(const Element *window) {
 bool find_active_window(Element *window) {
   if (!accessibility_bus()) return false;
   begin_look();
-  const Element desktop = {"org.a11y.atspi.Registry", root};
+  const Element desktop = {.program = "org.a11y.atspi.Registry", .path = root};
   Element program, own = {0};
   for (GVariantIter *programs = children(&desktop); next(programs, &program);)
     for (GVariantIter *windows = children(&program); next(windows, window);)
@@ -132,18 +132,28 @@ static bool find_part_with_caret(const Element *within, Element *part) {
 
 static bool search(const Element *within, Element *focused);
 
+/* A document has those that can be seen, a sheet all of its cells. */
+static bool has_few_parts(const Element *element) {
+  int count = read_number(element, accessible, "ChildCount");
+  return count > 0 && count <= MOST_CHILDREN;
+}
+
 /* The innermost part with the focus, which may be this one itself. */
 static bool search_part(const Element *part, Element *focused) {
   guint32 states = states_of(part);
   if (!(states & (SHOWING | FOCUSED))) return false;
-  if (!(states & MANAGES_DESCENDANTS) && search(part, focused)) return true;
+  bool makes_parts = states & MANAGES_DESCENDANTS;
+  if ((!makes_parts || has_few_parts(part)) && search(part, focused)) {
+    focused->is_paragraph |= makes_parts;
+    return true;
+  }
   *focused = *part;
   return states & FOCUSED;
 }
 
 /* Programs offer to search themselves, but then go through all that they hold, however long that takes. */
 static bool search(const Element *within, Element *focused) {
-  Element part;
+  Element part = {0};
   int count = read_number(within, accessible, "ChildCount");
   if (count > MOST_CHILDREN) return find_part_with_caret(within, &part) && search_part(&part, focused);
   for (GVariantIter *parts = count ? children(within) : NULL; next(parts, &part);)
@@ -157,7 +167,7 @@ bool find_focused(const Element *window, Element *focused) {
 }
 
 guint32 process_of(const Element *element) {
-  const Element daemon = {"org.freedesktop.DBus", "/org/freedesktop/DBus"};
+  const Element daemon = {.program = "org.freedesktop.DBus", .path = "/org/freedesktop/DBus"};
   GVariant *name = g_variant_new("(s)", element->program);
   g_autoptr(GVariant) answer = ask(&daemon, "org.freedesktop.DBus", "GetConnectionUnixProcessID", name, "(u)");
   guint32 process = 0;
@@ -212,6 +222,7 @@ char *read_text(const Element *element) {
 }
 
 char *read_selected_text(const Element *element) {
+  if (element->is_paragraph) return NULL;
   g_autoptr(GVariant) answer = ask(element, text, "GetSelection", g_variant_new("(i)", 0), "(ii)");
   int start = 0, end = 0;
   if (answer) g_variant_get(answer, "(ii)", &start, &end);

@@ -7,6 +7,7 @@
 typedef struct {
   char *program; /* its name on the bus */
   char *path;
+  bool is_paragraph; /* of a document, whose others may be marked together with it */
 } Element;
 
 /* NULL where the desktop has no such bus. */
@@ -19,5 +20,5 @@ guint32 process_of(const Element *element);
 bool is_open_field(const Element *element);
 /* The text, to be freed. NULL when there is none, a secret, or more than anybody dictates into. */
 char *read_text(const Element *element);
-/* Likewise; empty when nothing is selected. NULL also for what lies across paragraphs of a page. */
+/* Likewise; empty when nothing is selected. NULL also for what may lie across paragraphs. */
 char *read_selected_text(const Element *element);
