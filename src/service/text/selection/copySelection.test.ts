@@ -75,6 +75,18 @@ it('has a program copy again that has left the clipboard empty, and gives it bac
   expect(shell.held.clipboard).toEqual({ text: 'mine' });
 });
 
+it('waits less for a copy when an answer is written than when a command is spoken', async () => {
+  const { clipboard, copyTo } = aDesktop({ text: 'mine' });
+  const waited = async (options: Parameters<typeof copySelection>[3]) => {
+    const began = Date.now();
+    const reading = copySelection(clipboard, copyTo(null), null, options).then(() => Date.now() - began);
+    await vi.advanceTimersByTimeAsync(2500);
+    return reading;
+  };
+  expect(await waited({ isForAnswer: true })).toBeLessThan(700);
+  expect(await waited({})).toBeGreaterThan(1900);
+});
+
 it('waits for a busy program, which would take the clipboard from the user later', async () => {
   const { shell, clipboard, copyTo } = aDesktop({ text: 'mine' });
   shell.untilAnswered = () => delay(3000);

@@ -5,7 +5,7 @@ import type { ClipboardContent } from '../../../shell/index.ts';
 import type { DesktopClipboard } from '../clipboard/desktopClipboard.ts';
 import { isSameTarget, type PasteTarget } from '../target/pasteTarget.ts';
 import { isLineCopy } from './lineCopyEditors.ts';
-import { type SelectionRead, unavailable } from './selectionRead.ts';
+import { type ReadOptions, type SelectionRead, unavailable } from './selectionRead.ts';
 
 /** Has the program in front copy. Answers which one that was, or null when it did not work. */
 export type CopyStep = () => Promise<PasteTarget | null>;
@@ -15,8 +15,11 @@ type SelectionClipboard = Pick<
   'save' | 'restore' | 'readText' | 'lendText' | 'isAbandoned' | 'wasCopiedBy' | 'untilAnswered'
 >;
 
-/** How long a program may take to copy. A command spoken with nothing selected waits for all of it. */
-const COPY_MS = 2000;
+/**
+ * How long a program may take to copy. A command spoken with nothing selected waits for all of it, and its answer once more:
+ * the user may have selected something since, but hardly anybody has.
+ */
+const COPY_MS = { command: 2000, answer: 500 } as const;
 /** One that is busy copies later. Given up before, it would take the clipboard from the user then. */
 const BUSY_COPY_MS = 10_000;
 /** A copy takes many times as long as an answer. */
@@ -32,8 +35,9 @@ export async function copySelection(
   clipboard: SelectionClipboard,
   copy: CopyStep,
   expected: PasteTarget | null,
-  marker = `__ORVANE_SELECTION_${randomUUID()}__`,
+  { lentText, isForAnswer = false }: ReadOptions = {},
 ): Promise<SelectionRead> {
+  const marker = lentText ?? `__ORVANE_SELECTION_${randomUUID()}__`;
   const saved = await clipboard.save().catch(() => null);
   if (!saved) return unavailable('copy_failed');
   const old = [marker, saved.text ?? ''];
@@ -43,9 +47,10 @@ export async function copySelection(
     () => false,
   );
 
+  const copyMs = COPY_MS[isForAnswer ? 'answer' : 'command'];
   const target = isMarked ? await copy() : null;
   const isExpected = target !== null && (expected === null || isSameTarget(target, expected));
-  const copied = isExpected ? await awaitNewText(clipboard, old, copy, target) : null;
+  const copied = isExpected ? await awaitNewText(clipboard, old, copy, target, copyMs) : null;
   // The user may copy something elsewhere while we wait for a program with nothing selected
   const text = target && copied !== null && (await clipboard.wasCopiedBy(target)) ? copied : null;
   await giveBack(clipboard, saved, text === null ? old : [...old, text], isExpected ? target : null);
@@ -83,12 +88,13 @@ async function awaitNewText(
   old: readonly string[],
   copyAgain: CopyStep,
   target: PasteTarget,
+  copyMs: number,
 ): Promise<string | null> {
   let hasCopiedAgain = false;
   const began = Date.now();
   let end = began + BUSY_COPY_MS;
   void clipboard.untilAnswered(target, BUSY_COPY_MS).then(() => {
-    end = began + clamp(COPY_ANSWERS * (Date.now() - began), COPY_MS, BUSY_COPY_MS);
+    end = began + clamp(COPY_ANSWERS * (Date.now() - began), copyMs, BUSY_COPY_MS);
   });
   for (; Date.now() < end; await delay(POLL_MS)) {
     const copied = await clipboard.readText().catch(() => null);

@@ -17,7 +17,7 @@ const COPY_BY_WTYPE = ['-M', 'ctrl', '-k', 'Insert', '-m', 'ctrl', ...ANOTHER_KE
 export async function readLinuxSelection(
   needs: SelectionNeeds,
   expected: PasteTarget | null,
-  { lentText }: ReadOptions,
+  options: ReadOptions,
 ): Promise<SelectionRead> {
   const target = await needs.findTarget();
   if (target === null) return unavailable('target_unavailable');
@@ -33,7 +33,7 @@ export async function readLinuxSelection(
     if (text?.trim()) return { status: 'readable', text, target };
     return isKnown ? { status: 'none', target } : unavailable('accessibility_unavailable');
   }
-  const read = await copySelection(needs.clipboard, copyStep(needs, target), target, lentText);
+  const read = await copySelection(needs.clipboard, copyStep(needs, target), target, options);
   // One that nobody names need not show anything: its silence is no fault that stops the command
   return isKnown || read.status !== 'unavailable' ? read : unavailable('accessibility_unavailable');
 }

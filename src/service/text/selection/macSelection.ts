@@ -9,8 +9,9 @@ const COPY_MS = 1200;
 export async function readMacSelection(
   needs: SelectionNeeds,
   expected: PasteTarget | null,
-  { activate = false, probeEditable = false, lentText }: ReadOptions,
+  options: ReadOptions,
 ): Promise<SelectionRead> {
+  const { activate = false, probeEditable = false } = options;
   const { monitor, programs } = needs;
   const pid = expected?.kind === 'mac-pid' ? expected.pid : monitor.lastTargetPid;
   if (pid === null) return unavailable('target_unavailable');
@@ -28,7 +29,7 @@ export async function readMacSelection(
     const isCaret = probeEditable && found.editable && !(await isTerminalProcess(programs, String(pid)));
     return { status: isCaret ? 'editable' : 'none', target };
   }
-  const read = await readByCopy(needs, expected ?? target, lentText);
+  const read = await readByCopy(needs, expected ?? target, options);
   return probeEditable ? probePlace(needs, read) : read;
 }
 
@@ -36,7 +37,7 @@ export async function readMacSelection(
 async function readByCopy(
   { programs, clipboard }: SelectionNeeds,
   expected: PasteTarget,
-  lentText: string | undefined,
+  options: ReadOptions,
 ): Promise<SelectionRead> {
   const helper = programs.helper('macos-fast-paste');
   if (helper === null) return unavailable('accessibility_unavailable');
@@ -45,7 +46,7 @@ async function readByCopy(
     const [, pid, appName = ''] = /COPY_OK\s+(\d+)(.*)/.exec(stdout) ?? [];
     return code === 0 && pid ? { kind: 'mac-pid', pid: Number(pid), appName: appName.trim() || null } : null;
   };
-  const read = await copySelection(clipboard, copy, expected, lentText);
+  const read = await copySelection(clipboard, copy, expected, options);
   if (read.status === 'unavailable') return unavailable('accessibility_unavailable');
   return read;
 }

@@ -126,7 +126,7 @@ export class SelectionManager {
       const session = this.#spend(sessionId);
       if (!session || session.text !== null) return refuse('session_expired');
       const { target } = session;
-      const read = await this.#needs.readSelection(target, { probeEditable: true });
+      const read = await this.#needs.readSelection(target, { probeEditable: true, isForAnswer: true });
       if (read.status !== 'editable') return refuse('target_changed');
       const targetWindow = target.kind === 'win-hwnd' ? target.id : null;
       const spaced = applySmartSpacing(text);

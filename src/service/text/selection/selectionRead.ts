@@ -25,6 +25,8 @@ export interface ReadOptions {
   activate?: boolean;
   /** Also finds out whether a text can be written there. */
   probeEditable?: boolean;
+  /** Nothing was selected there when the command was spoken, and now its answer is written. */
+  isForAnswer?: boolean;
   /** Where the program has to copy: a text that it may paste meanwhile. */
   lentText?: string;
 }

@@ -9,7 +9,7 @@ const unknownWindow = { windowClass: null, exeName: null, isTerminal: false } as
 export async function readWindowsSelection(
   { programs, clipboard }: SelectionNeeds,
   expected: PasteTarget | null,
-  { lentText }: ReadOptions,
+  options: ReadOptions,
 ): Promise<SelectionRead> {
   const helper = programs.helper('windows-fast-paste.exe');
   if (helper === null) return unavailable('copy_helper_unavailable');
@@ -20,5 +20,5 @@ export async function readWindowsSelection(
     if (code !== 0 || id === undefined) return null;
     return { ...unknownWindow, ...(expected?.kind === 'win-hwnd' && expected), kind: 'win-hwnd', id };
   };
-  return copySelection(clipboard, copy, expected, lentText);
+  return copySelection(clipboard, copy, expected, options);
 }
