@@ -1,5 +1,6 @@
 import type { ReactNode } from 'react';
 import { classNames } from '../classNames.ts';
+import { IconButton } from '../controls/index.ts';
 import { CloseIcon, type Icon } from '../icons/index.ts';
 import '../kit.css';
 import './callout.css';
@@ -23,7 +24,7 @@ export function Callout({
   children,
   actions,
   onDismiss,
-  dismissLabel,
+  dismissLabel = '',
   tone = 'default',
   className,
 }: CalloutProps) {
@@ -36,9 +37,9 @@ export function Callout({
         {actions && <div className="kit-callout-actions">{actions}</div>}
       </div>
       {onDismiss && (
-        <button type="button" className="kit-callout-dismiss" aria-label={dismissLabel} onClick={onDismiss}>
+        <IconButton label={dismissLabel} className="-m-1 -me-1.5 size-6 rounded-[7px]" onClick={onDismiss}>
           <CloseIcon size={14} />
-        </button>
+        </IconButton>
       )}
     </div>
   );

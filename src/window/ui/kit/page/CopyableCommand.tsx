@@ -1,6 +1,7 @@
 import { useTranslation } from 'react-i18next';
 import { classNames } from '../classNames.ts';
 import { useCopyFeedback } from '../clipboard/useCopyFeedback.ts';
+import { IconButton } from '../controls/index.ts';
 import { CheckIcon, CopyIcon } from '../icons/index.ts';
 import '../kit.css';
 import './copyableCommand.css';
@@ -25,14 +26,13 @@ export function CopyableCommand({ command, label, className, prompt = true }: Co
       <div className="kit-command-line" dir="ltr">
         {prompt && <span aria-hidden="true">$</span>}
         <code>{command}</code>
-        <button
-          type="button"
-          data-copied={copied || undefined}
-          aria-label={copied ? t('common.copied') : t('common.copyCommand')}
+        <IconButton
+          label={copied ? t('common.copied') : t('common.copyCommand')}
+          className={classNames('size-7 rounded-[7px]', copied && 'text-success')}
           onClick={copy}
         >
           {copied ? <CheckIcon size={14} /> : <CopyIcon size={14} />}
-        </button>
+        </IconButton>
       </div>
     </div>
   );
