@@ -67,7 +67,9 @@ export function ToolCallStep({ call, onDecide }: ToolCallStepProps) {
   const isCopy = name === 'copy_to_clipboard' && status === 'completed';
   const isRunning = status === 'executing';
   const Sign = status === 'error' ? ErrorIcon : isCopy ? CheckIcon : (TOOL_ICONS.get(name) ?? FindIcon);
-  const outcome = isCopy ? t('agentMode.tools.copiedToClipboard') : result || name;
+  // What was stopped has no result
+  const ownName = t(`agentMode.tools.${name}Name`, { defaultValue: name });
+  const outcome = isCopy ? t('agentMode.tools.copiedToClipboard') : result || ownName;
   const line = (
     <>
       <Sign size={14} />

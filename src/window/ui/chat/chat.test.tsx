@@ -12,6 +12,7 @@ import { ToastProvider } from '../kit/toasts/index.ts';
 import { AssistantInput } from './AssistantInput.tsx';
 import { formatCompactAge, neighbourOf } from './conversationRows.ts';
 import { NoteChat } from './NoteChat.tsx';
+import { ToolCallStep } from './ToolCallStep.tsx';
 
 const NOTE = {
   ...{ id: 7, folder_id: null, title: '', content: 'Oak', enhanced_content: null, transcript: null },
@@ -167,6 +168,16 @@ it('gives back a question that was not taken, before what was typed meanwhile', 
   fireEvent.change(field, { target: { value: 'And where?' } });
   refused.resolve(false);
   await waitFor(() => expect(field.value).toBe('When?\nAnd where?'));
+});
+
+it('names a tool that was stopped in words', () => {
+  const stopped = { ...call('update_dictionary', null), status: 'error' as const };
+  render(
+    <I18nextProvider i18n={i18n}>
+      <ToolCallStep call={stopped} onDecide={() => undefined} />
+    </I18nextProvider>,
+  );
+  screen.getByText('Update dictionary');
 });
 
 it('lists what was asked elsewhere as soon as its window has the focus again', async () => {
