@@ -18,6 +18,9 @@ const QUESTION_RULE = `
 - Only when the instruction asks something about the selected text ("What does this mean?") and not for another text in \
 its place: begin the output with ${ANSWER_MARK} and answer the question. The selected text then stays as it is.`;
 
+/** A small model may copy it with a slip, or put something behind it. */
+const MARKER_AT_END = /_{0,2}ORVANE_SELECTION_COMPLETE[\w-]*[\s`"'.]*$/;
+
 /** A reply that was cut off in any way lacks its marker, so half a rewrite never replaces the user's text. */
 export const completionMarkerFor = (requestId: string): string =>
   `__ORVANE_SELECTION_COMPLETE_${requestId}__`;
@@ -40,17 +43,16 @@ export interface SelectionReply {
   text: string;
   /** It answers a question, and is no text for the document. */
   isAnswer: boolean;
+  /** Otherwise nobody knows whether it is all, and the user's text stays. */
+  isWhole: boolean;
 }
 
-export function readSelectionReply(reply: string, marker: string, spokenInstruction: string): SelectionReply {
-  if (!reply.endsWith(marker)) {
-    throw new Error('Model output was incomplete before the selection edit completed');
-  }
-  const replacement = reply.slice(0, reply.length - marker.length);
+export function readSelectionReply(reply: string, spokenInstruction: string): SelectionReply {
+  const replacement = reply.replace(MARKER_AT_END, '');
   const isAnswer = !asksForText(spokenInstruction) && replacement.trimStart().startsWith(ANSWER_MARK);
   const text = isAnswer ? replacement.replace(ANSWER_TAGS, '') : replacement;
   if (!text.trim()) throw new Error('Model returned an empty selection edit');
-  return { text, isAnswer };
+  return { text, isAnswer, isWhole: replacement !== reply };
 }
 
 /** No selection can be read there at all, so there is none to harm. */

@@ -17,6 +17,7 @@ import type { AssistantRoute, ModelCall } from './reasoningRoute.ts';
 
 const EDIT_LIMITS = { maxTokens: 8192, contextSize: 16_384, temperature: 0.2, requireCompleteOutput: true };
 
+const EDIT_NOT_APPLIED = 'hooks.audioRecording.selectionEditing.notAppliedTitle';
 const EDIT_FAILURES = {
   unavailable: ['SELECTION_EDIT_CAPTURE_FAILED', 'hooks.audioRecording.selectionEditing.unavailable'],
   changed: ['SELECTION_EDIT_CAPTURE_FAILED', 'hooks.audioRecording.selectionEditing.changed'],
@@ -74,8 +75,8 @@ async function rewrite(
           route.rawScreenContext,
         ).catch(askWithoutPicture)
       : ask(systemPrompt);
-  const { text, isAnswer } = readSelectionReply(await reply, marker, instruction);
-  return { text: isAnswer ? text : withoutRemark(text, { from: selected }), isAnswer };
+  const { text, ...kind } = readSelectionReply(await reply, instruction);
+  return { text: kind.isAnswer ? text : withoutRemark(text, { from: selected }), ...kind };
 }
 
 function refusalOf(capture: SelectionCapture): Error {
@@ -135,6 +136,7 @@ export async function processAgentCommand(text: string, route: AssistantRoute, n
   });
   if (dictation.isCancelled) return text;
   if (reply.isAnswer) return bankPanelCommand({ ...command, answer: reply.text });
+  if (!reply.isWhole) return bankPanelCommand({ ...command, answer: reply.text, remark: EDIT_NOT_APPLIED });
   dictation.bank({ selectionEdit: { sessionId: capture.sessionId, command } });
   return reply.text;
 }

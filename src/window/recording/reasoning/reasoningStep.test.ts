@@ -28,6 +28,8 @@ const TRANSLATION: Stored = {
 const PICTURE = { mediaType: 'image/jpeg', data: 'cGljdHVyZQ==' } as const;
 const SELECTED: SelectionCapture = { status: 'selected', sessionId: 's', text: 'Wordy', characterCount: 5 };
 
+const NOT_APPLIED = 'hooks.audioRecording.selectionEditing.notAppliedTitle';
+
 /** Translates and rewrites with a remark before the text, as models do however they are asked. */
 function replyTo({ system, user }: ModelQuestion) {
   const marker = /__ORVANE_SELECTION_COMPLETE_\S+__/.exec(system)?.[0];
@@ -249,6 +251,15 @@ describe('a command', () => {
     const { say, requests } = command(ASSISTANT, SELECTED);
     expect(await say(spoken)).toMatchObject(outcome);
     expect(requests).toHaveLength(1);
+  });
+
+  it.each([
+    ['Brief', forPanel('Shorten this', { ...ABOUT_IT, answer: 'Brief', remark: NOT_APPLIED })],
+    ['Brief__ORVANE_SELECTION_COMPLETE_12ab__\n', { selectionEdit: { sessionId: 's' }, text: 'Brief' }],
+  ])('replaces nothing where the model does not say that this is all: %j', async (text, outcome) => {
+    const { say, model } = command(ASSISTANT, SELECTED);
+    model.reply = () => ({ text });
+    expect(await say('Shorten this')).toMatchObject(outcome);
   });
 
   it('rewrites the selection without the picture that the model refuses', async () => {
