@@ -90,6 +90,9 @@ function useFieldFocus(isAtRest: boolean, autoFocus: boolean) {
   useEffect(() => {
     const isWanted = wasAtRest.current === false ? isFocusFree() : autoFocus;
     if (isWanted && (isAtRest || wasAtRest.current === null)) field.current?.focus({ preventScroll: true });
+    // Whoever comes back to a question goes on with it
+    const end = field.current?.value.length ?? 0;
+    if (wasAtRest.current === null) field.current?.setSelectionRange(end, end);
     wasAtRest.current = isAtRest;
   }, [isAtRest, autoFocus]);
   return field;

@@ -170,6 +170,22 @@ it('gives back a question that was not taken, before what was typed meanwhile', 
   await waitFor(() => expect(field.value).toBe('When?\nAnd where?'));
 });
 
+it('goes on at the end of a question that was begun before', () => {
+  const view = (
+    <I18nextProvider i18n={i18n}>
+      <ToastProvider>
+        <AssistantInput autoFocus place="begun" isSending={false} onTextSubmit={() => undefined} />
+      </ToastProvider>
+    </I18nextProvider>
+  );
+  const field = () => screen.getByPlaceholderText<HTMLTextAreaElement>('Type a message...');
+  const { unmount } = render(view);
+  fireEvent.change(field(), { target: { value: 'When' } });
+  unmount();
+  render(view);
+  expect([field().value, field().selectionStart]).toEqual(['When', 4]);
+});
+
 it('names a tool that was stopped in words', () => {
   const stopped = { ...call('update_dictionary', null), status: 'error' as const };
   render(
