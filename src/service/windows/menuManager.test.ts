@@ -60,6 +60,16 @@ it('answers the keys of the menus where no window has a bar', () => {
   expect(window.fullScreen).toBe(false);
 });
 
+it('magnifies the page as it was the last time, and from there on', () => {
+  const window = new FakeWindow(1, { path: '/' });
+  const setZoom = vi.spyOn(window, 'setZoom');
+  const keep = vi.fn();
+  menusOf('linux').setupControlPanelMenu(window, { last: 1.5, keep });
+  for (const keys of ['Ctrl+=', 'Ctrl+0']) window.emit('accelerator', keys);
+  expect(setZoom.mock.calls).toEqual([[1.5], [1.75], [1]]);
+  expect(keep).toHaveBeenLastCalledWith(1);
+});
+
 it('loads no page again that records a meeting', () => {
   const window = new FakeWindow(1, { path: '/' });
   const reload = vi.spyOn(window, 'reload').mockResolvedValue();

@@ -20,6 +20,12 @@ interface MenuManagerNeeds extends Pick<OperatingSystem, 'setApplicationMenu'> {
   isMeetingRecorded?(): boolean;
 }
 
+/** How much the user has the panel magnified, also after the next start. */
+interface KeptZoom {
+  last: number;
+  keep(factor: number): void;
+}
+
 const ZOOM_STEPS = [0.67, 0.75, 0.8, 0.9, 1, 1.1, 1.25, 1.5, 1.75, 2];
 
 /** A Mac shows the menus in its bar. Elsewhere the windows have none, and the control panel answers their keys. */
@@ -36,12 +42,12 @@ export class MenuManager {
     this.#showBar(mainMenu);
   }
 
-  setupControlPanelMenu(window: ShellWindow): void {
+  setupControlPanelMenu(window: ShellWindow, zoom?: KeptZoom): void {
     const { platform, setApplicationMenu } = this.#needs;
     const repository = process.env.VITE_REPOSITORY_URL;
     const menu = controlPanelMenu({ platform, packaged: isPackaged(), hasHelp: Boolean(repository) });
     if (setApplicationMenu) this.#showBar(menu);
-    else this.#answerKeys(window, menu);
+    else this.#answerKeys(window, menu, zoom);
   }
 
   /** In the present language. */
@@ -71,12 +77,14 @@ export class MenuManager {
     this.#needs.openExternalUrl(`${process.env.VITE_REPOSITORY_URL}#readme`).catch(() => undefined);
   }
 
-  #answerKeys(window: ShellWindow, menu: readonly MenuEntry[]): void {
+  #answerKeys(window: ShellWindow, menu: readonly MenuEntry[], kept?: KeptZoom): void {
     let zoom = 1;
     const zoomTo = (factor = zoom) => {
       zoom = factor;
       window.setZoom(zoom);
+      kept?.keep(zoom);
     };
+    if (kept && kept.last !== 1 && ZOOM_STEPS.includes(kept.last)) zoomTo(kept.last);
     // `load-failed` tells of a failure
     const reload = () => this.#needs.isMeetingRecorded?.() || window.reload().catch(() => undefined);
     const actions: Partial<Record<MenuAction, () => unknown>> = {

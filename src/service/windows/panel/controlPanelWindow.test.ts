@@ -47,14 +47,17 @@ async function start(
   return { panel, window };
 }
 
-it('opens in the middle, and the next time where and how large the user left it', async () => {
-  const first = await start();
+it('opens in the middle, and the next time where, how large and how magnified the user left it', async () => {
+  const setupControlPanelMenu = vi.fn<ControlPanelWindowNeeds['menus']['setupControlPanelMenu']>();
+  const first = await start({ menus: { setupControlPanelMenu } });
+  setupControlPanelMenu.mock.lastCall?.[1]?.keep(1.5);
   expect(first.window.getBounds()).toEqual(rect(360, 120, 1200, 800));
   await first.window.setBounds(rect(40, 50, 900, 700));
   first.window.maximize();
   await first.panel.stop();
 
-  const { window } = await start();
+  const { window } = await start({ menus: { setupControlPanelMenu } });
+  expect(setupControlPanelMenu.mock.lastCall?.[1]?.last).toBe(1.5);
   expect(window.getBounds()).toEqual(rect(40, 50, 900, 700));
   expect(window.maximized).toBe(true);
 });

@@ -70,6 +70,7 @@ export class ControlPanelWindow {
   #frames: BorrowedFrames | null = null;
   #quitting = false;
   #takesFocus = true;
+  #zoom = 1;
   #callOffLateShow: () => void = () => undefined;
 
   constructor(needs: ControlPanelWindowNeeds) {
@@ -132,6 +133,7 @@ export class ControlPanelWindow {
     const saved = await readSavedBounds(this.#boundsFile);
     const workAreas = shell.displays.all().map(({ workArea }) => workArea);
     const restored = saved && restoredBounds(saved, workAreas);
+    this.#zoom = saved?.zoom ?? 1;
     const bounds = restored ?? centeredBounds(CONTROL_PANEL_SIZE, shell.displays.primary());
     const window = await shell.open({ ...controlPanelSpec(desktop), bounds });
     this.#window = window;
@@ -154,7 +156,13 @@ export class ControlPanelWindow {
       window.on(change, () => this.#needs.push.to(window, 'onControlPanelVisibilityChanged', isShown));
     }
     this.#callOffLateShow = showAtLast(window, () => void this.#showControlPanel(window));
-    menus.setupControlPanelMenu(window);
+    menus.setupControlPanelMenu(window, {
+      last: this.#zoom,
+      keep: (zoom) => {
+        this.#zoom = zoom;
+        this.#saveBoundsSoon();
+      },
+    });
     offerEditMenu(window, translate);
     window.on('load-failed', (code, text, url) => {
       loadFailureDialog.showLoadFailureDialog({
@@ -235,7 +243,8 @@ export class ControlPanelWindow {
     clearTimeout(this.#saveSoon);
     const window = this.#window;
     if (!window || window.fullScreen || window.minimized || this.#frames?.areInUse) return;
-    const bounds: SavedControlPanelBounds = { ...window.getNormalBounds(), maximized: window.maximized };
+    const { maximized } = window;
+    const bounds: SavedControlPanelBounds = { ...window.getNormalBounds(), maximized, zoom: this.#zoom };
     this.#writes
       .run(() => replaceFile(this.#boundsFile, JSON.stringify(bounds)))
       .catch((failure) =>

@@ -4,14 +4,16 @@ import { clampToWorkArea } from '../windowPosition.ts';
 
 export interface SavedControlPanelBounds extends Rect {
   maximized: boolean;
+  /** How much its page is magnified. */
+  zoom: number;
 }
 
 /** Null for a missing, unreadable or damaged file: the window then opens at its default size. */
 export async function readSavedBounds(path: string): Promise<SavedControlPanelBounds | null> {
   try {
-    const { x, y, width, height, maximized } = JSON.parse(await readFile(path, 'utf8'));
-    const isBounds = [x, y, width, height].every(Number.isFinite) && typeof maximized === 'boolean';
-    return isBounds ? { x, y, width, height, maximized } : null;
+    const { x, y, width, height, maximized, zoom = 1 } = JSON.parse(await readFile(path, 'utf8'));
+    const isBounds = [x, y, width, height, zoom].every(Number.isFinite) && typeof maximized === 'boolean';
+    return isBounds ? { x, y, width, height, maximized, zoom } : null;
   } catch {
     return null;
   }
