@@ -61,7 +61,7 @@ export function HomeFeedList({
   const { transcriptions: history, mayHaveMore, isLoading } = useTranscriptionHistory();
   const { filter, lastSeenAt, highlightedId } = choices;
   const [used, setUsed] = useState<ReadonlySet<string>>(new Set());
-  const { rows, hasMore, newest } = useMemo(() => {
+  const { rows, hasMore, newest, lastDay } = useMemo(() => {
     const sources = { history, notes: digest?.notes ?? [] };
     const feed = buildActivityFeed({
       ...sources,
@@ -69,9 +69,11 @@ export function HomeFeedList({
       dictationsMayHaveMore: mayHaveMore,
       notesMayHaveMore: digest?.hasMoreNotes,
     });
+    const days = groupFeedByDay(feed.items);
     return {
       ...feed,
-      rows: groupFeedByDay(feed.items).flatMap<FeedRow>((day) =>
+      lastDay: days.at(-1),
+      rows: days.flatMap<FeedRow>((day) =>
         day.items.map((entry, index) => ({ key: entry.key, entry, day: index === 0 ? day : null })),
       ),
       newest: buildActivityFeed({ ...sources, filter: 'all' }).items[0],
@@ -88,6 +90,9 @@ export function HomeFeedList({
   const leadsToChosen = ({ entry }: FeedRow) => chosen !== undefined && entry.at >= chosen.entry.at;
   /** A row that was used may have its original open, or a retry under way. */
   const mustStay = (row: FeedRow) => used.has(row.key) || leadsToChosen(row);
+  /** The last day goes on in what is not loaded yet. */
+  const countsOf = (day: FeedDayGroup) =>
+    hasMore && day === lastDay ? digest?.days.find(({ date }) => date === day.date) : day;
   const noteUse = (key: string) => used.has(key) || setUsed(new Set(used).add(key));
   function showMore(): void {
     if (digest?.hasMoreNotes) onMoreNotes();
@@ -114,7 +119,10 @@ export function HomeFeedList({
                   </h3>
                   <p className="kit-note">
                     {dotted(
-                      ...COUNTED.map((unit) => day[unit] > 0 && formatUnits(unit, day[unit], t, locale)),
+                      ...COUNTED.map((unit) => {
+                        const count = day[unit] > 0 && countsOf(day)?.[unit];
+                        return count ? formatUnits(unit, count, t, locale) : false;
+                      }),
                     )}
                   </p>
                 </div>

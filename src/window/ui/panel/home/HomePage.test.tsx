@@ -94,6 +94,8 @@ test('home tells of the day, joins a call, and reaches older dictations also aft
     ]);
 
   await screen.findByText('Thought 50');
+  // As many as are loaded yet
+  expect(screen.queryByText('50 orvanes')).toBeNull();
   act(() => removeHistoryItem(3));
   fireEvent.click(screen.getByText('Show more'));
   await screen.findByText('Thought 60');
