@@ -2,9 +2,10 @@ import { useEffect, useEffectEvent, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { ConversationPreview } from '../../../shared/bridge/conversations.ts';
 import type { IpcResult } from '../../../shared/ipcResult.ts';
+import { PAGE_RETURNING } from '../../../shared/windows/pageEnding.ts';
 import { bridge } from '../../bridge/index.ts';
 import { hasDraft } from '../../drafts.ts';
-import { readPreference, writePreference } from '../../preferences.ts';
+import { readPreference, removePreference, writePreference } from '../../preferences.ts';
 import { endAnswer } from '../../reasoning/chat/conversation.ts';
 import { useListedChat } from '../../reasoning/chat/useListedChat.ts';
 import { classNames } from '../kit/classNames.ts';
@@ -46,14 +47,28 @@ function useNewChatKey(startNewChat: () => void): void {
 }
 
 const LAST_CHAT = 'lastChat';
+const CHAT_BEFORE_RESTART = 'chatBeforeRestart';
 
-/** Whoever left in the middle of a question finds it where it was typed. */
-function useReturnToQuestion(openId: number | null, open: (id: number) => void): void {
+/**
+ * Whoever left in the middle of a question finds it where it was typed, and whoever reads a chat while another version takes
+ * over finds that open again.
+ */
+function useReturnToChat(openId: number | null, open: (id: number) => void): void {
   const goBack = useEffectEvent(() => {
-    const id = readPreference(LAST_CHAT);
-    if (id && hasDraft(`chat.${id}`) && !hasDraft('chat.new')) open(Number(id));
+    const read = readPreference(CHAT_BEFORE_RESTART);
+    removePreference(CHAT_BEFORE_RESTART);
+    const last = readPreference(LAST_CHAT);
+    const isAsking = last !== null && hasDraft(`chat.${last}`) && !hasDraft('chat.new');
+    const id = read ?? (isAsking ? last : null);
+    if (id) open(Number(id));
   });
-  useEffect(() => goBack(), []);
+  const keepOpen = useEffectEvent(() => openId !== null && writePreference(CHAT_BEFORE_RESTART, openId));
+  useEffect(() => {
+    goBack();
+    const keep = () => void keepOpen();
+    addEventListener(PAGE_RETURNING, keep);
+    return () => removeEventListener(PAGE_RETURNING, keep);
+  }, []);
   useEffect(() => {
     if (openId !== null) writePreference(LAST_CHAT, openId);
   }, [openId]);
@@ -77,7 +92,7 @@ export function ChatView() {
     setShowsList(false);
   }
   useNewChatKey(startNewChat);
-  useReturnToQuestion(chat.conversationId, openConversation);
+  useReturnToChat(chat.conversationId, openConversation);
 
   function openConversation(id: number): void {
     setShowsList(false);

@@ -1,8 +1,13 @@
 import { act, cleanup, fireEvent, render, screen, waitFor } from '@testing-library/react';
 import { I18nextProvider } from 'react-i18next';
-import { afterEach, expect, it, onTestFinished } from 'vitest';
+import { afterEach, expect, it, onTestFinished, vi } from 'vitest';
 import { deferred } from '../../../shared/async/deferred.ts';
-import type { AttachedConversation, ConversationMessage } from '../../../shared/bridge/conversations.ts';
+import type {
+  AttachedConversation,
+  ConversationMessage,
+  ConversationPreview,
+} from '../../../shared/bridge/conversations.ts';
+import { PAGE_RETURNING } from '../../../shared/windows/pageEnding.ts';
 import { fakeService } from '../../bridge/testing/fakeService.ts';
 import { deriveConversationTitle, describeContainer, describeNote } from '../../notes/chat/chatContexts.ts';
 import type { ToolCall } from '../../reasoning/chat/chatRecords.ts';
@@ -10,6 +15,7 @@ import { collectNoteLinks } from '../../reasoning/chat/noteLinks.ts';
 import { i18n, setResolvedLLMConfig } from '../../settings/index.ts';
 import { ToastProvider } from '../kit/toasts/index.ts';
 import { AssistantInput } from './AssistantInput.tsx';
+import { ChatView } from './ChatView.tsx';
 import { formatCompactAge, neighbourOf } from './conversationRows.ts';
 import { NoteChat } from './NoteChat.tsx';
 import { ToolCallStep } from './ToolCallStep.tsx';
@@ -239,4 +245,36 @@ it("opens a note's last conversation at the ask bar, and closes only a floating 
   fireEvent.click(screen.getByLabelText('Undock from sidebar'));
   fireEvent.keyDown(document.body, { key: 'Escape' });
   expect(screen.queryByText('Answer 2')).toBeNull();
+});
+
+it('opens the chat again that was read when another version took over, once', async () => {
+  const oaks = { id: 4, title: 'Oaks', updated_at: '' } as ConversationPreview;
+  const service = fakeService({
+    getAgentConversationsWithPreview: (_limit, _offset, archived) => (archived ? [] : [oaks]),
+    getAgentConversation: () => ({
+      ...oaks,
+      messages: [{ role: 'assistant', content: 'They grow slowly.' } as ConversationMessage],
+    }),
+  });
+  onTestFinished(service.stop);
+  // A list without a height would draw no row
+  const height = vi.spyOn(HTMLElement.prototype, 'clientHeight', 'get').mockReturnValue(1000);
+  onTestFinished(() => height.mockRestore());
+  const show = () =>
+    render(
+      <ToastProvider>
+        <ChatView />
+      </ToastProvider>,
+    );
+  const first = show();
+  fireEvent.click(await screen.findByText('Oaks'));
+  await screen.findByText('They grow slowly.');
+  dispatchEvent(new Event(PAGE_RETURNING));
+  first.unmount();
+  const second = show();
+  await screen.findByText('They grow slowly.');
+  second.unmount();
+  show();
+  await screen.findByText('Oaks');
+  expect(screen.queryByText('They grow slowly.')).toBeNull();
 });
