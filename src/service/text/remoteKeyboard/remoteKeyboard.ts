@@ -11,6 +11,7 @@ import { KeyboardConsent } from './keyboardConsent.ts';
 import {
   KeyboardRefused,
   type KeyboardSession,
+  KeyboardUnanswered,
   openKeyboardSession,
   readPortalVersion,
 } from './keyboardSession.ts';
@@ -30,6 +31,8 @@ const asksForKeys = (desktop: TextDesktop | null): desktop is keyof typeof CLOSE
 const REMEMBERING_VERSION = 2;
 /** The next text may follow at once, and the last keys are still on their way. */
 const LINGER_MS = 1500;
+/** He is to read the question and to answer it. One that he has left unanswered holds up no further text so long. */
+const USER_MS = { first: 120_000, again: 15_000 } as const;
 /** Whatever takes longer has asked the user. */
 const UNASKED_MS = 1000;
 /** The window that asked him gives the focus back a moment after he has answered. */
@@ -56,6 +59,7 @@ export class RemoteKeyboard {
   /** A text is on its way. */
   #isAwaited = false;
   #users = 0;
+  #wasUnanswered = false;
   #closing: NodeJS.Timeout | undefined;
 
   constructor(needs: RemoteKeyboardNeeds) {
@@ -84,6 +88,7 @@ export class RemoteKeyboard {
 
   /** Asks the user, also one who has refused before. */
   async request(): Promise<TypingAccess> {
+    this.#wasUnanswered = false;
     await this.#use(() => this.#session()).catch((error) => this.#tell('The keyboard stays closed', error));
     return this.access();
   }
@@ -166,11 +171,14 @@ export class RemoteKeyboard {
       this.#open = null;
     };
     try {
-      const session = await openKeyboardSession(await this.#consent.token(), onClosed);
+      const userMs = USER_MS[this.#wasUnanswered ? 'again' : 'first'];
+      const session = await openKeyboardSession({ token: await this.#consent.token(), userMs }, onClosed);
+      this.#wasUnanswered = false;
       await this.#consent.keep(session.token === null ? {} : { token: session.token });
       this.#open = session;
       return session;
     } catch (error) {
+      this.#wasUnanswered = error instanceof KeyboardUnanswered;
       if (error instanceof KeyboardRefused) await this.#consent.keep({ refusedAt: Date.now() });
       throw error;
     }
