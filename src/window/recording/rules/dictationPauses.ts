@@ -2,7 +2,7 @@
 
 const FRAMES_A_SECOND = 20;
 /** On shorter pieces the recogniser makes more mistakes. */
-const SHORTEST_PIECE = 20 * FRAMES_A_SECOND;
+const SHORTEST_PIECE = 15 * FRAMES_A_SECOND;
 /** Longer than most gaps between two words. */
 const PAUSE = 0.4 * FRAMES_A_SECOND;
 const SILENCE = 0.002 * 32_768;

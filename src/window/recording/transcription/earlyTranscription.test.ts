@@ -33,26 +33,26 @@ const nothing = codedError(NOTHING_HEARD.message, NOTHING_HEARD);
 
 it.each<[string, Array<[number, number]>, number[]]>([
   [
-    'at the first long pause after 20 seconds',
+    'at the first long pause after 15 seconds',
     [
-      [12, SPEECH],
+      [8, SPEECH],
       [1, 10],
-      [9, SPEECH],
+      [7, SPEECH],
       [1, 10],
       [5, SPEECH],
     ],
-    [22.2],
+    [16.2],
   ],
   [
     'in a loud room too',
     [
-      [12, SPEECH],
+      [8, SPEECH],
       [3, 500],
       [7, SPEECH],
       [1, 550],
       [5, SPEECH],
     ],
-    [22.2],
+    [18.2],
   ],
   [
     'at the pause of a whisper, not within its words',
@@ -79,7 +79,7 @@ it.each<[string, Array<[number, number]>, number[]]>([
     [
       [9, SPEECH],
       [1, 10],
-      [9, SPEECH],
+      [4, SPEECH],
     ],
     [],
   ],
