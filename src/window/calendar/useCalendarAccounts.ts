@@ -1,5 +1,6 @@
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
+import { NewestRequest } from '../../shared/async/newestRequest.ts';
 import type { IpcResult } from '../../shared/ipcResult.ts';
 import { messageOf } from '../../shared/messageOf.ts';
 import { bridge } from '../bridge/index.ts';
@@ -51,6 +52,7 @@ export type CalendarAccounts = ReturnType<typeof useCalendarAccounts>;
 
 export function useCalendarAccounts(provider: CalendarProvider) {
   const [isConnecting, setConnecting] = useState(false);
+  const [signIns] = useState(() => new NewestRequest());
   const [leavingEmail, setLeavingEmail] = useState<string | null>(null);
   const [problem, setProblem] = useState<'failed' | 'notSetUp' | null>(null);
   const disconnecting = useDisconnecting();
@@ -66,9 +68,13 @@ export function useCalendarAccounts(provider: CalendarProvider) {
     leavingEmail,
     problem,
     forgetProblem: () => setProblem(null),
+    /** Once more where the browser's page was closed, of which nobody hears. Either page may then answer. */
     async connect(): Promise<void> {
+      const isNewest = signIns.begin();
       setConnecting(true);
       const { success, email, error, code } = await bridge[provider.signIn]().catch(asFailure);
+      if (success) signIns.begin();
+      else if (!isNewest()) return;
       setConnecting(false);
       if (success && email) getSettings()[provider.setAccounts]([...accountsBut(email), { email }]);
       else if (code === 'CLIENT_ID_MISSING') setProblem('notSetUp');

@@ -326,6 +326,23 @@ test('a calendar that could not be disconnected stays, and one without a client 
   await screen.findByText(/MICROSOFT_CALENDAR_CLIENT_ID/);
 });
 
+test('a sign-in whose page was closed can be begun once more', async () => {
+  const [closed, second] = [deferred<object>(), deferred<object>()];
+  const pages = [closed, second];
+  const callsOf = serve({
+    gcalStartOAuth: async () => ({ success: false, ...(await pages.shift()?.promise) }),
+  });
+  show(<IntegrationsView />);
+  await press('Connect Google Calendar');
+  await press('Open it again');
+  expect(callsOf('gcalStartOAuth')).toHaveLength(2);
+  await act(async () => closed.resolve({ error: 'OAuth flow timed out' }));
+  await screen.findByText(/Finish signing in/);
+  await act(async () => second.resolve({ success: true, email: 'ada@example.org' }));
+  await screen.findByText('Connected');
+  expect(screen.queryByText(/Finish signing in/)).toBeNull();
+});
+
 function PanelOfCalendars() {
   useCalendarToasts();
   return <IntegrationsView />;

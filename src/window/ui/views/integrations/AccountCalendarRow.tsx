@@ -10,7 +10,7 @@ import { Button, Toggle } from '../../kit/controls/index.ts';
 import { AlertDialog, ConfirmDialog } from '../../kit/dialogs/index.ts';
 import { DisconnectIcon, MailIcon, PlusIcon } from '../../kit/icons/index.ts';
 import { Spinner } from '../../kit/page/index.ts';
-import { WarningText } from '../../kit/texts/index.ts';
+import { TextLink, WarningText } from '../../kit/texts/index.ts';
 import { ConnectButton, IntegrationRow } from './IntegrationRow.tsx';
 
 /** Keeps an address left to right inside a sentence of any direction. */
@@ -106,7 +106,15 @@ export function AccountCalendarRow({ provider, icon, mayConnect }: AccountCalend
         icon={icon}
         title={t(`${texts}.title`)}
         description={t(`${texts}.description`)}
-        meta={calendar.isConnecting && t('integrations.accounts.continueInBrowser')}
+        meta={
+          calendar.isConnecting && (
+            <>
+              {t('integrations.accounts.continueInBrowser')}
+              {t('common.sentenceGap')}
+              <TextLink onClick={calendar.connect}>{t('onboarding.cloud.waiting.reopen')}</TextLink>
+            </>
+          )
+        }
         connected={calendar.accounts.length > 0}
         trouble={ended && <SignInAgain calendar={calendar} onConnect={connect} />}
         details={
