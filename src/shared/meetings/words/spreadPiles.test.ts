@@ -25,6 +25,11 @@ it.each([
     ),
     [0.5, 0.9, 1.5, 1.8, 2.1, 2.4, 2.7, 8.2],
   ],
+  [
+    'its last two words, too',
+    told(['My', 0.5], ['idea', 0.9], ['is', 1.5], ['to', 8], ['ask.', 8], ['My', 8.2]),
+    [0.5, 0.9, 1.5, 1.8, 2.4, 8.2],
+  ],
   ['and leaves single words', told(['My', 0.5], ['idea', 8], ['is', 8.3]), [0.5, 8, 8.3]],
 ])('brings %s', (_what, words, starts) => {
   expect(spreadPiles(words, levels).map(({ start }) => start)).toEqual(starts);

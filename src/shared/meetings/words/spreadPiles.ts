@@ -2,7 +2,7 @@ import { FRAME_SECONDS, isAudible } from './loudness.ts';
 import { type TimedWord, toMillisecond } from './timedWords.ts';
 
 /** Nobody says so many words in one frame. */
-const PILE_WORDS = 3;
+const PILE_WORDS = 2;
 const SHORTEST_WORD_SECONDS = 0.1;
 
 /**
