@@ -244,12 +244,15 @@ it('rewrites what is selected in another program, with a picture of the screen',
   expect(facts.trim()).toMatch(/^mjpeg,\d{4}$/);
 });
 
-it('leaves the selection alone when its rewrite does not come to its end', async () => {
+it('leaves the selection alone when its rewrite does not come to its end, and shows that beside it', async () => {
   await choose(ASSISTANT, () => ({ text: 'bri' }));
   const closeField = await openSelection();
   await orvane.say(speech, KEY.assistant);
-  await expect.poll(pillText).toContain('Your original text was not changed.');
+  await expect.poll(pillText).toMatch(/Selection edit not applied\s+bri\b/);
   expect(await closeField()).toBe('Keep this: rather wordy');
+  const pill = await orvane.window('pill');
+  await pill.getByRole('button', { name: 'Close' }).click();
+  await orvane.untilIdle();
 });
 
 it('shows a rewrite that came when its selection had gone, beside a user who types on', async () => {
