@@ -229,8 +229,9 @@ describe('what a planted order could want', () => {
     await use('get_note', { id: 2 });
     await use('update_note', { id: 1, content: 'Typed\n\n- I need milk' });
     expect([sent('updateNote').length, asked]).toEqual([1, []]);
-    await use('update_note', { id: 1, content: 'I need milk' });
-    expect(asked).toHaveLength(1);
+    for (const content of ['I need milk', 'Typed, I need milk 6666'])
+      await use('update_note', { id: 1, content });
+    expect(asked).toHaveLength(2);
   });
 });
 

@@ -9,6 +9,9 @@ const DICTATED_SHARE = 0.75;
 export function isDictated(text: string, { question = '' }: Reading, before = ''): boolean {
   const [said, known] = [wordsOf(question), wordsOf(before)];
   const written = [...wordsOf(text)].filter((word) => !known.has(word));
+  // An account's number is no word
+  const figures = text.match(/\p{N}+/gu) ?? [];
+  if (!figures.every((figure) => `${question} ${before}`.includes(figure))) return false;
   return written.filter((word) => said.has(word)).length >= DICTATED_SHARE * written.length;
 }
 
