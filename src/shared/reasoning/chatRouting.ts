@@ -9,6 +9,10 @@ export type ByokProvider = KeyedProviderId | 'custom';
 export const isByokProvider = (provider: string): provider is ByokProvider =>
   provider === 'custom' || rowOf(provider) !== undefined;
 
+/** Where no list says which models there are, any name may be one. */
+export const takesAnyModel = (provider: string): boolean =>
+  provider === 'custom' || rowOf(provider)?.models.length === 0;
+
 export const isCloudChatProvider = (provider: string): provider is ByokProvider | 'orvane' =>
   isByokProvider(provider) || provider === 'orvane';
 

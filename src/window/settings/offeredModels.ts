@@ -3,6 +3,7 @@ import type { TranscriptionProviderData } from '../../shared/config/modelRegistr
 import { pickDefaultModelId } from '../../shared/config/modelRegistry/providerDefaultModel.ts';
 import { transcriptionProviders } from '../../shared/config/modelRegistry/transcriptionProviders.ts';
 import { hearsMeetingsLive } from '../../shared/meetings/meetingTranscriptionRouting.ts';
+import { takesAnyModel } from '../../shared/reasoning/chatRouting.ts';
 import { STREAMING_ONLY_PROVIDERS } from '../../shared/speech/streamingOnlyProviders.ts';
 
 /** What speech recognition is wanted for, each with a choice of its own. */
@@ -44,7 +45,7 @@ export const offersTranscriptionModel = (provider: string, job: SpeechJob, model
   provider === 'custom' ? model !== '' : transcriptionModels(provider, job).some(({ id }) => id === model);
 
 export function offersLanguageModel(provider: string, model: string): boolean {
-  if (provider === 'custom' || provider === 'openrouter') return model !== '';
+  if (takesAnyModel(provider)) return model !== '';
   return cloudProviders.some(
     ({ id, models }) => id === provider && models.some((known) => known.id === model),
   );

@@ -5,7 +5,7 @@ import type {
   CloudModelDefinition,
   ModelDefinition,
 } from '../../shared/config/modelRegistry/modelEntries.ts';
-import { isByokProvider } from '../../shared/reasoning/chatRouting.ts';
+import { isByokProvider, takesAnyModel } from '../../shared/reasoning/chatRouting.ts';
 import { i18n } from '../settings/i18n.ts';
 import { getSettings } from '../settings/index.ts';
 
@@ -51,7 +51,7 @@ const FAMILIES: ReadonlyArray<[pattern: RegExp, provider: string]> = [
  */
 export function getModelProvider(model: string): string {
   const { cleanupProvider } = getSettings();
-  if (cleanupProvider === 'custom' || cleanupProvider === 'openrouter') return cleanupProvider;
+  if (takesAnyModel(cleanupProvider)) return cleanupProvider;
   const listed = cloudProviders.find(({ models }) => models.some(({ id }) => id === model))?.id;
   if (listed) return listed;
   if (getLocalModel(model)) return 'local';

@@ -1,6 +1,7 @@
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { InferenceMode, InferenceScope } from '../../../../shared/config/inferenceScopes.ts';
+import { takesAnyModel } from '../../../../shared/reasoning/chatRouting.ts';
 import { orvaneCloudReadiness } from '../../../../shared/reasoning/orvaneCloud.ts';
 import { signIn, useAccountState } from '../../../account/accountStore.ts';
 import {
@@ -128,8 +129,7 @@ function DisableThinkingToggle({
 }) {
   const { t } = useTranslation();
   const isDisabled = useSettingsStore((state) => selectResolvedLLMConfig(state, scope).disableThinking);
-  if (provider !== 'custom' && provider !== 'openrouter' && !getCloudModel(model)?.supportsThinking)
-    return null;
+  if (!takesAnyModel(provider) && !getCloudModel(model)?.supportsThinking) return null;
   return (
     <Card>
       <SettingsToggleRow
