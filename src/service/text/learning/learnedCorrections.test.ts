@@ -24,8 +24,8 @@ function aLearner() {
     showPill,
     logger: silentLogger,
   });
-  const edit = (newFieldValue: string) =>
-    monitor.emit('text-edited', { originalText: 'the recipt is here', newFieldValue });
+  const edit = (newFieldValue: string, originalText = 'the recipt is here') =>
+    monitor.emit('text-edited', { originalText, newFieldValue });
   return { learner, edit, pushed, programs, dictionary };
 }
 
@@ -60,6 +60,22 @@ it.each([
   edit('the receipt is here');
   await vi.advanceTimersByTimeAsync(1500);
   expect(pushed.map(([name]) => name).includes('onCorrectionsLearned')).toBe(times < 3);
+});
+
+it('learns a word that is often right once the user has corrected it in a second dictation', async () => {
+  const { edit, pushed } = aLearner();
+  for (const text of ['Keep the receipt.', 'A receipt, please.', 'My receipt?'])
+    bed.database.history.saveTranscription(text, text);
+  for (const [field, dictated] of [
+    ['the receipt is here'],
+    ['the receipt is here, too'],
+    ['where is the receipt', 'where is the recipt'],
+  ] as const) {
+    expect(pushed).toEqual([]);
+    edit(field, dictated);
+    await vi.advanceTimersByTimeAsync(1500);
+  }
+  expect(pushed).toContainEqual(['onCorrectionsLearned', ['receipt']]);
 });
 
 it('learns nothing while it is switched off, not even afterwards', async () => {

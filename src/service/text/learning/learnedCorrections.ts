@@ -22,13 +22,15 @@ const WATCH_MS = 30_000;
 /** After the last key, when the user has finished a word. */
 const AUTO_LEARN_DEBOUNCE_MS = 1500;
 
-/** Who has been understood so often has changed what he says, not its spelling. */
+/** Who has been understood so often has changed what he says, not its spelling, unless he corrects it again. */
 const KNOWN_AFTER = 3;
 const MOST_LOOKED_AT = 50;
 
 /** Puts words into the dictionary that the user corrects after a dictation. */
 export class LearnedCorrections {
   readonly #needs: LearnedCorrectionsNeeds;
+  /** The words that were understood at other times, each with the first dictation in which the user has corrected it. */
+  readonly #correctedOnce = new Map<string, string>();
   #enabled = true;
   #watching: NodeJS.Timeout | undefined;
   #learning: NodeJS.Timeout | undefined;
@@ -85,7 +87,9 @@ export class LearnedCorrections {
     try {
       const known = dictionary.getDictionary();
       const corrected = extractCorrections(originalText, newFieldValue, known, firstFieldValue);
-      const words = corrected.filter((word) => !this.#isUnderstood(word));
+      const words = corrected.filter(
+        (word) => !this.#isUnderstood(word) || this.#isCorrectedAgain(word, originalText),
+      );
       this.#log('Corrections found', { words: words.length });
       if (words.length === 0) return;
       this.#change({ add: words });
@@ -101,6 +105,13 @@ export class LearnedCorrections {
     const found = this.#needs.dictations.searchTranscriptions(word, MOST_LOOKED_AT);
     const heard = found.filter(({ raw_text, text }) => tokenize(raw_text ?? text).includes(word));
     return heard.length >= KNOWN_AFTER;
+  }
+
+  /** A name may be heard right now and then, and wrong for ever after. */
+  #isCorrectedAgain(word: string, dictation: string): boolean {
+    const first = this.#correctedOnce.get(word) ?? dictation;
+    this.#correctedOnce.set(word, first);
+    return first !== dictation;
   }
 
   #change(changes: { add?: string[]; remove?: string[] }): void {
