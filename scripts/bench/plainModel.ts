@@ -21,20 +21,19 @@ export async function startPlainModel() {
     await delay(100);
   }
   return {
-    async hear(soundFile: string): Promise<{ text: string }> {
+    async hear(soundFile: string): Promise<{ text: string; language: string }> {
       const { headers, body } = whisperForm(pcm16ToWav(await samplesOf(soundFile)), {
         audio_ctx: WHOLE_WINDOW,
+        response_format: 'verbose_json',
+        no_language_probabilities: 'true',
       });
       const answer = await fetch(`${ADDRESS}/inference`, {
         method: 'POST',
         headers,
         body: new Blob([body.slice()]),
       });
-      return {
-        text: String(Object(await answer.json()).text)
-          .replace(/\s+/g, ' ')
-          .trim(),
-      };
+      const { text, language } = Object(await answer.json());
+      return { text: String(text).replace(/\s+/g, ' ').trim(), language: String(language) };
     },
     stop: () => server.kill(),
   };

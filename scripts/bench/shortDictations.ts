@@ -82,7 +82,10 @@ export async function shortDictationFigures(): Promise<Figure[]> {
   const english = clips.filter(({ language }) => language === 'en');
   const others = clips.filter(({ language }) => language !== 'en');
   const plain = await startPlainModel();
-  const [plainEnglish, plainOthers] = [await hearAll(plain, english), await hearAll(plain, others)];
+  const plainEnglish = await hearAll(plain, english);
+  // Which words it then guesses changes from run to run
+  const takenForEnglish: boolean[] = [];
+  for (const { file } of others) takenForEnglish.push((await plain.hear(file)).language === 'english');
   plain.stop();
   const taught = [0, 25, TAUGHT_WORDS.length];
   const heard: string[][] = [];
@@ -92,8 +95,9 @@ export async function shortDictationFigures(): Promise<Figure[]> {
     sumOf([...english.entries()], ([index, { text }]) => wrongWords(text, texts[index] ?? ''));
   const twice = (texts: readonly string[]) =>
     english.filter(({ text }, index) => isWrittenTwice(text, texts[index] ?? '')).length;
-  const madeEnglish = (texts: readonly string[]) => texts.filter(isEnglish).length;
-  const inEnglish = madeEnglish(await withDictionary(0, others));
+  const madeEnglish = (await withDictionary(0, others)).filter(
+    (text, index) => isEnglish(text) && !takenForEnglish[index],
+  );
   return [
     {
       name: `Written more than once, ${taught.join(', ')} words taught`,
@@ -111,7 +115,7 @@ export async function shortDictationFigures(): Promise<Figure[]> {
       name: 'Made English of other languages, beside it',
       unit: 'texts',
       aim: 0,
-      values: [Math.max(0, inEnglish - madeEnglish(plainOthers))],
+      values: [madeEnglish.length],
     },
   ];
 }
