@@ -207,6 +207,10 @@ it('goes on while its user looks elsewhere, and marks what a quit has cut off', 
     const finish = answerInHalves(`Ana gets key ${turn},`, ` if she has paid ${turn}.`);
     await ask(`Who gets key ${turn}?`);
     await log().getByText(`Ana gets key ${turn},`).waitFor();
+    if (turn % 3 === 0) {
+      finish();
+      await log().getByText(`if she has paid ${turn}.`).waitFor();
+    }
     await goTo('Home');
     if (turn % 2 === 0) finish();
     await goTo('Chat');

@@ -81,10 +81,14 @@ async function storeMessage(message: StoredMessage): Promise<void> {
 /** Those that are answered or not yet stored: whoever opens one of them finds it as it is. */
 const atWork = new Map<number, Conversation>();
 
-/** Their views went away before the end of an answer. */
-const leftEarly = new Set<number>();
+/** So long after an answer somebody may still be in the middle of a talk. */
+const TALK_RESTS_MS = 10 * 60_000;
+const answeredAt = new Map<number, number>();
 
-export const wasLeftEarly = (id: number): boolean => leftEarly.has(id);
+/** Their views went away before the end of an answer, or of a talk. */
+const left = new Map<number, 'answering' | 'talking'>();
+
+export const howLeft = (id: number) => left.get(id);
 
 /** Wherever it was asked in this window, and whatever its tools were about to do. */
 export const endAnswer = (id: number): void => atWork.get(id)?.turns.cancel();
@@ -136,7 +140,7 @@ export class Conversation {
   /** Null for one that is gone. */
   static async open(id: number): Promise<Conversation | null> {
     const stored = await bridge.getAgentConversation(id);
-    leftEarly.delete(id);
+    left.delete(id);
     if (!stored) return null;
     const messages = stored.messages.map(toMessage);
     return (
@@ -178,7 +182,9 @@ export class Conversation {
   /** No view shows it any more. */
   leave(): void {
     const { id, isSending } = this.store.getState();
-    if (isSending && id !== null) leftEarly.add(id);
+    if (id === null) return;
+    if (isSending) left.set(id, 'answering');
+    else if (Date.now() - (answeredAt.get(id) ?? 0) < TALK_RESTS_MS) left.set(id, 'talking');
   }
 
   async #send(asker: ChatAsker, options: SendOptions | undefined, prepare: () => unknown): Promise<boolean> {
@@ -195,6 +201,7 @@ export class Conversation {
       await this.turns.send(messages[at]?.content ?? '', history, options);
       return true;
     } finally {
+      answeredAt.set(this.store.getState().id ?? 0, Date.now());
       this.store.setState({ isSending: false });
       void this.#saves.idle().then(() => this.#rest());
     }

@@ -6,7 +6,7 @@ import { codedError } from '../../../shared/codedError.ts';
 import { fakeService } from '../../bridge/testing/fakeService.ts';
 import { setResolvedLLMConfig } from '../../settings/index.ts';
 import { deliverAssistantResponse } from './assistantResponseDelivery.ts';
-import { endAnswer } from './conversation.ts';
+import { endAnswer, howLeft } from './conversation.ts';
 import { useChat } from './useChat.ts';
 
 /** A chat whose model answers when the test lets it. */
@@ -69,6 +69,17 @@ it('stores what a full disk has refused, in its order, once there is room', asyn
   await waitFor(() => expect(saved().map(([, role]) => role)).toEqual(['user', 'user', 'assistant']), {
     timeout: 5000,
   });
+});
+
+it.each(['answering', 'talking'])('remembers who left while %s', async (how) => {
+  const { chat, unmount, mayAnswer } = openChat();
+  const sending = chat.current.send('Question');
+  await waitFor(() => expect(chat.current.agentState).toBe('thinking'));
+  if (how === 'answering') unmount();
+  mayAnswer.resolve();
+  await act(() => sending);
+  unmount();
+  expect(howLeft(1)).toBe(how);
 });
 
 it('saves a reply with its question when another conversation has been opened meanwhile', async () => {

@@ -5,7 +5,7 @@ import { messageOf } from '../../../shared/messageOf.ts';
 import { logger } from '../../logger.ts';
 import { i18n } from '../../settings/index.ts';
 import { useToast } from '../../ui/kit/toasts/index.ts';
-import { storedMessages, wasLeftEarly } from './conversation.ts';
+import { howLeft, storedMessages } from './conversation.ts';
 import { type ChatOptions, useChat } from './useChat.ts';
 
 /** A chat beside the list of conversations that it can open. Another `list` function is another list. */
@@ -50,13 +50,13 @@ export function useListedChat<Row extends { id: number }>(
     if (chat.getConversationId() === null) await reloadList();
   }
 
-  // Whoever looked elsewhere during an answer comes back to it
+  // Whoever looked elsewhere comes back to the talk that he was in
   const hasReturned = useRef(false);
   const [isBack, setIsBack] = useState(false);
   const goBack = useEffectEvent((rows: Row[]) => {
-    const left = rows.find(({ id }) => wasLeftEarly(id));
+    const left = rows.find(({ id }) => howLeft(id));
     if (!left || chat.messages.length > 0) return;
-    setIsBack(true);
+    setIsBack(howLeft(left.id) === 'answering');
     open(left.id).catch(tellFailure);
   });
   useEffect(() => {
