@@ -14,7 +14,7 @@ export type FoundNote = NoteItem | FoundNoteListItem;
 export type SearchRow = { key: string } & (
   | { kind: 'label'; label: LabelItem }
   | { kind: 'container'; container: NoteContainer; name: string; hint: string }
-  | { kind: 'note'; note: FoundNote; details: string }
+  | { kind: 'note'; note: FoundNote; place: string; details: string }
   | { kind: 'transcript'; transcription: TranscriptionItem }
   | { kind: 'conversation'; conversation: ConversationPreview }
 );
@@ -51,15 +51,10 @@ function spaceNameOf(spaceId: number, { spaces }: Places, t: Translate): string 
 
 export function noteRow(note: FoundNote, places: Places, t: Translate): SearchRow {
   const folder = places.folders.find(({ id }) => id === note.folder_id);
-  const location = [spaceNameOf(note.space_id, places, t), folder && folderDisplayName(folder, t)]
+  const place = [spaceNameOf(note.space_id, places, t), folder && folderDisplayName(folder, t)]
     .filter(Boolean)
     .join(' / ');
-  return {
-    kind: 'note',
-    key: `n:${note.id}`,
-    note,
-    details: [location, snippetOf(note)].filter(Boolean).join(' · '),
-  };
+  return { kind: 'note', key: `n:${note.id}`, note, place, details: snippetOf(note) };
 }
 
 function containerRows(query: string, places: Places, t: Translate): SearchRow[] {

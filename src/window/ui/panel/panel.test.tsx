@@ -124,7 +124,8 @@ test('the search waits for a pause in the typing, and an early Enter for its ans
   const type = (value: string) => fireEvent.change(screen.getByRole('combobox'), { target: { value } });
   type('te');
   type('tent');
-  await screen.findByText('Trips · A tent for 3 * 4 in C# or a_b');
+  await screen.findByText('A tent for 3 * 4 in C# or a_b');
+  screen.getByText('Trips');
   expect(asked('searchNoteList').map(([, query]) => query)).toEqual(['tent']);
   type('label:acme');
   await screen.findByText('No label called “acme”');

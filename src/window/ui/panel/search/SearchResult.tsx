@@ -14,6 +14,7 @@ interface Face {
   sign: ReactNode;
   /** Empty for one that has none. */
   title: string;
+  place?: string;
   details?: string | undefined;
   end: string;
 }
@@ -34,6 +35,7 @@ function faceOf(row: SearchRow, t: Translate, locale: string): Face {
       return {
         sign: <Sign size={16} />,
         title: row.note.title,
+        place: row.place,
         details: row.details,
         end: age(row.note.updated_at),
       };
@@ -58,7 +60,7 @@ function faceOf(row: SearchRow, t: Translate, locale: string): Face {
 
 export const SearchResult = memo(({ row }: { row: SearchRow }) => {
   const { t } = useTranslation();
-  const { sign, title, details, end } = faceOf(row, t, useUiLocale());
+  const { sign, title, place, details, end } = faceOf(row, t, useUiLocale());
   return (
     <>
       <span className="grid w-4 flex-none place-items-center text-muted-foreground">{sign}</span>
@@ -66,7 +68,12 @@ export const SearchResult = memo(({ row }: { row: SearchRow }) => {
         <bdi className={classNames('max-w-full truncate', title ? 'font-medium' : 'text-muted-foreground')}>
           {title || t('notes.list.untitled')}
         </bdi>
-        {details && <bdi className="max-w-full truncate text-muted-foreground text-xs">{details}</bdi>}
+        {/* Each in the direction of its own language, which the end is cut off in */}
+        <span className="flex max-w-full text-muted-foreground text-xs">
+          {place && <bdi className="max-w-1/2 flex-none truncate">{place}</bdi>}
+          {place && details && <span className="flex-none whitespace-pre"> · </span>}
+          {details && <bdi className="truncate">{details}</bdi>}
+        </span>
       </span>
       <span className="flex-none text-muted-foreground text-xs tabular-nums">{end}</span>
     </>
