@@ -83,9 +83,11 @@ const CLEAR_ORDERS = [
 ];
 /** Of the others many tell what somebody does, and without its object "Velmor test" may be a thing. */
 const PLAIN_ORDER = new RegExp(
-  `${ENGLISH_ORDER.source}\\s(?:this|that|it|these|those|the|an?|me|my|us|him|her|them|all)\\b|${beginsWith([`(?:can|could|would|will) you`, ...CLEAR_ORDERS]).source}`,
+  `${ENGLISH_ORDER.source}\\s(?:this|that|it|these|those|the|an?|me|my|us|him|her|them|all|every\\p{L}*)\\b|${beginsWith([`(?:can|could|would|will) you`, ...CLEAR_ORDERS]).source}`,
   'iu',
 );
+/** "Velmor writes stories" and "Velmor, write stories" sound the same. */
+const UNHEARD_S = beginsWith(ENGLISH_ORDERS, '\\s[sz]');
 const QUESTION = beginsWith(QUESTIONS, '[^.!]*[?؟]');
 const TEXT_ORDER = beginsWith([`(?:(?:can|could|would|will) you (?:please )?)?(?:${TEXT_ORDERS.join('|')})`]);
 /** Chinese has its verb before, Japanese behind what it is about. */
@@ -102,15 +104,19 @@ const plainOf = (text: string) => text.trim().replaceAll("'", '’');
 
 export const beginsWithPlease = (text: string): boolean => PLEA.test(plainOf(text));
 
-/** The same where no comma parts it from a name. Without one, "translated" tells what somebody did. */
+/** Without a comma behind a name, "translated" tells what somebody did. */
+const hasOrder = (plain: string): boolean => PLAIN_ORDER.test(plain) && !/^translated\b/i.test(plain);
+
+/** The same as `beginsAsOrder` where no comma parts it from a name. */
 export const isPlainOrder = (text: string): boolean =>
-  PLAIN_ORDER.test(plainOf(text)) && !/^translated\b/i.test(text.trim());
+  hasOrder(plainOf(text)) && !UNHEARD_S.test(plainOf(text));
 
 /** "Make this shorter", but not "Explain this". */
 export const asksForText = (text: string): boolean => TEXT_ORDER.test(plainOf(text));
 
 /** Behind a name without a comma: "Velmor test team". */
-export const mayBeThing = (text: string): boolean => ENGLISH_ORDER.test(plainOf(text)) && !isPlainOrder(text);
+export const mayBeThing = (text: string): boolean =>
+  ENGLISH_ORDER.test(plainOf(text)) && !hasOrder(plainOf(text));
 
 /** Whether this tells more of somebody who was named before it. A verb that was misheard does not. */
 export function goesOnTelling(text: string): boolean {

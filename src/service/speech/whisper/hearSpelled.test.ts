@@ -44,6 +44,8 @@ test.each([
     0.9,
     'Orvane changed the way I write.',
   ],
+  ['Or vain list every guest.', ' Orvane lists every guest.', 0.9, 'Orvane list every guest.'],
+  ['Or vain lists every guest.', ' Orvane lists every guest.', 0.9, 'Orvane lists every guest.'],
   [
     'Or vain, prove free this chapter.',
     ' Orvane. Proofread this chapter. Orvane. Proofread this chapter.',

@@ -9,6 +9,15 @@ interface Names {
   assistantName?: string | undefined;
 }
 
+/**
+ * A model that knows the name expects "suggests" behind it. Who says that is heard to say so without the name, too, while
+ * "explain the" and "explained the" sound the same.
+ */
+function isGivenAnS(heard: string, again: string, name: string): boolean {
+  const [verb, other] = [heard, again].map((text) => text.split(`${name} `)[1]?.split(' ')[0]);
+  return verb !== undefined && (other === `${verb}s` || other === `${verb}es`);
+}
+
 /** What the speech server hears in a sound. The dictionary only spells what was heard without it. */
 export async function hearSpelled(
   ask: (more: Pick<InferenceOptions, 'initialPrompt' | 'withSureness'>) => Promise<unknown>,
@@ -42,7 +51,9 @@ export async function hearSpelled(
     return written(spelled);
   // Whoever knows who was named also hears better whether an order follows, and which. A comma was heard, too.
   const [isOrder, wasOrder] = [again.text, spelled].map((heard) => callsAssistant(heard, assistantName));
-  const isSure = isOrder === wasOrder || (wasOrder && spelled.includes(`${assistantName},`));
+  const isSure =
+    isOrder === wasOrder ||
+    (wasOrder && (spelled.includes(`${assistantName},`) || isGivenAnS(spelled, again.text, assistantName)));
   // The full stop is the prompt's
   const better = again.text.replace(`${assistantName}. `, `${assistantName}, `);
   return written(isSure ? spelled : better);
