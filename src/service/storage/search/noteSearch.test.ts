@@ -110,6 +110,13 @@ test('a question finds one sentence of a long talk, also beside a short note', (
     expect(search(question)[0]).toBe('Planning');
 });
 
+test('a question is answered from a folder also where many other notes hold more of it', () => {
+  const folderId = bed.database.containers.createFolder('House').folder?.id;
+  for (let note = 0; note < 1001; note++) add(`Diary ${note}`, 'the price of the roof');
+  add('Tiles', 'the roof', folderId);
+  expect(search('What is the price of the roof now?', 5, null, folderId)).toEqual(['Tiles']);
+});
+
 test('a hit shows the passage that holds the words, and says where it stands', () => {
   const filler = 'Nothing of interest was said here, and it took a while. ';
   const id = addMeeting('Call', ...Array(50).fill(filler), 'The boards', 'cost forty each, said Ana', filler);

@@ -9,7 +9,6 @@ const MOST_WORDS = 30;
 const MOST_PARTS = 300;
 /** Beside the best, a text that holds only words which stand everywhere is no find. */
 const LEAST_SHARE_OF_BEST = 0.5;
-const MOST_CANDIDATES = 1000;
 
 export interface SearchedTable {
   name: 'notes' | 'transcriptions';
@@ -62,15 +61,15 @@ export class WordSearch {
       const ids = holding.all(matchWords([word]));
       for (const id of ids) scores.set(id, (scores.get(id) ?? 0) + Math.log((total + 1) / ids.length));
     }
-    const ranked = [...scores].sort(([id, score], [other, otherScore]) => otherScore - score || other - id);
-    const candidates = ranked.slice(0, MOST_CANDIDATES).map(([id]) => id);
+    // The index itself would take longer to look them up
     const inScope = this.#store
       .sql<number>(`
-        SELECT rowid FROM ${name}_fts WHERE rowid IN (SELECT value FROM json_each(@candidates)) AND ${condition}`)
+        SELECT rowid FROM (SELECT value AS rowid FROM json_each(@holders)) AS ${name}_fts WHERE ${condition}`)
       .pluck();
-    const allowed = new Set(inScope.all({ ...scope, candidates: JSON.stringify(candidates) }));
-    const found = candidates.filter((id) => allowed.has(id));
     const scoreOf = (id = 0) => scores.get(id) ?? 0;
+    const found = inScope
+      .all({ ...scope, holders: JSON.stringify([...scores.keys()]) })
+      .sort((id, other) => scoreOf(other) - scoreOf(id) || other - id);
     const least = scoreOf(found[0]) * LEAST_SHARE_OF_BEST;
     return found.filter((id) => scoreOf(id) >= least).slice(0, limit);
   }
