@@ -3,6 +3,7 @@ import { anthropicApiError, buildAnthropicMessagesRequest } from './anthropicReq
 import { finishAnthropicReply } from './anthropicResponse.ts';
 import { mapOrvaneCloudError } from './orvaneCloud.ts';
 import { extractApiErrorMessage, parseRetryAfterSeconds } from './replyErrors.ts';
+import { readSelectionReply } from './selectionEditing.ts';
 import { createSseParser, parseSsePayloads } from './serverSentEvents.ts';
 import { createThinkTagFilter } from './stripThinking.ts';
 
@@ -62,6 +63,19 @@ it.each([
   ['', undefined],
 ])('reads a Retry-After of "%s"', (header, seconds) => {
   expect(parseRetryAfterSeconds(header, 0)).toBe(seconds);
+});
+
+const END = '__ORVANE_SELECTION_COMPLETE_12ab__';
+it.each([
+  [`Brief${END}`, 'Brief'],
+  [`Brief\`${END}\`.`, 'Brief'],
+  [`"Brief${END}"`, 'Brief'],
+  [`\`\`\`text\nBrief\nand good\n${END}\n\`\`\``, 'Brief\nand good'],
+  [`"Hi," said "Ana"${END}`, '"Hi," said "Ana"'],
+  [`"Say "no"${END}"`, 'Say "no"'],
+  [`<answer>It says much.${END}</answer>`, 'It says much.'],
+])('takes the end of a rewrite off with what a model sets around it: %j', (reply, text) => {
+  expect(readSelectionReply(reply, 'What is this?')).toMatchObject({ text, isWhole: true });
 });
 
 it('words a request to Anthropic by what its model takes', () => {

@@ -18,8 +18,8 @@ const QUESTION_RULE = `
 - Only when the instruction asks something about the selected text ("What does this mean?") and not for another text in \
 its place: begin the output with ${ANSWER_MARK} and answer the question. The selected text then stays as it is.`;
 
-/** A small model may copy it with a slip, or put something behind it. */
-const MARKER_AT_END = /_{0,2}ORVANE_SELECTION_COMPLETE[\w-]*[\s`"'.]*$/;
+/** A small model may copy it with a slip, and set it as code, or all that it says in quotation marks or a code fence. */
+const MARKER_AT_END = /(`*)_{0,2}ORVANE_SELECTION_COMPLETE[\w-]*\1[\s.]*(```|[`"']|<\/answer>)?[\s.]*$/;
 
 /** A reply that was cut off in any way lacks its marker, so half a rewrite never replaces the user's text. */
 export const completionMarkerFor = (requestId: string): string =>
@@ -47,8 +47,17 @@ export interface SelectionReply {
   isWhole: boolean;
 }
 
+function withoutMarker(reply: string): string {
+  const [end = '', , closing] = MARKER_AT_END.exec(reply) ?? [];
+  const text = reply.slice(0, reply.length - end.length);
+  // Its other half stands before the text
+  const isOpen = closing && text.startsWith(closing) && text.split(closing).length % 2 === 0;
+  if (!isOpen) return text;
+  return closing === '```' ? text.replace(/^.*\n|\n$/g, '') : text.slice(closing.length);
+}
+
 export function readSelectionReply(reply: string, spokenInstruction: string): SelectionReply {
-  const replacement = reply.replace(MARKER_AT_END, '');
+  const replacement = withoutMarker(reply);
   const isAnswer = !asksForText(spokenInstruction) && replacement.trimStart().startsWith(ANSWER_MARK);
   const text = isAnswer ? replacement.replace(ANSWER_TAGS, '') : replacement;
   if (!text.trim()) throw new Error('Model returned an empty selection edit');
