@@ -45,6 +45,8 @@ it.each([
   ['Orvane translate songs.', false],
   ['Hey Orvane translate songs.', true],
   ['For vein, read me my last note.', true],
+  ['Pay Orvane, remove the repetition.', true],
+  ['Pay Orvane, then send me the receipt.', false],
   ['Hey Marvin, can you translate this for me?', false],
   ['Hello Orvane team, thank you for the quick answer.', false],
   ['Hello Orvane, my name is Ada, and my invoice is missing.', false],

@@ -15,8 +15,8 @@ import { findSnippetTriggerRanges, getBaseLanguageCode } from '../text/index.ts'
 
 /** These call somebody who is in the room. "K" is what may be heard of "hey". */
 const CALLS = 'hey hei k ok okay yo oye oiga hé ehi ei эй ねぇ ねえ ヘイ 嘿 喂 يا'.split(' ');
-/** Many a letter begins with these. */
-const ENGLISH_GREETINGS = ['hi', 'hello', 'please'];
+/** Many a letter begins with the first ones. The last are heard of "hey", and count only where an order follows, too. */
+const ENGLISH_GREETINGS = ['hi', 'hello', 'please', 'pay', 'play'];
 const GREETINGS = new Map([
   ['de', ['hallo', 'servus']],
   ['es', ['hola']],
