@@ -27,9 +27,12 @@ export interface ToolCall {
   acts?: true;
 }
 
-/** What has been changed, in one line each. */
-export const deedsOf = ({ toolCalls = [] }: Pick<Message, 'toolCalls'>): string[] =>
-  toolCalls.flatMap(({ acts, status, result }) => (acts && status === 'completed' && result) || []);
+/** What has been changed, in one line each. A small model may have called for the same again and again. */
+export const deedsOf = ({ toolCalls = [] }: Pick<Message, 'toolCalls'>): string[] => [
+  ...new Set(
+    toolCalls.flatMap(({ acts, status, result }) => (acts && status === 'completed' && result) || []),
+  ),
+];
 
 export type ToolOutcome = Pick<ToolCall, 'status' | 'result' | 'metadata' | 'undo'>;
 

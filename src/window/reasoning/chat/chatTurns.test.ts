@@ -463,6 +463,10 @@ it('makes a note once, however often the model calls for it', async () => {
   await ask('Note that I need milk');
   expect(answer()).toMatchObject({ content: 'It is noted.', toolCalls: { length: 2 } });
   expect(service.calls.filter(([name]) => name === 'saveNote')).toHaveLength(1);
+  model.reply = () => ({ toolCall });
+  const onComplete = vi.fn();
+  await ask('Note that I need milk', { onComplete });
+  expect(onComplete).toHaveBeenCalledWith('Created note: "Milk"', expect.anything());
 });
 
 it('tells a model that said nothing of it what it has done, so that it does it once', async () => {

@@ -309,7 +309,7 @@ export class ChatTurns {
     if (!said && acts.length === 0)
       throw codedError('The model returned no response', { messageKey: 'agentMode.chat.emptyResponse' });
     this.#finish(turn);
-    const done = acts.map(({ result }) => result).join('\n');
+    const done = [...new Set(acts.map(({ result }) => result))].join('\n');
     const answer = said || (done && (reply.content.trim() || done));
     if (answer && this.#turn === turn) await options.onComplete?.(answer, acts);
   }

@@ -85,10 +85,15 @@ const atWork = new Map<number, Conversation>();
 const TALK_RESTS_MS = 10 * 60_000;
 const answeredAt = new Map<number, number>();
 
-/** Their views went away before the end of an answer, or of a talk. */
+/** Their views went away, some before the end of an answer. */
 const left = new Map<number, 'answering' | 'talking'>();
 
-export const howLeft = (id: number) => left.get(id);
+/** Undefined for a talk that has ended since. */
+export function howLeft(id: number) {
+  const how = left.get(id);
+  const rests = Date.now() - (answeredAt.get(id) ?? 0) > TALK_RESTS_MS;
+  return how === 'talking' && rests ? undefined : how;
+}
 
 /** Wherever it was asked in this window, and whatever its tools were about to do. */
 export const endAnswer = (id: number): void => atWork.get(id)?.turns.cancel();
@@ -182,9 +187,7 @@ export class Conversation {
   /** No view shows it any more. */
   leave(): void {
     const { id, isSending } = this.store.getState();
-    if (id === null) return;
-    if (isSending) left.set(id, 'answering');
-    else if (Date.now() - (answeredAt.get(id) ?? 0) < TALK_RESTS_MS) left.set(id, 'talking');
+    if (id !== null) left.set(id, isSending ? 'answering' : 'talking');
   }
 
   async #send(asker: ChatAsker, options: SendOptions | undefined, prepare: () => unknown): Promise<boolean> {

@@ -1,13 +1,15 @@
 import { act, renderHook, waitFor } from '@testing-library/react';
-import { expect, it, onTestFinished } from 'vitest';
+import { expect, it, onTestFinished, vi } from 'vitest';
 import { deferred } from '../../../shared/async/deferred.ts';
 import type { ConversationMessage, NewConversation } from '../../../shared/bridge/conversations.ts';
 import { codedError } from '../../../shared/codedError.ts';
 import { fakeService } from '../../bridge/testing/fakeService.ts';
 import { setResolvedLLMConfig } from '../../settings/index.ts';
+import { ToastProvider } from '../../ui/kit/toasts/index.ts';
 import { deliverAssistantResponse } from './assistantResponseDelivery.ts';
 import { endAnswer, howLeft } from './conversation.ts';
 import { useChat } from './useChat.ts';
+import { useListedChat } from './useListedChat.ts';
 
 /** A chat whose model answers when the test lets it. */
 function openChat() {
@@ -80,6 +82,26 @@ it.each(['answering', 'talking'])('remembers who left while %s', async (how) => 
   await act(() => sending);
   unmount();
   expect(howLeft(1)).toBe(how);
+  const clock = vi.spyOn(Date, 'now').mockReturnValue(Date.now() + 3_600_000);
+  onTestFinished(() => clock.mockRestore());
+  expect(howLeft(1)).toBe(how === 'answering' ? how : undefined);
+});
+
+it('comes back to a talk, but not among all chats to one about a note', async () => {
+  const { chat, unmount, mayAnswer } = openChat();
+  mayAnswer.resolve();
+  await act(() => chat.current.send('Question'));
+  unmount();
+  for (const [note_title, opened] of [
+    ['Oaks', null],
+    [null, 1],
+  ] as const) {
+    const list = async () => [{ id: 1, note_title }];
+    const { result: listed } = renderHook(() => useListedChat(list), { wrapper: ToastProvider });
+    await waitFor(() => expect(listed.current.listed).toHaveLength(1));
+    await act(() => new Promise((resolve) => setTimeout(resolve, 50)));
+    expect(listed.current.conversationId).toBe(opened);
+  }
 });
 
 it('saves a reply with its question when another conversation has been opened meanwhile', async () => {

@@ -9,7 +9,7 @@ import { howLeft, storedMessages } from './conversation.ts';
 import { type ChatOptions, useChat } from './useChat.ts';
 
 /** A chat beside the list of conversations that it can open. Another `list` function is another list. */
-export function useListedChat<Row extends { id: number }>(
+export function useListedChat<Row extends { id: number; note_title?: string | null }>(
   list: () => Promise<Row[]>,
   options: ChatOptions = {},
 ) {
@@ -54,7 +54,10 @@ export function useListedChat<Row extends { id: number }>(
   const hasReturned = useRef(false);
   const [isBack, setIsBack] = useState(false);
   const goBack = useEffectEvent((rows: Row[]) => {
-    const left = rows.find(({ id }) => howLeft(id));
+    // A talk about a note goes on beside that
+    const left = rows.find(({ id, note_title }) =>
+      typeof note_title === 'string' ? howLeft(id) === 'answering' : howLeft(id),
+    );
     if (!left || chat.messages.length > 0) return;
     setIsBack(howLeft(left.id) === 'answering');
     open(left.id).catch(tellFailure);
