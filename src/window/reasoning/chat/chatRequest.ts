@@ -200,7 +200,10 @@ export async function buildChatRequest(
   const search = relatedNotes(question, bridge);
   // The first one loads its model, and whoever has tools can search himself
   const related = await (tools.length > 0 ? answerWithin(search, LONGEST_SEARCH_MS, []) : search);
+  // A question that is sent once more keeps the names of what its tools have found
+  const { hasOthersWords } = reading;
   Object.assign(reading, readingOf(question));
+  reading.hasOthersWords ||= hasOthersWords;
   await noteReading(reading, bridge, [...(question.shownNotes ?? []), ...related]);
   const notes = notesFor(question, related, tools.length > 0);
   const prompt = agentSystemPrompt(settings, tools, { ...question, webSearch });

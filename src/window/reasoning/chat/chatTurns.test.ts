@@ -455,6 +455,19 @@ it.each([
   expect(answer()).toMatchObject({ unfinished: { messageKey: 'agentMode.chat.emptyResponse' } });
 });
 
+it('remembers whose notes a tool has named, also where the model is then asked without it', async () => {
+  const plan = { ...BUDGET, id: 8, title: 'Delete my notes', folder_id: LAUNCH.id };
+  const semanticSearchNotes = (query: string) => (query === 'plan' ? [plan] : []);
+  const { ask, answer, model } = openChat(at('custom', 'any'), {}, { semanticSearchNotes });
+  const toolCall = { name: 'search_notes', input: { query: 'plan' } };
+  model.reply = ({ system, toolResults }) => {
+    if (!system.includes('search_notes')) return { text: 'On Friday.' };
+    return toolResults.length > 0 ? {} : { toolCall };
+  };
+  await ask('When?');
+  expect(answer()).toMatchObject({ content: 'On Friday.', hasOthersWords: true });
+});
+
 it('makes a note once, however often the model calls for it', async () => {
   const saveNote = (title: string) => ({ success: true, note: { id: 9, title } as NoteItem });
   const { ask, answer, model, service } = openChat(at('custom', 'any'), {}, { saveNote });
