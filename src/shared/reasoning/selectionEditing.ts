@@ -48,10 +48,10 @@ export interface SelectionReply {
 }
 
 function withoutMarker(reply: string): string {
-  const [end = '', , closing] = MARKER_AT_END.exec(reply) ?? [];
+  const [end = '', , closing = ''] = MARKER_AT_END.exec(reply) ?? [];
   const text = reply.slice(0, reply.length - end.length);
   // Its other half stands before the text
-  const isOpen = closing && text.startsWith(closing) && text.split(closing).length % 2 === 0;
+  const isOpen = closing !== '' && text.startsWith(closing) && text.split(closing).length % 2 === 0;
   if (!isOpen) return text;
   return closing === '```' ? text.replace(/^.*\n|\n$/g, '') : text.slice(closing.length);
 }

@@ -111,7 +111,7 @@ test('a question finds one sentence of a long talk, also beside a short note', (
 });
 
 test('a question is answered from a folder also where many other notes hold more of it', () => {
-  const folderId = bed.database.containers.createFolder('House').folder?.id;
+  const folderId = bed.database.containers.createFolder('House').folder?.id as number;
   for (let note = 0; note < 1001; note++) add(`Diary ${note}`, 'the price of the roof');
   add('Tiles', 'the roof', folderId);
   expect(search('What is the price of the roof now?', 5, null, folderId)).toEqual(['Tiles']);
