@@ -67,6 +67,22 @@ test.each<[string, Made, string[]]>([
     { startedAt: 5000, levels: [[5, 35, -40]], words: [[15, 'hello']] },
     [HELLO],
   ],
+  [
+    'a microphone that was open before the call’s track began',
+    {
+      startedAt: -3000,
+      levels: [[0, 2, -25]],
+      words: [
+        [0.5, 'there'],
+        [1.5, 'Morning'],
+      ],
+      turns: [
+        [0, 1, 'u1'],
+        [1, 10, 'u'],
+      ],
+    },
+    ['remote_unknown: there', 'you: Morning', HELLO],
+  ],
 ])('%s', async (_name, mic, lines) => {
   expect(await said(CALL, mic)).toEqual(lines);
 });

@@ -66,6 +66,8 @@ export class MicrophoneJudge {
   judge(heard: TimedWord): Verdict {
     const onset = onsetOf(heard);
     if (!this.#hasCall) return this.#spokenAt(onset);
+    // The microphone is open first, and then only the voice tells whether the loudspeakers played
+    if (heard.end <= 0) return this.#isOfCall(onset) ? 'missed-call-word' : this.#spokenAt(onset);
     const { callWords } = this.#session;
     const word = { ...heard, end: judgedEnd(heard) };
     if (this.#isTwin(word) || this.#isTailEcho(word)) return 'bleed';
@@ -134,6 +136,11 @@ export class MicrophoneJudge {
     if (call.length === 0 || call.filter(isAudible).length < call.length / 2) return true;
     const echo = typical(systemLevels, start, end) + this.coupling;
     return typical(micLevels, start, end) > echo + TALK_OVER_MARGIN_DB;
+  }
+
+  #isOfCall(time: number): boolean {
+    const voice = this.#turns.near(time, 0)?.speaker;
+    return voice !== undefined && voice !== this.#voices.user && !this.#voices.room.has(voice);
   }
 
   #spokenAt(time: number): Verdict {
