@@ -84,7 +84,7 @@ export class LiveMeeting {
         source: needs.watcher.consumeRecordingTrigger(noteId) ?? 'manual',
         systemAudio: plan.mode === 'unsupported' ? 'none' : 'expected',
         transcribedBy: streams ? String(options.provider) : ear.name,
-        now,
+        now: () => this.#heardAt ?? now(),
         soundSince: between.since === null ? undefined : this.#clock.ofPast(between.since),
       },
       {

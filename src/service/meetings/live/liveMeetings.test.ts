@@ -3,6 +3,7 @@ import { describe, expect, it, vi } from 'vitest';
 import { deferred } from '../../../shared/async/deferred.ts';
 import { codedError } from '../../../shared/codedError.ts';
 import type { AecCallbacks } from '../systemAudio/meetingAecManager.ts';
+import { type MeetingSystemAudioPlan, MICROPHONE_ONLY } from '../systemAudio/systemAudioSources.ts';
 import { fakeWindow, liveMeetingTestBed, STARTED_AT } from '../testing/liveMeetingTestBed.ts';
 import { noise, toPcm } from '../testing/madeSound.ts';
 import { NO_RECORDING_WATCHER } from '../testing/noRecordingWatcher.ts';
@@ -176,6 +177,19 @@ describe('a meeting on a local server', () => {
     await bed.play(4000, { mic: silence, system: silence });
     const line = { source: 'mic', text: 'We meet at noon.', timestamp: STARTED_AT };
     expect(bed.payloads('onMeetingTranscriptionSegment')).toMatchObject([line]);
+    await bed.stop();
+    expect(bed.stopped[0]?.archiveTracks.mic?.startedAt).toBe(STARTED_AT + 100);
+  });
+
+  it('keeps the place of what the user said before it had even begun to start', async () => {
+    const plan = deferred<MeetingSystemAudioPlan>();
+    const bed = liveMeetingTestBed(MICROPHONE_ONLY, { planSystemAudio: () => plan.promise });
+    const starting = bed.start();
+    await bed.play(1000);
+    plan.resolve(MICROPHONE_ONLY);
+    await starting;
+    for (let step = 1; step <= 10; step++)
+      bed.call('meetingTranscriptionSend', user(step), 'mic', STARTED_AT + step * 100);
     await bed.stop();
     expect(bed.stopped[0]?.archiveTracks.mic?.startedAt).toBe(STARTED_AT + 100);
   });
