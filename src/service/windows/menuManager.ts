@@ -78,13 +78,13 @@ export class MenuManager {
   }
 
   #answerKeys(window: ShellWindow, menu: readonly MenuEntry[], kept?: KeptZoom): void {
-    let zoom = 1;
+    let zoom = kept && ZOOM_STEPS.includes(kept.last) ? kept.last : 1;
+    if (zoom !== 1) window.setZoom(zoom);
     const zoomTo = (factor = zoom) => {
       zoom = factor;
       window.setZoom(zoom);
       kept?.keep(zoom);
     };
-    if (kept && kept.last !== 1 && ZOOM_STEPS.includes(kept.last)) zoomTo(kept.last);
     // `load-failed` tells of a failure
     const reload = () => this.#needs.isMeetingRecorded?.() || window.reload().catch(() => undefined);
     const actions: Partial<Record<MenuAction, () => unknown>> = {
