@@ -50,6 +50,7 @@ export class X11Clipboard implements Clipboard {
 
   async read(from: Selection = 'clipboard'): Promise<ClipboardContent> {
     const end = Date.now() + READING_MS;
+    const isLate = () => Date.now() > end;
     // Taken for an empty clipboard, the silence of a busy program would cost the user his
     const first = await this.#offer(from);
     const isSilent = first.names.length === 0 && (await this.#ownerOf(from)) !== 0;
@@ -58,8 +59,8 @@ export class X11Clipboard implements Clipboard {
     const forms: Record<string, Uint8Array> = {};
     for (const name of formsWorthKeeping(offer.names)) {
       const hasSome = text !== null || Object.keys(forms).length > 0;
-      if (hasSome && Date.now() > end) break;
-      const value = (await offer.read(name)) ?? (hasSome ? null : await offer.read(name));
+      if (hasSome && isLate()) break;
+      const value = (await offer.read(name)) ?? (hasSome || isLate() ? null : await offer.read(name));
       if (value) forms[name] = value;
     }
     return { ...(text !== null && { text }), ...(Object.keys(forms).length > 0 && { forms }) };
