@@ -41,7 +41,7 @@ export function IntegrationRow({
         <div className="min-w-0 flex-1 basis-44">
           <h3 className="font-medium">{title}</h3>
           <p className="kit-note">{description}</p>
-          {meta && <p className="kit-note mt-1 truncate font-medium">{meta}</p>}
+          {meta && <p className="kit-note wrap-anywhere mt-1 font-medium">{meta}</p>}
         </div>
         {connected ? (
           <div className="flex items-center gap-3">
