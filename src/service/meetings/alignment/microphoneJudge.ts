@@ -67,7 +67,7 @@ export class MicrophoneJudge {
     const onset = onsetOf(heard);
     if (!this.#hasCall) return this.#spokenAt(onset);
     // The microphone is open first, and then only the voice tells whether the loudspeakers played
-    if (heard.end <= 0) return this.#isOfCall(onset) ? 'missed-call-word' : this.#spokenAt(onset);
+    if (heard.end < 0) return this.#isOfCall(onset) ? 'missed-call-word' : this.#spokenAt(onset);
     const { callWords } = this.#session;
     const word = { ...heard, end: judgedEnd(heard) };
     if (this.#isTwin(word) || this.#isTailEcho(word)) return 'bleed';
