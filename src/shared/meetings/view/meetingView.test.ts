@@ -195,6 +195,7 @@ test('a stored transcript reads with names and clocks, and plain text as it is',
 test.each([
   [-5, { index: 0, offset: 0 }],
   [-0.5, { index: 0, offset: 0.5 }],
+  [0, { index: 0, offset: 0 }],
   [9, { index: 1, offset: 0 }],
   [25, { index: 1, offset: 5 }],
   [30.4, { index: 1, offset: 9.95 }],
