@@ -128,8 +128,11 @@ export function takeMainRoads(startDesktop: () => Promise<WaylandDesktop>): void
   it.each(Object.entries(TEXT_PROGRAMS))('puts it into %s', async (_, program) => {
     const field = await openTextProgram(desktop, program);
     await copy(COPIED);
-    await orvane.waitFor('Paste successful', await greet(tap));
+    const from = await greet(tap);
+    await orvane.waitFor('Paste successful', from);
     await expect.poll(copied).toBe(COPIED);
+    // The assistant's answers are written only where that is known
+    if (program.showsCaret) await orvane.waitFor('Watching the field', from);
     await field.save();
     const isWritten = async () => (await field.read()).includes(heard() ?? GREETING);
     await expect.poll(isWritten, { interval: 2000 }).toBe(true);

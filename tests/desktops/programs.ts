@@ -10,6 +10,8 @@ interface TextProgram {
   content?: string;
   /** By which it writes what it holds to the file. */
   saveKeys?: readonly string[];
+  /** It lets other programs see where its user writes. */
+  showsCaret?: true;
 }
 
 const openDocument = (kind: string, body: string) =>
@@ -30,6 +32,7 @@ export const TEXT_PROGRAMS: Readonly<Record<string, TextProgram>> = {
     command: 'soffice --norestore --nologo --writer "$1"',
     file: 'words.fodt',
     content: openDocument('text', '<office:text/>'),
+    showsCaret: true,
   },
   'a sheet': {
     command: 'soffice --norestore --nologo --calc "$1"',
