@@ -86,8 +86,8 @@ const PLAIN_ORDER = new RegExp(
   `${ENGLISH_ORDER.source}\\s(?:this|that|it|these|those|the|an?|me|my|us|him|her|them|all|every\\p{L}*)\\b|${beginsWith([`(?:can|could|would|will) you`, ...CLEAR_ORDERS]).source}`,
   'iu',
 );
-/** "Velmor writes stories" and "Velmor, write stories" sound the same. */
-const UNHEARD_S = beginsWith(ENGLISH_ORDERS, '\\s[sz]');
+/** "Velmor writes stories" and "Velmor, write stories" sound the same, but "summarizes" has a syllable more. */
+const UNHEARD_S = beginsWith(ENGLISH_ORDERS, '(?<![csz]e)\\s[sz]');
 const QUESTION = beginsWith(QUESTIONS, '[^.!]*[?؟]');
 const TEXT_ORDER = beginsWith([`(?:(?:can|could|would|will) you (?:please )?)?(?:${TEXT_ORDERS.join('|')})`]);
 /** Chinese has its verb before, Japanese behind what it is about. */

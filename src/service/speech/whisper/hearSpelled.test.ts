@@ -46,6 +46,8 @@ test.each([
   ],
   ['Or vain list every guest.', ' Orvane lists every guest.', 0.9, 'Orvane list every guest.'],
   ['Or vain lists every guest.', ' Orvane lists every guest.', 0.9, 'Orvane lists every guest.'],
+  ['Or vain simplify this text.', ' Orvane simplifies this text.', 0.9, 'Orvane simplify this text.'],
+  ['Or vain summaries section two.', ' Orvane summarize section two.', 0.9, 'Orvane summarize section two.'],
   [
     'Or vain, prove free this chapter.',
     ' Orvane. Proofread this chapter. Orvane. Proofread this chapter.',

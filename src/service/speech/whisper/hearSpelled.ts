@@ -15,7 +15,8 @@ interface Names {
  */
 function isGivenAnS(heard: string, again: string, name: string): boolean {
   const [verb, other] = [heard, again].map((text) => text.split(`${name} `)[1]?.split(' ')[0]);
-  return verb !== undefined && (other === `${verb}s` || other === `${verb}es`);
+  const given = [`${verb}s`, `${verb}es`, `${verb}s`.replace(/ys$/, 'ies')];
+  return other !== undefined && given.includes(other);
 }
 
 /** What the speech server hears in a sound. The dictionary only spells what was heard without it. */
