@@ -1,3 +1,4 @@
+import { takesQuestion } from '../clipboard/takesText.ts';
 import type { PasteTarget } from '../target/pasteTarget.ts';
 import { copySelection } from './copySelection.ts';
 import { isTerminalProcess, probePlace } from './editablePlace.ts';
@@ -27,7 +28,7 @@ export async function readMacSelection(
   }
   if (found.state === 'none') {
     const isCaret = probeEditable && found.editable && !(await isTerminalProcess(programs, String(pid)));
-    return { status: isCaret ? 'editable' : 'none', target };
+    return { status: isCaret && !(await takesQuestion(needs.ownWindows())) ? 'editable' : 'none', target };
   }
   const read = await readByCopy(needs, expected ?? target, options);
   return probeEditable ? probePlace(needs, read) : read;

@@ -201,6 +201,13 @@ it.each<[string, Answers, object]>([
   expect(await aDesktop('darwin', answers, 'copied').read(pid7)).toMatchObject(expected);
 });
 
+it('finds no place for an answer in our own field for questions on a Mac', async () => {
+  const evaluate = async () => true as never;
+  const ownPage = Object.assign(new FakeWindow(5, { path: '/?panel=true' }), { focused: true, evaluate });
+  const { read } = aDesktop('darwin', aMac('EDITABLE_NONE:'), null, null, { ownPage });
+  expect(await read(pid7)).toMatchObject({ status: 'none' });
+});
+
 const terminal: PasteTarget = {
   kind: 'win-hwnd',
   id: '0x1',
