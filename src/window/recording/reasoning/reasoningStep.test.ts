@@ -107,6 +107,11 @@ it.each<[string, Stored, string, object]>([
   expect(await dictation('dictation', stored).say(spoken)).toEqual(outcome);
 });
 
+it('leaves it to the panel of an assistant that is called by its name to say that its key is missing', async () => {
+  const { say } = dictation('dictation', ASSISTANT, { getSecretKeyStatus: () => ({}) as never });
+  expect(await say('Hey Velmor, help')).toEqual({ text: 'Hey Velmor, help', ...forPanel('help') });
+});
+
 it('tells that the key of the chosen model is missing, and cleans up the next dictation after it was entered', async () => {
   const held = { groq: false };
   const { say } = dictation('dictation', CLEANUP, { getSecretKeyStatus: () => held as never });

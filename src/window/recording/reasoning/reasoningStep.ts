@@ -77,9 +77,11 @@ export class ReasoningStep implements ReasoningPart {
     // Who pressed a key for a model's work is told when there is none.
     const isAsked = dictation.voiceAgentRequested || dictation.translationRequested;
     const isNameSpelledRight = source === 'local';
-    if (isAsked || (await this.isReasoningAvailable()))
+    const facts = this.#factsOf(text, dictation, { isNameSpelledRight });
+    // An assistant whose key or file is gone says so in its panel
+    if (isAsked || (await this.isReasoningAvailable()) || resolveReasoningRoute(facts).kind === 'agent')
       return this.followReasoningRoute(text, undefined, dictation, isNameSpelledRight);
-    this.#tellMissingAssistant(this.#factsOf(text, dictation, { isNameSpelledRight }), dictation);
+    this.#tellMissingAssistant(facts, dictation);
     return text;
   }
 
