@@ -20,6 +20,7 @@ its place: begin the output with ${ANSWER_MARK} and answer the question. The sel
 
 /** A small model may copy it with a slip, and set it as code, or all that it says in quotation marks or a code fence. */
 const MARKER_AT_END = /(`*)_{0,2}ORVANE_SELECTION_COMPLETE[\w-]*\1[\s.]*(```|[`"']|<\/answer>)?[\s.]*$/;
+const MARKER = /_{0,2}ORVANE_SELECTION_COMPLETE[\w-]*/g;
 
 /** A reply that was cut off in any way lacks its marker, so half a rewrite never replaces the user's text. */
 export const completionMarkerFor = (requestId: string): string =>
@@ -59,7 +60,8 @@ function withoutMarker(reply: string): string {
 export function readSelectionReply(reply: string, spokenInstruction: string): SelectionReply {
   const replacement = withoutMarker(reply);
   const isAnswer = !asksForText(spokenInstruction) && replacement.trimStart().startsWith(ANSWER_MARK);
-  const text = isAnswer ? replacement.replace(ANSWER_TAGS, '') : replacement;
+  // A model that goes on behind its marker leaves that in the middle
+  const text = (isAnswer ? replacement.replace(ANSWER_TAGS, '') : replacement).replace(MARKER, '');
   if (!text.trim()) throw new Error('Model returned an empty selection edit');
   return { text, isAnswer, isWhole: replacement !== reply };
 }

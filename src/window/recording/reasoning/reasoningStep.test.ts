@@ -260,6 +260,10 @@ describe('a command', () => {
 
   it.each([
     ['Brief', forPanel('Shorten this', { ...ABOUT_IT, answer: 'Brief', remark: NOT_APPLIED })],
+    [
+      'Brief__ORVANE_SELECTION_COMPLETE_12ab__\n\nIt is shorter.',
+      forPanel('Shorten this', { ...ABOUT_IT, answer: 'Brief\n\nIt is shorter.', remark: NOT_APPLIED }),
+    ],
     ['Brief__ORVANE_SELECTION_COMPLETE_12ab__\n', { selectionEdit: { sessionId: 's' }, text: 'Brief' }],
   ])('replaces nothing where the model does not say that this is all: %j', async (text, outcome) => {
     const { say, model } = command(ASSISTANT, SELECTED);
