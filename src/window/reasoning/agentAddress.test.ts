@@ -47,6 +47,7 @@ it.each([
   ['For vein, read me my last note.', true],
   ['Pay Orvane, remove the repetition.', true],
   ['Pay Orvane, then send me the receipt.', false],
+  ['I still have to pay Orvane, remind me of it tomorrow.', false],
   ['Hey Marvin, can you translate this for me?', false],
   ['Hello Orvane team, thank you for the quick answer.', false],
   ['Hello Orvane, my name is Ada, and my invoice is missing.', false],

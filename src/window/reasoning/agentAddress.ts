@@ -15,8 +15,10 @@ import { findSnippetTriggerRanges, getBaseLanguageCode } from '../text/index.ts'
 
 /** These call somebody who is in the room. "K" is what may be heard of "hey". */
 const CALLS = 'hey hei k ok okay yo oye oiga hé ehi ei эй ねぇ ねえ ヘイ 嘿 喂 يا'.split(' ');
-/** Many a letter begins with the first ones. The last are heard of "hey", and count only where an order follows, too. */
-const ENGLISH_GREETINGS = ['hi', 'hello', 'please', 'pay', 'play'];
+/** Many a letter begins with these. */
+const ENGLISH_GREETINGS = ['hi', 'hello', 'please'];
+/** What may be heard of "hey". Within a sentence somebody is paid. */
+const HEARD_OF_HEY = ['pay', 'play'];
 const GREETINGS = new Map([
   ['de', ['hallo', 'servus']],
   ['es', ['hola']],
@@ -204,12 +206,14 @@ const locateAgentAddress: Listen<AgentAddress | null> = (
   const greetings = [...ENGLISH_GREETINGS, ...(GREETINGS.get(base) ?? [])];
   const triggers = findSnippetTriggerRanges(text, snippets);
   const widest = Math.max(2, name.split(/\s+/).length);
+  const beginsAt = (index: number) => index === 0 || SENTENCE_END.test(words[index - 1]?.raw ?? '');
 
   for (const [first, word] of words.entries()) {
     const before = words[first - 1];
     const isCalled = before !== undefined && CALLS.includes(before.plain);
-    const isGreeted = before !== undefined && greetings.includes(before.plain);
-    const beginsSentence = !before || SENTENCE_END.test(before.raw);
+    const isGreeted =
+      before !== undefined &&
+      (greetings.includes(before.plain) || (HEARD_OF_HEY.includes(before.plain) && beginsAt(first - 1)));
     for (const [offset, last] of words.slice(first, first + widest).entries()) {
       const after = first + offset + 1;
       const likeness = compareNames(words.slice(first, after), name, isCalled || isGreeted);
@@ -221,7 +225,7 @@ const locateAgentAddress: Listen<AgentAddress | null> = (
         name: likeness,
         isCalled,
         isGreeted,
-        beginsSentence,
+        beginsSentence: beginsAt(first),
         isInserted: before?.raw.endsWith(',') === true,
         hasComma: comma === 1 || MARKED.test(last.raw),
         rest: words
