@@ -249,10 +249,12 @@ it('leaves the selection alone when its rewrite does not come to its end, and sh
   const closeField = await openSelection();
   await orvane.say(speech, KEY.assistant);
   await expect.poll(pillText).toMatch(/Selection edit not applied\s+bri\b/);
-  expect(await closeField()).toBe('Keep this: rather wordy');
+  // The panel has taken the keys for another question
   const pill = await orvane.window('pill');
   await pill.getByRole('button', { name: 'Close' }).click();
   await orvane.untilIdle();
+  await desktop.run('xdotool', ['windowactivate', '--sync', await desktop.window('zenity')]);
+  expect(await closeField()).toBe('Keep this: rather wordy');
 });
 
 it('shows a rewrite that came when its selection had gone, beside a user who types on', async () => {
