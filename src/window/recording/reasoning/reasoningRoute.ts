@@ -41,8 +41,9 @@ export interface AssistantRoute extends ModelCall {
   attachScreenshot: boolean;
 }
 
-export type ReasoningRoute =
-  TranslationRoute | AssistantRoute | ({ kind: 'cleanup' } & ModelCall) | { kind: 'skip' };
+/** `callsInVain`: the user has called an assistant that has no model. */
+type WrittenRoute = (({ kind: 'cleanup' } & ModelCall) | { kind: 'skip' }) & { callsInVain?: true };
+export type ReasoningRoute = TranslationRoute | AssistantRoute | WrittenRoute;
 
 export interface SpokenText {
   text: string;
@@ -119,32 +120,28 @@ function assistantRoute(
   };
 }
 
-function heardIn({ text, settings, agentName, detectedLanguage, isNameSpelledRight }: SpokenText) {
-  const wakeWordLanguage = resolveWakeWordLanguage(settings, detectedLanguage, text);
-  return [text, agentName, wakeWordLanguage, settings.snippets, isNameSpelledRight] as const;
-}
-
-const callsAssistant = (dictation: SpokenText): boolean =>
-  !dictation.isHeardAgain && detectAgentName(...heardIn(dictation));
-
-/** Of a dictation that is only written down: whether its user has called an assistant that has no model. */
-export const callsInVain = (dictation: SpokenText): boolean =>
-  dictation.settings.useDictationAgent && !dictation.translationRequested && callsAssistant(dictation);
-
 /** What a language model is to do with a transcript. */
 export function resolveReasoningRoute(dictation: SpokenText): ReasoningRoute {
-  const { text, settings, voiceAgentRequested = false, translationRequested = false } = dictation;
+  const { text, settings, agentName, voiceAgentRequested = false, translationRequested = false } = dictation;
+  const wakeWordLanguage = resolveWakeWordLanguage(settings, dictation.detectedLanguage, text);
+  const { isNameSpelledRight } = dictation;
+  const heard = [text, agentName, wakeWordLanguage, settings.snippets, isNameSpelledRight] as const;
+  const agentInvoked = !dictation.isHeardAgain && detectAgentName(...heard);
   const cleanup = cleanupCall(settings);
   const kind = resolveDictationRouteKind({
     cleanupReachable: cleanup !== null,
     agentReachable: resolveDictationAgentInference(settings).reachable,
     translationReachable: resolveDictationTranslationInference(settings).reachable,
-    agentInvoked: callsAssistant(dictation),
+    agentInvoked,
     voiceAgentRequested,
     translationRequested,
   });
   if (kind === 'translation') return translationRoute(dictation);
   if (kind === 'agent')
-    return assistantRoute(dictation, voiceAgentRequested ? text : stripAgentAddress(...heardIn(dictation)));
-  return cleanup ? { kind: 'cleanup', ...cleanup } : { kind: 'skip' };
+    return assistantRoute(dictation, voiceAgentRequested ? text : stripAgentAddress(...heard));
+  const callsInVain = agentInvoked && settings.useDictationAgent && !translationRequested;
+  return {
+    ...(cleanup ? { kind: 'cleanup', ...cleanup } : { kind: 'skip' }),
+    ...(callsInVain && { callsInVain }),
+  };
 }

@@ -12,7 +12,6 @@ import type { TranslationFallbackNotice } from '../types.ts';
 import { processAgentCommand } from './agentCommand.ts';
 import { agentMissing, agentReasoningFailed, screenContextSkipped } from './notices.ts';
 import {
-  callsInVain,
   checkedCleanup,
   checkedTranslation,
   cleanupCall,
@@ -77,11 +76,12 @@ export class ReasoningStep implements ReasoningPart {
     // Who pressed a key for a model's work is told when there is none.
     const isAsked = dictation.voiceAgentRequested || dictation.translationRequested;
     const isNameSpelledRight = source === 'local';
-    const facts = this.#factsOf(text, dictation, { isNameSpelledRight });
+    const follow = () => this.followReasoningRoute(text, undefined, dictation, isNameSpelledRight);
+    if (isAsked || (await this.isReasoningAvailable())) return follow();
+    const route = resolveReasoningRoute(this.#factsOf(text, dictation, { isNameSpelledRight }));
     // An assistant whose key or file is gone says so in its panel
-    if (isAsked || (await this.isReasoningAvailable()) || resolveReasoningRoute(facts).kind === 'agent')
-      return this.followReasoningRoute(text, undefined, dictation, isNameSpelledRight);
-    this.#tellMissingAssistant(facts, dictation);
+    if (route.kind === 'agent') return follow();
+    this.#tellMissingAssistant(route, dictation);
     return text;
   }
 
@@ -96,8 +96,7 @@ export class ReasoningStep implements ReasoningPart {
     const screenContext = voiceAgentRequested ? await dictation.consumeScreenContext() : null;
     if (dictation.isCancelled) return text;
     const more = { isNameSpelledRight, screenContext, detectedLanguage: spokenLanguage };
-    const facts = this.#factsOf(text, dictation, more);
-    const route = resolveReasoningRoute(facts);
+    const route = resolveReasoningRoute(this.#factsOf(text, dictation, more));
     logger.debug(
       'ROUTE_RESOLVED',
       { kind: route.kind, voiceAgentRequested, hasScreenContext: !!screenContext },
@@ -111,7 +110,7 @@ export class ReasoningStep implements ReasoningPart {
       );
       this.#notifyTranslationFallback('unreachable');
     }
-    if (route.kind === 'cleanup' || route.kind === 'skip') this.#tellMissingAssistant(facts, dictation);
+    this.#tellMissingAssistant(route, dictation);
     try {
       const refined = await this.#follow(route, text, dictation);
       return hasTextContent(refined) ? refined : text;
@@ -168,8 +167,8 @@ export class ReasoningStep implements ReasoningPart {
   }
 
   /** Else the order stands in the text, and its user waits for an answer. */
-  #tellMissingAssistant(facts: SpokenText, dictation: Dictation): void {
-    if (callsInVain(facts)) this.#needs.state.callbacks.onError?.(agentMissing, dictation);
+  #tellMissingAssistant(route: ReasoningRoute, dictation: Dictation): void {
+    if ('callsInVain' in route) this.#needs.state.callbacks.onError?.(agentMissing, dictation);
   }
 
   #notifyTranslationFallback(reason: TranslationFallbackNotice['reason']): void {
