@@ -204,7 +204,10 @@ export class ChatTurns {
       });
     }
     const question: ChatQuestion = {
-      ...{ ...context, text, history, isForDocument },
+      ...context,
+      text,
+      history,
+      isForDocument,
       ...(attachScreenContext && { attachment }),
     };
     const askWithoutTools = () => {
@@ -264,7 +267,8 @@ export class ChatTurns {
       const proposal = turn.proposals.get(event.call.id)?.proposal;
       const acts = turn.tools.find(({ name }) => name === event.call.name)?.acts;
       const call: ToolCall = {
-        ...{ ...event.call, status: 'executing' },
+        ...event.call,
+        status: 'executing',
         ...(acts && { acts }),
         ...(proposal && { proposal }),
       };
