@@ -17,6 +17,7 @@ it('leaves a window to the window manager that the browser has asked it for', as
   if (!manager) throw new Error('The desktop has no window manager');
   const nursery = new WindowNursery(server, process.pid, { crashesOverTakenWindows: true });
   const found = nursery.next('window-1');
+  await server.numbers(server.root, '_NET_SUPPORTING_WM_CHECK'); // by its answer, it hears of new windows
 
   process.kill(manager, 'SIGSTOP'); // busy
   const window = browser.x.AllocID();
