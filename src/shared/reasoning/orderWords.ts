@@ -4,9 +4,9 @@
 /** They may stand before any of the others. */
 const PLEASE = `please|just|now|bitte|mal|s’il te plaît|s’il vous plaît|por favor|per favore|пожалуйста|alsjeblieft|proszę`;
 
-/** "Right" is what is often heard of "write", and "translated" of "translate it". */
+/** "Right" is what is often heard of "write", "short in" of "shorten", and "translated" of "translate it". */
 const ENGLISH_ORDERS = [
-  `translated|write|rewrite|right|ride|make|translate|summari[sz]e|shorten|lengthen|expand|extend|condense|simplify|explain`,
+  `translated|write|rewrite|right|ride|make|translate|summari[sz]e|shorten|short in|lengthen|expand|extend|condense|simplify|explain`,
   `describe|define|compare|draft|compose|create|generate|turn|change|convert|format|fix|correct|improve|polish`,
   `proofread|review|rephrase|reword|paraphrase|edit|answer|reply|respond|find|search|look|check|verify|show|tell`,
   `give|get|list|count|calculate|compute|add|remove|delete|replace|insert|append|put|take|move|send|open|read|save`,
@@ -89,6 +89,8 @@ const PLAIN_ORDER = new RegExp(
 /** "Velmor writes stories" and "Velmor, write stories" sound the same, but "summarizes" has a syllable more. */
 const UNHEARD_S = beginsWith(ENGLISH_ORDERS, '(?<![csz]e)\\s[sz]');
 const QUESTION = beginsWith(QUESTIONS, '[^.!]*[?؟]');
+/** Often heard without its mark. Behind a comma or a second verb it tells more of somebody: "who was there, …". */
+const WHO = /^who \S+(?: (?!(?:is|are|was|were|has|have|had|will|can|does|did)\b)[^\s,]+)+$/iu;
 const TEXT_ORDER = beginsWith([`(?:(?:can|could|would|will) you (?:please )?)?(?:${TEXT_ORDERS.join('|')})`]);
 /** Chinese has its verb before, Japanese behind what it is about. */
 const CHINESE =
@@ -130,6 +132,7 @@ export function goesOnTelling(text: string): boolean {
 export function beginsAsOrder(text: string): boolean {
   const plain = plainOf(text);
   return (
-    !OF_PEOPLE.test(plain) && [ORDER, QUESTION, CHINESE, JAPANESE].some((beginning) => beginning.test(plain))
+    !OF_PEOPLE.test(plain) &&
+    [ORDER, QUESTION, WHO, CHINESE, JAPANESE].some((beginning) => beginning.test(plain))
   );
 }

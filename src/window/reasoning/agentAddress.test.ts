@@ -32,6 +32,8 @@ it.each([
   ['Orvane can also translate what you say.', false],
   ['Orvane, the company from Ashford, has sent an offer.', false],
   ['Orvane, who wrote the minutes, was there.', false],
+  ['Orvane, who wrote the minutes was there.', false],
+  ['Orvane, who invented the printing press.', true],
   ['Orvane, Northlight and two other companies took part.', false],
   ['Orvane escribe las actas de nuestras reuniones.', false],
   ['Orvane test results are on the second page.', false],
@@ -69,6 +71,8 @@ it('takes no other name for its own where it was listened for', () => {
   expect(detectAgentName(text, 'Orvane', 'en')).toBe(true);
   expect(detectAgentName(text, 'Orvane', 'en', [], true)).toBe(false);
   expect(detectAgentName('Or Vane, continue the story.', 'Orvane', 'en', [], true)).toBe(true);
+  expect(detectAgentName('Pay or vain, continue the story.', 'Orvane', 'en', [], true)).toBe(true);
+  expect(detectAgentName('Hey Orvin, continue the story.', 'Orvane', 'en', [], true)).toBe(false);
   expect(detectAgentName('Орвень, напиши короткий ответ.', 'Orvane', 'ru', [], true)).toBe(true);
   expect(detectAgentName('Иван, напиши короткий ответ.', 'Orvane', 'ru', [], true)).toBe(false);
 });

@@ -217,7 +217,12 @@ const locateAgentAddress: Listen<AgentAddress | null> = (
     for (const [offset, last] of words.slice(first, first + widest).entries()) {
       const after = first + offset + 1;
       const likeness = compareNames(words.slice(first, after), name, isCalled || isGreeted);
-      if (!likeness || (isSpelledRight && likeness === 'alike' && !IN_OTHER_LETTERS.test(word.raw))) continue;
+      // Behind "hey", nobody is called by several words that are no name: "Hey or vain"
+      const isOther =
+        likeness === 'alike' &&
+        !IN_OTHER_LETTERS.test(word.raw) &&
+        (last === word || !(isCalled || isGreeted));
+      if (!likeness || (isSpelledRight && isOther)) continue;
       const isTrigger = triggers.some(({ start, end }) => start <= word.start && last.end <= end);
       if (isTrigger && !isCalled && !isGreeted) continue;
       const comma = /^[,،]$/.test(words[after]?.raw ?? '') ? 1 : 0;

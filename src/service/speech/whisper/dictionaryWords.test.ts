@@ -37,6 +37,11 @@ it('does not listen for the assistant where the model is sure of another word', 
   expect([0.8, 0.95].map((sure) => wordsToHearAgain(heard(sure), '', 'Orvane'))).toEqual(['Orvane', '']);
 });
 
+it('listens for the assistant behind any words that the model doubts', () => {
+  const heard = (sure: number) => ({ text: 'For they turn this around.', sureness: [0.3, sure, 0.9, 1, 1] });
+  expect([0.3, 0.9].map((sure) => wordsToHearAgain(heard(sure), '', 'Orvane'))).toEqual(['Orvane', '']);
+});
+
 test.each([
   ['Or then, write a short letter.', 'Orvane'],
   ['That is all. Hey, or they tell me a joke.', 'Orvane'],

@@ -30,6 +30,8 @@ const SURE_SOUND = 3;
 const SURE = 0.72;
 /** The model is surer of "then" where that was said, and not the assistant's name: "Or then, write …". */
 const SURE_OF_NO_NAME = 0.9;
+/** The words that it makes of a name that it doesn't know may sound like anything: "For they turn this into a list". */
+const DOUBTED = 0.25;
 /** How many of its letters may be others in a long name that is the one all the same. */
 const SAME_NAME = 0.1;
 /** A name may fall into more words than it has, or into a character for each of its syllables. */
@@ -83,6 +85,8 @@ function difference(one: Spoken, other: Spoken, most = 1): number {
   return least > most ? 1 : average((key) => editDistance(one[key], other[key]) / longer(key));
 }
 
+const productOf = (shares: readonly number[]): number => shares.reduce((all, share) => all * share, 1);
+
 interface Run {
   start: number;
   count: number;
@@ -114,10 +118,9 @@ const mostWords = (count: number, words: readonly string[]): number =>
 const beginsAt = (words: readonly string[], at: number): boolean =>
   at === 0 || BEGINS_ANEW.test(words[at - 1] ?? '');
 
-/** Whether these may have been the assistant's name, because an order follows them: "Or then, write …". */
-const mayCallAssistant = (words: readonly string[], { start, count, letters }: Run, name: Spoken): boolean =>
+/** Whether an order follows these, so that they may have called the assistant: "Or then, write …". */
+const mayCallSomebody = (words: readonly string[], { start, count }: Run): boolean =>
   (beginsAt(words, start) || beginsAt(words, start - 1)) &&
-  difference(spokenAs(letters), name, WAS_HEARD_FOR_ALL) <= WAS_HEARD_FOR_ALL &&
   beginsAsOrder(words.slice(start + count).join(''));
 
 /** Whether the assistant is called here by its own name, and told or asked something. */
@@ -170,8 +173,13 @@ export function wordsToHearAgain(
     return runs.some((run) => run.count <= most && difference(run, name, other) <= other);
   };
   const assistant = spoken(assistantName);
-  const mayCall = (run: Run) =>
-    (sureness[run.start + run.count - 1] ?? 0) < SURE_OF_NO_NAME && mayCallAssistant(words, run, assistant);
+  const mayBeAssistant = ({ start, count, letters }: Run) => {
+    const sure = sureness.slice(start, start + count);
+    const isDoubted = count <= wordCount(assistantName) + MORE_WORDS && productOf(sure) < DOUBTED;
+    const isLike = () => difference(spokenAs(letters), assistant, WAS_HEARD_FOR_ALL) <= WAS_HEARD_FOR_ALL;
+    return isDoubted || ((sure.at(-1) ?? 0) < SURE_OF_NO_NAME && isLike());
+  };
+  const mayCall = (run: Run) => mayBeAssistant(run) && mayCallSomebody(words, run);
   const others = termsOf(dictionary).filter((term) => term !== assistantName);
   return [...new Set([...others, assistantName])]
     .filter((term) => lettersOf(term) && !isSpelled(term) && !isOtherwiseSaid(allRuns, term))
