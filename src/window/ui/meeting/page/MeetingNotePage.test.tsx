@@ -416,6 +416,18 @@ test('find walks its matches in a circle, and Escape takes the marks away', asyn
   expect(textsOf('mark')).toEqual([]);
 });
 
+test("a click on the tab of the user's own text puts the caret behind it, and keys on the tabs stay there", async () => {
+  openNote({ content: 'Ask Mei.' });
+  const tab = screen.getByRole('tab', { name: 'Your notes' });
+  await userEvent.click(tab);
+  const text = screen.getByRole('textbox', { name: 'Note text' });
+  await vi.waitFor(() => expect(document.activeElement).toBe(text));
+  expect(document.getSelection()?.anchorOffset).toBe('Ask Mei.'.length);
+  tab.focus();
+  await userEvent.keyboard('{Enter}');
+  expect(document.activeElement).toBe(tab);
+});
+
 test('a note with a summary opens on the moment that another view has asked for', async () => {
   requestNoteMoment({ noteId: noteId + 1, actionId: 'gone', start: 45 });
   openNote({}, {}, { enhancement: { content: 'Oak.', isStale: false, onChange: () => undefined } });

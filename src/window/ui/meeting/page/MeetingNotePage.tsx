@@ -1,4 +1,5 @@
 import type { Editor } from '@tiptap/core';
+import { Selection } from '@tiptap/pm/state';
 import { type RefObject, useEffect, useEffectEvent, useMemo, useRef } from 'react';
 import { flushSync } from 'react-dom';
 import { useTranslation } from 'react-i18next';
@@ -50,7 +51,7 @@ function Tools({ page: { insights, marks, isEditable, ...page } }: { page: Meeti
   );
 }
 
-function TabRow({ page }: { page: MeetingNote }) {
+function TabRow({ page, onWrite }: { page: MeetingNote; onWrite(): void }) {
   const { active, available, choose } = page.tabs;
   const { status } = page.actionStream;
   if (!available) return null;
@@ -60,6 +61,7 @@ function TabRow({ page }: { page: MeetingNote }) {
       active={active}
       available={available}
       onChange={choose}
+      onWrite={onWrite}
       isRecording={page.isRecording}
       summary={status === 'processing' ? 'writing' : stale}
       tools={active === 'transcript' && (page.showsStored || page.isLive) && <Tools page={page} />}
@@ -152,6 +154,12 @@ function PageColumn({ page }: { page: MeetingNote }) {
     if (!editor.current) flushSync(() => page.tabs.choose('notes'));
     editor.current?.view.focus();
   }
+  function goOnWriting(): void {
+    const text = editor.current;
+    const isFresh = text?.state.selection.eq(Selection.atStart(text.state.doc));
+    // In sight stays what he may only want to read
+    text?.commands.focus(isFresh ? 'end' : null, { scrollIntoView: false });
+  }
   const { find, found } = page;
   const findField = useRef<HTMLInputElement>(null);
   const pane = useRef<HTMLDivElement>(null);
@@ -181,7 +189,7 @@ function PageColumn({ page }: { page: MeetingNote }) {
       <div className="note-head" data-tabs={available ? '' : undefined}>
         <div className="note-column">
           <PageHeading page={page} onLeaveTitle={writeText} />
-          <TabRow page={page} />
+          <TabRow page={page} onWrite={goOnWriting} />
           {canFind && (
             <NoteFindBar
               find={find}

@@ -25,6 +25,8 @@ interface NoteViewTabsProps {
   active: NoteTab;
   available: AvailableNoteTabs;
   onChange(tab: NoteTab): void;
+  /** A click on the user's own text, where he then types. */
+  onWrite(): void;
   isRecording: boolean;
   summary: keyof typeof SUMMARY_MARKS | null;
   /** At the end of the row. */
@@ -35,6 +37,7 @@ export function NoteViewTabs({
   active,
   available,
   onChange,
+  onWrite,
   isRecording,
   summary,
   tools,
@@ -49,7 +52,14 @@ export function NoteViewTabs({
     >
       <TabsList aria-label={t('notes.editor.viewsAria')}>
         {NOTE_TABS.filter((tab) => available[tab]).map((tab) => (
-          <TabsTrigger key={tab} value={tab} id={noteTabId(tab)} aria-controls={noteTabPanelId(tab)}>
+          <TabsTrigger
+            key={tab}
+            value={tab}
+            id={noteTabId(tab)}
+            aria-controls={noteTabPanelId(tab)}
+            // Keys that walk the tabs keep the focus
+            onClick={({ detail }) => tab === 'notes' && detail > 0 && onWrite()}
+          >
             {tab === 'transcript' && isRecording && <RecordingWave />}
             {t(LABELS[tab])}
             {tab === 'summary' && mark && (
