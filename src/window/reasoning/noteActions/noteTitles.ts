@@ -77,7 +77,6 @@ export class NoteTitles {
     const { models, getSettings, translate } = this.#needs;
     const note = await this.#liveNote(noteId);
     if (!note) return false;
-    const isMeeting = note.note_type === 'meeting';
     const title = await resolveAutoTitle(note, {
       placeholders: placeholderTitles(translate),
       calendarTitle: await this.#calendarTitle(note),
@@ -87,9 +86,9 @@ export class NoteTitles {
       },
       fallback() {
         // By them the lists have called it until now
-        const firstWords = isMeeting ? '' : openingOf(note.content);
+        const firstWords = openingOf(note.content);
         if (firstWords) return firstWords;
-        const kind = translate(isMeeting ? 'notes.kind.meeting' : 'notes.kind.note');
+        const kind = translate(note.note_type === 'meeting' ? 'notes.kind.meeting' : 'notes.kind.note');
         const date = formatFallbackTitleDate(
           recordingDate(startedAt, note.created_at),
           getSettings().uiLanguage,

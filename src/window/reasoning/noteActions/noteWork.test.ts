@@ -190,6 +190,12 @@ describe('a title', () => {
       false,
       'Oak',
     ],
+    [
+      'by what he has written in a meeting',
+      { transcript, content: 'Oak with Mei\n\n- Two' },
+      false,
+      'Oak with Mei',
+    ],
     ["never over the user's", { transcript, title: 'Mine' }, true, null],
     ['never in the trash', { transcript, deleted_at: '2026-03-11' }, true, null],
   ])('comes by itself %s', async (_how, fields, autoGenerateNoteTitle, title) => {

@@ -6,6 +6,7 @@ import {
   stopMeetingRecording,
   useMeetingRecordingStore,
 } from '../../../meetings/recording/meetingRecordingStore.ts';
+import { listedName } from '../../../notes/listedName.ts';
 import { findLoadedNote, useNoteStore } from '../../../notes/store/index.ts';
 import { openNote, usePanelStore } from '../../../panel/panelNavigation.ts';
 import { StopButton } from './LiveTranscribeButton.tsx';
@@ -43,7 +44,10 @@ export function MeetingPill() {
   const noteId = useMeetingRecordingStore((state) => state.recordingNoteId);
   const firstTitle = useMeetingRecordingStore((state) => state.recordingNoteTitle);
   // A new note records before it is named
-  const title = useNoteStore(() => (noteId !== null && findLoadedNote(noteId)?.title) || firstTitle);
+  const title = useNoteStore(() => {
+    const note = noteId !== null && findLoadedNote(noteId);
+    return note ? listedName(note, t) : firstTitle;
+  });
   const isWaiting = useMeetingRecordingStore(
     ({ micCaptureStatus }) => micCaptureStatus === 'reconnecting' || micCaptureStatus === 'unavailable',
   );
