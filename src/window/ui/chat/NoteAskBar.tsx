@@ -37,7 +37,7 @@ export function NoteAskBar(props: NoteAskBarProps) {
         isHidden && 'invisible translate-y-3 opacity-0',
       )}
     >
-      <div className="mx-auto flex max-w-[740px] flex-col gap-2 *:pointer-events-auto">
+      <div className="mx-auto flex max-w-[740px] flex-col gap-2 [anchor-name:--ask-bar] *:pointer-events-auto">
         {callout}
         {player}
         <div
