@@ -103,6 +103,8 @@ test('a deleted folder comes back whole, and the windows hear of it once', async
     'onManyNotesAdded',
     'onDeletedNotesChanged',
   ]);
+  expect(fake.call('restoreNotes', ids)).toEqual({ success: true, restored: [] });
+  expect(fake.call('restoreNotes', [99])).toEqual({ success: false, restored: [] });
   expect(fake.call('restoreNotes', 'all')).toEqual({ success: false, restored: [] });
 });
 

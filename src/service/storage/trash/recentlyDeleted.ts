@@ -10,7 +10,7 @@ import type { PurgedLeftovers } from './leftovers.ts';
 import type { MeetingAudio } from './meetingAudio.ts';
 
 export interface RecentlyDeletedNeeds {
-  database: Pick<DatabaseManager, 'deletedNotes' | 'leftovers'>;
+  database: Pick<DatabaseManager, 'deletedNotes' | 'leftovers' | 'notes'>;
   effects: NoteEffects;
   meetingAudio: Pick<MeetingAudio, 'sweepPurged'>;
   dictationAudio: Pick<AudioStorageManager, 'deleteRecordings'>;
@@ -60,12 +60,14 @@ export class RecentlyDeleted {
     return answer;
   }
 
-  /** However many they are, the windows hear of them once. Answers which are back. */
-  restoreNotes(ids: readonly number[]): number[] {
+  /** However many they are, the windows hear of them once. */
+  restoreNotes(ids: readonly number[]): { success: boolean; restored: number[] } {
     const { database, effects, push, noteRestored } = this.#needs;
     const answers = ids.map((id) => database.deletedNotes.restoreNote(id));
     const notes = answers.flatMap(({ note }) => note ?? []);
-    if (notes.length === 0) return [];
+    // The second click of a double click finds them back
+    const isBack = (id: number) => database.notes.getNote(id)?.deleted_at === null;
+    if (notes.length === 0) return { success: ids.some(isBack), restored: [] };
     afterAnswer(() => {
       if (answers.some(({ folder }) => folder)) push.broadcastToWindows('onFoldersChanged');
       push.broadcastToWindows('onManyNotesAdded');
@@ -73,7 +75,7 @@ export class RecentlyDeleted {
       for (const { id } of notes) noteRestored(id);
     });
     for (const note of notes) effects.writeCopies(note);
-    return notes.map(({ id }) => id);
+    return { success: true, restored: notes.map(({ id }) => id) };
   }
 
   /** Null: all that lie there. */

@@ -19,10 +19,7 @@ export function registerTrashChannels(hub: Hub, trash: RecentlyDeleted, deletedN
   hub.handle(members, {
     deleteNote: (_window, id) => trash.deleteNoteInternal(id),
     restoreNote: (_window, id) => trash.restoreNoteInternal(id),
-    restoreNotes: (_window, ids) => {
-      const restored = trash.restoreNotes(sanitizeNoteIds(ids));
-      return { success: restored.length > 0, restored };
-    },
+    restoreNotes: (_window, ids) => trash.restoreNotes(sanitizeNoteIds(ids)),
     getDeletedNotes: () => deletedNotes.getDeletedNotes(),
     purgeDeletedNotes: (_window, ids) => {
       const noteIds = sanitizeNoteIds(ids);
