@@ -22,6 +22,8 @@ let relay: TelemetryRelay;
 let userData: string;
 beforeAll(async () => {
   relay = await startTelemetryRelay();
+  // From its sources it loads slower than a quit waits
+  await import('./usageClient.ts');
 });
 afterAll(() => relay.stop());
 beforeEach(() => {
