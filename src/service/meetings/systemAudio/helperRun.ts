@@ -72,6 +72,7 @@ export class HelperRun {
   readonly #startTimer: NodeJS.Timeout;
   #phase: 'starting' | 'running' | 'stopping' | 'ended' = 'starting';
   #hasReportedError = false;
+  #bytesWritten = 0;
 
   constructor(launch: {
     program: string;
@@ -89,7 +90,10 @@ export class HelperRun {
     this.#startTimer = setTimeout(() => this.#failStart(new Error(timedOut)), startTimeoutMs);
     // It may close its input between two writes.
     this.child.stdin?.on('error', () => undefined);
-    this.child.stdout?.on('data', (bytes) => this.#phase !== 'ended' && this.#listener.onData?.(bytes));
+    this.child.stdout?.on('data', (bytes: Buffer) => {
+      this.#bytesWritten += bytes.byteLength;
+      if (this.#phase !== 'ended') this.#listener.onData?.(bytes);
+    });
     if (this.child.stderr) createInterface(this.child.stderr).on('line', (line) => this.#read(line.trim()));
     this.child.on('error', (error) => this.#ended(error, error.message));
     this.child.on('close', (code, signal) => {
@@ -116,12 +120,22 @@ export class HelperRun {
       if (this.#dialect.endsBy === 'signal') killProcess(this.child);
       else this.child.stdin?.end();
     }
-    if ((await answerWithin(this.#end.promise, this.#dialect.stopTimeoutMs, 'late')) !== 'late') return;
+    if (await this.#endsInTime()) return;
     killProcess(this.child, 'SIGKILL');
     // What it started itself can hold its output open.
     this.child.stdout?.destroy();
     this.child.stderr?.destroy();
     await this.#end.promise;
+  }
+
+  /** On a busy machine it can be behind. It has not hung while it still makes something of what it was given. */
+  async #endsInTime(): Promise<boolean> {
+    for (;;) {
+      const [unread, written] = [this.child.stdin?.writableLength, this.#bytesWritten];
+      if ((await answerWithin(this.#end.promise, this.#dialect.stopTimeoutMs, 'late')) !== 'late')
+        return true;
+      if (!unread || this.#bytesWritten === written) return false;
+    }
   }
 
   #read(text: string): void {

@@ -1,6 +1,11 @@
-import { describe, expect, it } from 'vitest';
+import { mkdirSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { describe, expect, it, vi } from 'vitest';
+import { deferred } from '../../../shared/async/deferred.ts';
 import { silentLogger } from '../../../shared/logger.ts';
 import { computeFloat32RMS, pcm16ToFloat32 } from '../../../shared/speech/wav.ts';
+import { platformToken } from '../../core/processes/helperPrograms.ts';
+import { scratchFolder } from '../testing/madeAudio.ts';
 import { echoOf, noise, samplesOf, speech, toPcm } from '../testing/madeSound.ts';
 import { MeetingAecManager, readFrames } from './meetingAecManager.ts';
 
@@ -77,6 +82,39 @@ describe('the echo canceller', { timeout: 30_000 }, () => {
     const cleaned = await cancel(heard, { periodMs: 40, micArrival: (at) => at + 30 });
     expect(cleaned.length).toBe(heard.length);
     expect(lossInLast(3000, heard, cleaned)).toBeLessThan(3);
+  });
+
+  it('has the time that it needs at the end for what it was given', async () => {
+    const source = scratchFolder();
+    const bin = join(source, 'resources/bin');
+    mkdirSync(bin, { recursive: true });
+    const isAllowed = join(source, 'allowed');
+    const half = (name: string) => `head -c 500000 >/dev/null; printf '\\1\\0\\0\\0${name}'`;
+    const script = `echo '{"type":"start"}' >&2; ${half('a')}; until [ -e ${isAllowed} ]; do sleep 0.02; done; ${half('b')}`;
+    writeFileSync(join(bin, `meeting-aec-helper-${platformToken()}`), `#!/bin/sh\n${script}`, {
+      mode: 0o755,
+    });
+    const canceller = new MeetingAecManager({
+      platform: 'linux',
+      logger: silentLogger,
+      folders: { source, resources: null },
+    });
+    const heard: string[] = [];
+    const hasBegun = deferred<void>();
+    const onMicChunk = (bytes: Uint8Array) => {
+      heard.push(String(bytes));
+      hasBegun.resolve();
+    };
+    await canceller.start({ onMicChunk });
+    canceller.processMicBuffer(new Uint8Array(1_000_000));
+    vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+    const stopping = canceller.stop();
+    await hasBegun.promise;
+    await vi.advanceTimersByTimeAsync(3000);
+    writeFileSync(isAllowed, '');
+    await stopping;
+    vi.useRealTimers();
+    expect(heard).toEqual(['a', 'b']);
   });
 
   it('is done without where no build fits the machine', async () => {

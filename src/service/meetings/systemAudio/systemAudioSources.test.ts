@@ -37,6 +37,10 @@ function machineWith(platform: Platform, { probe = ABLE, start = `${STARTED}; ex
   return { needs, program, runs: () => readFileSync(join(root, 'runs'), 'utf8').split('\n').slice(0, -1) };
 }
 
+/** Has a helper wait in its script. */
+const untilAllowed = 'until [ -e "$0.allowed" ]; do sleep 0.02; done';
+const allow = (program: string) => writeFileSync(`${program}.allowed`, '');
+
 function listenTo(source: SystemAudioSource) {
   const heard = { bytes: [] as string[], errors: [] as string[], warnings: [] as unknown[] };
   onTestFinished(() => source.stop());
@@ -86,12 +90,14 @@ describe('a capturing helper', () => {
   });
 
   it('keeps whole samples whole when another listener takes over', async () => {
-    const start = `${STARTED}; printf abc; sleep 0.5; printf def; exec cat`;
-    const source = new LinuxAudioManager(machineWith('linux', { start }).needs);
+    const start = `${STARTED}; printf abc; ${untilAllowed}; printf def; exec cat`;
+    const { needs, program } = machineWith('linux', { start });
+    const source = new LinuxAudioManager(needs);
     const { heard: first } = listenTo(source);
     await expect.poll(() => first.bytes).toEqual(['ab']);
     const { heard: second } = listenTo(source);
-    await expect.poll(() => second.bytes, { timeout: 5000 }).toEqual(['cdef']);
+    allow(program);
+    await expect.poll(() => second.bytes).toEqual(['cdef']);
   });
 
   it('runs once for two starts, and anew for a start that comes while it stops', async () => {
