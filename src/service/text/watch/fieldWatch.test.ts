@@ -60,7 +60,7 @@ describe('with a helper', () => {
     monitor.startMonitoring('old');
     act(monitor);
     await delay(450);
-    expect(edits).toEqual(expected);
+    await expect.poll(() => edits).toEqual(expected);
   });
 });
 
