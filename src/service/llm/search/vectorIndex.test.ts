@@ -135,13 +135,17 @@ test('a server that dies or hangs is replaced with its data, three times at most
 });
 
 test('the server ends when nobody has used it for a while, and the next use starts it again', async () => {
-  const { vectors, found, pids } = await bedWithIndex({ vectorIdleMs: 1000, onnx: quickReader() });
+  const vectorIdleMs = 123_456;
+  const timers = vi.spyOn(globalThis, 'setTimeout');
+  const { vectors, found, pids } = await bedWithIndex({ vectorIdleMs, onnx: quickReader() });
   await vectors.reindexAll([note(1, 'dog')]);
   for (let pause = 0; pause < 4; pause++) {
+    timers.mock.calls.findLast(([, milliseconds]) => milliseconds === vectorIdleMs)?.[0]();
     await eventually(() => expect(pids.filter(isProcessAlive)).toEqual([]));
     expect(await found('puppy')).toEqual([1]);
   }
-  expect(pids.length).toBeGreaterThan(4);
+  expect(pids).toHaveLength(5);
+  timers.mockRestore();
 });
 
 test('a stop wins over a start, and the server answers neither a web page nor another account', async () => {

@@ -6,13 +6,14 @@ import type { NoteVectors } from './noteVectors.ts';
 import { VectorUpkeep } from './vectorUpkeep.ts';
 
 const bed = storageTestBed();
-const REST_MS = 300;
+const REST_MS = 30_000;
 let upkeep: VectorUpkeep;
 let index: Map<number, string>;
 let readings: number;
 let vectors: NoteVectors;
 
 beforeEach(() => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
   index = new Map();
   readings = 0;
   vectors = {
@@ -30,7 +31,10 @@ beforeEach(() => {
   };
   start();
 });
-afterEach(() => upkeep.stop());
+afterEach(() => {
+  upkeep.stop();
+  vi.useRealTimers();
+});
 
 /** As at a start of the application. */
 function start(): void {
@@ -39,17 +43,21 @@ function start(): void {
   upkeep.expectChanges();
 }
 const add = (text: string) => bed.database.notes.saveNote('', text).note.id;
-const indexed = (...notes: Array<[number, string]>) =>
-  vi.waitFor(() => expect(index).toEqual(new Map(notes)), { timeout: 5000 });
+/** The database has a clock of its own. */
+async function rest(): Promise<void> {
+  bed.database.db?.exec(`UPDATE unread_notes SET changed_at = changed_at - ${REST_MS / 1000}`);
+  await vi.advanceTimersByTimeAsync(REST_MS);
+}
 
 test('who writes on is read once, when he rests', async () => {
   const id = add('a');
   for (let letter = 0; letter < 10; letter++) {
     bed.database.notes.updateNote(id, { content: `Typed ${letter}` }, { origin: 'typing' });
-    await new Promise((resolve) => setTimeout(resolve, REST_MS / 5));
+    await vi.advanceTimersByTimeAsync(REST_MS / 5);
   }
-  await indexed([id, 'Typed 9']);
-  expect(readings).toBe(1);
+  expect(readings).toBe(0);
+  await rest();
+  expect([index, readings]).toEqual([new Map([[id, 'Typed 9']]), 1]);
   bed.database.notes.updateNote(id, { transcript: '[{"text":"a"}]' });
   expect(bed.database.unreadNotes.isEmpty()).toBe(true);
 });
@@ -62,18 +70,20 @@ test('a search has the newest words read before it', async () => {
 
 test('what a quit or a failure left unread is read after the next start, and deleted notes are forgotten', async () => {
   const [kept, deleted, purged] = [add('kept'), add('deleted'), add('purged')];
-  await indexed([purged, 'purged'], [deleted, 'deleted'], [kept, 'kept']);
+  await rest();
+  expect([...index.values()]).toEqual(['purged', 'deleted', 'kept']);
   const { reindexAll } = vectors;
   vectors.reindexAll = async (notes) => ({ failed: notes.length });
   bed.database.notes.updateNote(kept, { content: 'changed' });
   bed.database.deletedNotes.purgeDeletedNotes(bed.database.deletedNotes.deleteNotes([purged]));
   bed.database.deletedNotes.deleteNotes([deleted]);
   upkeep.expectChanges();
-  await new Promise((resolve) => setTimeout(resolve, REST_MS * 3));
+  await rest();
   expect(index.get(kept)).toBe('kept');
   vectors.reindexAll = reindexAll;
   start();
-  await indexed([kept, 'changed']);
+  await rest();
+  expect(index).toEqual(new Map([[kept, 'changed']]));
 });
 
 test('a file of an earlier version has the notes read anew of which only the summary was', () => {
