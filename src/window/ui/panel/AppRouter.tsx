@@ -1,6 +1,7 @@
 import { useEffect, useState } from 'react';
 import { bridge } from '../../bridge/index.ts';
 import { isFirstRunCompleted, markFirstRunCompleted, reportFirstRun } from '../../panel/firstRun.ts';
+import { followSecondClicks } from '../../panel/secondClicks.ts';
 import { followTitleBarDrag } from '../../panel/titleBarDrag.ts';
 import { lazyPart } from '../kit/lazyPart.tsx';
 import { useDelayedFlag } from '../kit/useDelayedFlag.ts';
@@ -27,6 +28,8 @@ export function AppRouter() {
     document.body.spellcheck = false;
     return bridge.getPlatform() === 'darwin' ? followTitleBarDrag() : undefined;
   }, []);
+
+  useEffect(followSecondClicks, []);
 
   useEffect(() => {
     reportFirstRun(isCompleted);

@@ -1,5 +1,5 @@
 import { Slot } from 'radix-ui';
-import type { ComponentProps, MouseEvent } from 'react';
+import type { ComponentProps } from 'react';
 import { classNames } from '../classNames.ts';
 import '../kit.css';
 import './button.css';
@@ -9,11 +9,6 @@ export interface ButtonProps extends ComponentProps<'button'> {
   size?: 'default' | 'sm' | 'icon';
   /** Makes the one child, such as a link, look and act like the button, in place of a button element. */
   asChild?: boolean;
-}
-
-/** What the first click of a double click has opened has the focus by now, and the next keys. */
-function leaveFocus(press: MouseEvent): void {
-  if (press.detail > 1) press.preventDefault();
 }
 
 export function Button({
@@ -30,7 +25,6 @@ export function Button({
       data-variant={variant}
       data-size={size}
       className={classNames('kit-button', className)}
-      onMouseDown={leaveFocus}
       {...props}
     />
   );

@@ -1,7 +1,5 @@
 import { fireEvent, render, screen } from '@testing-library/react';
-import { userEvent } from '@testing-library/user-event';
 import { expect, test, vi } from 'vitest';
-import { onFirstClick } from '../onFirstClick.ts';
 import { Button, CodeInput, Field, Progress, SegmentedControl, Toggle } from './index.ts';
 
 test('a link can look and act like a button without a button around it', () => {
@@ -16,22 +14,6 @@ test('a link can look and act like a button without a button around it', () => {
     'button',
     'default',
     'kit-button wide',
-  ]);
-});
-
-test('a double click leaves the focus, and the next words, with what its first click has opened', async () => {
-  const open = vi.fn(() => screen.getByRole('textbox').focus());
-  render(
-    <>
-      <Button onClick={onFirstClick(open)}>New note</Button>
-      <input />
-    </>,
-  );
-  await userEvent.dblClick(screen.getByRole('button'));
-  await userEvent.keyboard('two words');
-  expect([screen.getByRole<HTMLInputElement>('textbox').value, open.mock.calls.length]).toEqual([
-    'two words',
-    1,
   ]);
 });
 

@@ -265,16 +265,6 @@ test('the second click of a double click does not take off the attendee who has 
   expect(page.asked('updateNote')).toEqual([[{ participants: JSON.stringify([attendee('bob@x.test')]) }]]);
 });
 
-test('the second click on a button that makes room for the question field does not open the chat', () => {
-  openNote();
-  const field = screen.getByPlaceholderText('Ask about this meeting…');
-  const isOpen = () => screen.queryByPlaceholderText('Type a message...') !== null;
-  fireEvent.click(field, { detail: 2 });
-  expect(isOpen()).toBe(false);
-  fireEvent.click(field, { detail: 1 });
-  expect(isOpen()).toBe(true);
-});
-
 test.each([
   [
     'attendees without an address or a readable name',
