@@ -6,7 +6,10 @@ export function answerWithin<Answer, Late>(
 ): Promise<Answer | Late> {
   let timer: ReturnType<typeof setTimeout>;
   const deadline = new Promise<Late>((resolve) => {
-    timer = setTimeout(() => resolve(late), milliseconds);
+    timer = setTimeout(() => {
+      // After a halt of this process the time is up before it hears the answer that came in it
+      timer = setTimeout(() => resolve(late), 0);
+    }, milliseconds);
   });
   return Promise.race([promise, deadline]).finally(() => clearTimeout(timer));
 }

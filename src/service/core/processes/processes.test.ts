@@ -76,13 +76,19 @@ describe('running a program to its end', () => {
   });
 
   test('is over at its time limit, even when a grandchild holds the output open', async () => {
-    const outcome = await runProgram('sh', ['-c', 'sleep 3 & echo half; wait'], { timeoutMs: 200 });
+    const outcome = await runProgram('sh', ['-c', 'sleep 9 & echo half; wait'], { timeoutMs: 1000 });
     expect(outcome).toMatchObject({ ended: 'timeout', code: null, stdout: 'half\n' });
   });
 
   test('went well when only a grandchild is left at its time limit', async () => {
-    const outcome = await runProgram('sh', ['-c', 'sleep 3 & echo done'], { timeoutMs: 200 });
+    const outcome = await runProgram('sh', ['-c', 'sleep 9 & echo done'], { timeoutMs: 1000 });
     expect(outcome).toMatchObject({ ended: 'itself', code: 0, stdout: 'done\n' });
+  });
+
+  test('has not run out of time where only this process was too busy to hear of its end', async () => {
+    const running = runProgram('echo', ['done'], { timeoutMs: 50 });
+    Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, 1000);
+    expect(await running).toMatchObject({ ended: 'itself', code: 0, stdout: 'done\n' });
   });
 
   test('keeps a part of what a program prints without end', async () => {

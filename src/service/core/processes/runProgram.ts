@@ -92,7 +92,9 @@ export function runProgram(
     child.stdin?.on('error', () => undefined);
     child.stdin?.end(input);
     signal?.addEventListener('abort', abort, { once: true });
-    if (timeoutMs !== undefined) timer = setTimeout(() => kill('timeout'), timeoutMs);
+    // After a halt of this process the time is up before it hears what the program has done in it
+    const timeIsUp = () => setImmediate(kill, 'timeout');
+    if (timeoutMs !== undefined) timer = setTimeout(timeIsUp, timeoutMs);
   });
 }
 

@@ -140,7 +140,7 @@ describe('the 16 kHz copy of a recording', () => {
     vi.advanceTimersByTime(lastedMs);
     worklet.hear(heard);
     const wav = tap.stop();
-    await vi.advanceTimersByTimeAsync(1000);
+    await vi.advanceTimersByTimeAsync(1001);
     expect(await wav).toBeNull();
   });
 });

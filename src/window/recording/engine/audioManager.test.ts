@@ -502,7 +502,7 @@ describe('a local engine that listens along', () => {
     if (worklet) worklet.flushes = false;
     engine.stopRecording();
     recorder().finish('recorded');
-    await vi.advanceTimersByTimeAsync(1000);
+    await vi.advanceTimersByTimeAsync(1001);
     await settle();
     expect(sent).toEqual(['start', 'stop, incomplete']);
   });
@@ -520,7 +520,7 @@ describe('a local engine that listens along', () => {
     audio.worklets[1]?.hear([2]);
     await settle();
     expect(sent).toEqual(['start']);
-    await vi.advanceTimersByTimeAsync(1000);
+    await vi.advanceTimersByTimeAsync(1001);
     engine.stopRecording();
     recorder().finish('two');
     await settle();

@@ -44,7 +44,7 @@ describe('what is captured at the press', () => {
     bridge.captureScreenContext.mockReturnValueOnce(new Promise(() => undefined));
     dictation.beginScreenContextCapture();
     const context = dictation.consumeScreenContext();
-    await vi.advanceTimersByTimeAsync(3000);
+    await vi.advanceTimersByTimeAsync(3001);
     expect(await context).toBeNull();
     expect(debug).toHaveBeenCalledWith('SCREEN_CONTEXT_UNAVAILABLE', {}, 'reasoning');
   });

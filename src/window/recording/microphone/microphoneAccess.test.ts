@@ -284,7 +284,7 @@ describe('a cold driver', () => {
         arrive = resolve;
       });
     const warming = access.streams.warmMicDriverIfCold('streaming');
-    await vi.advanceTimersByTimeAsync(15_000);
+    await vi.advanceTimersByTimeAsync(15_001);
     await warming;
     const late = new FakeStream();
     arrive(late);

@@ -115,7 +115,7 @@ it('has the text in the history although the paste still waits for the user', as
   const { deliver, events, engine } = openDelivery();
   engine.safePaste.mockReturnValue(new Promise(() => undefined));
   void deliver();
-  await vi.advanceTimersByTimeAsync(1000);
+  await vi.advanceTimersByTimeAsync(1001);
   vi.useRealTimers();
   expect(events).toEqual(['preview call 555 0100', 'save call 555 0100']);
 });

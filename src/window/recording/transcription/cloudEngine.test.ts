@@ -182,7 +182,7 @@ it('gives up on a server that took the recording and never answers', async () =>
   const failure = expect(transcribe()).rejects.toMatchObject({ code: 'NETWORK_ERROR' });
   await vi.advanceTimersByTimeAsync(119_000);
   expect(fetch.mock.calls[0]?.[1]?.signal?.aborted).toBe(false);
-  await vi.advanceTimersByTimeAsync(1000);
+  await vi.advanceTimersByTimeAsync(1001);
   await failure;
   expect(fetch.mock.calls[0]?.[1]?.signal?.aborted).toBe(true);
   vi.useRealTimers();
