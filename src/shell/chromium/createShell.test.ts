@@ -72,6 +72,8 @@ async function kill(commandLine: string): Promise<void> {
   for (const pid of pids.trim().split('\n')) process.kill(Number(pid), 'SIGKILL');
 }
 
+const windowManager = async () => Number(/\d+/.exec(await desktop.run('xprop', ['-root', '_OPENBOX_PID'])));
+
 /** What the window's properties say to the window manager, or it to them. */
 const property = async (window: ShellWindow, name: string) =>
   (await desktop.run('xprop', ['-id', `${window.nativeId}`, name])).trim();
@@ -101,7 +103,7 @@ afterAll(async () => {
 });
 
 it('gets its window even when it and the window manager are both too busy to see it being born', async () => {
-  const manager = Number(/\d+/.exec(await desktop.run('xprop', ['-root', '_OPENBOX_PID'])));
+  const manager = await windowManager();
   process.kill(manager, 'SIGSTOP');
   const busy = setInterval(() => Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, 400), 1);
   const opening = openLoaded({ path: '/plain' });
@@ -165,14 +167,18 @@ describe('A window', () => {
     window.destroy();
   });
 
-  it('returns to its own bounds after it was maximised, also when it was hidden meanwhile', async () => {
+  it('returns to its own bounds after it was maximised, also when a busy desktop hid it late meanwhile', async () => {
     const window = await openLoaded({ path: '/plain' });
     await window.show();
     window.maximize();
     await once(window, 'maximize');
+    const manager = await windowManager();
+    process.kill(manager, 'SIGSTOP');
+    setTimeout(() => process.kill(manager, 'SIGCONT'), 500);
     await window.hide();
-    await window.showInactive();
-    expect(window.maximized).toBe(true);
+    await window.show();
+    await vi.waitFor(() => expect(window.focused).toBe(true));
+    expect(await property(window, '_NET_WM_STATE')).toContain('MAXIMIZED');
     expect(window.getNormalBounds()).toEqual(BOUNDS);
     window.unmaximize();
     await vi.waitFor(() => expect(window.getBounds()).toEqual(BOUNDS));

@@ -24,6 +24,8 @@ const OBEY_MS = 200;
 const REST_MS = 250;
 /** Some window managers animate the way out of a maximised state. */
 const LEAVE_MS = 2000;
+/** A busy window manager lets go of a window late. Meanwhile it would show none anyway. */
+const LET_GO_MS = 3000;
 const WITHDRAWN = 0;
 const NEW_VALUE = 0;
 const FROM_PAGER = 2; // requests of applications themselves may be ignored; those of the user's tools are not
@@ -304,7 +306,7 @@ export class DesktopWindow extends EventEmitter<{ bounds: []; states: []; focus:
       fromConfigure: false,
     });
     // shown again too early, it would lose the states that the window manager is still clearing away
-    await this.#wmState((state) => state === WITHDRAWN);
+    await this.#wmState((state) => state === WITHDRAWN, LET_GO_MS);
   }
 
   /** On a busy machine the browser's own wish to show a new window can come after we have taken that over. */
@@ -438,8 +440,8 @@ export class DesktopWindow extends EventEmitter<{ bounds: []; states: []; focus:
     this.emit('focus');
   }
 
-  async #wmState(wanted: (state: number) => boolean): Promise<void> {
-    for (const end = Date.now() + OBEY_MS; Date.now() < end; await delay(5)) {
+  async #wmState(wanted: (state: number) => boolean, withinMs = OBEY_MS): Promise<void> {
+    for (const end = Date.now() + withinMs; Date.now() < end; await delay(5)) {
       const [state = WITHDRAWN] = await this.#server.numbers(this.id, 'WM_STATE');
       if (wanted(state)) return;
     }
