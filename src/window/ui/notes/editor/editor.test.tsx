@@ -53,6 +53,17 @@ test('"@" offers people, and the keys choose one', async () => {
   expect(onChange.mock.lastCall).toEqual(['- ask [@Anton](mention:t%40a.example)']);
 });
 
+test('words that a slip of the keys replaced come back, with what was typed right before', () => {
+  const { editor, onChange } = open({ value: 'Milk' });
+  const type = (text: string) => act(() => void editor.commands.insertContent(text));
+  type(' and bread');
+  act(() => void editor.commands.selectAll());
+  type('s');
+  type('o');
+  act(() => void editor.commands.undo());
+  expect(onChange.mock.calls.flat()).toEqual(['Milk and bread', 's', 'so', 'Milk and bread']);
+});
+
 test('whoever comes back to a text can take back what he did, but not what came from outside', () => {
   const first = open({ value: 'one\n\ntwo' });
   act(() => void first.editor.commands.deleteRange({ from: 1, to: 4 }));
