@@ -1,5 +1,4 @@
 import type { Editor } from '@tiptap/core';
-import { Selection } from '@tiptap/pm/state';
 import { type RefObject, useEffect, useEffectEvent, useMemo, useRef } from 'react';
 import { flushSync } from 'react-dom';
 import { useTranslation } from 'react-i18next';
@@ -154,12 +153,8 @@ function PageColumn({ page }: { page: MeetingNote }) {
     if (!editor.current) flushSync(() => page.tabs.choose('notes'));
     editor.current?.view.focus();
   }
-  function goOnWriting(): void {
-    const text = editor.current;
-    const isFresh = text?.state.selection.eq(Selection.atStart(text.state.doc));
-    // In sight stays what he may only want to read
-    text?.commands.focus(isFresh ? 'end' : null, { scrollIntoView: false });
-  }
+  /** In sight stays what he may only want to read. */
+  const goOnWriting = () => editor.current?.commands.focus(null, { scrollIntoView: false });
   const { find, found } = page;
   const findField = useRef<HTMLInputElement>(null);
   const pane = useRef<HTMLDivElement>(null);
