@@ -108,25 +108,29 @@ describe('one server', () => {
   test.each(['offline', 'online'] as const)(
     'that dies while it hears is started again, and every clip is answered: %s',
     async (kind) => {
-      vi.stubEnv('SMALL_RECOGNISER_DELAY_MS', '300');
       await server.start(models[kind]);
+      const pid = Number(bed.launched[0]);
+      process.kill(pid, 'SIGSTOP');
       const clips = Promise.all([
         server.transcribe(models[kind], second),
         server.transcribe(models[kind], second),
       ]);
       await delay(100);
-      process.kill(Number(bed.launched[0]), 'SIGKILL');
+      process.kill(pid, 'SIGKILL');
       expect(await clips).toMatchObject([{ text: 'cpu' }, { text: 'cpu' }]);
       expect(bed.launched).toHaveLength(2);
     },
   );
 
   test('that was stopped while it heard stays so', async () => {
-    vi.stubEnv('SMALL_RECOGNISER_DELAY_MS', '300');
     await server.start(models.offline);
+    const pid = Number(bed.launched[0]);
+    process.kill(pid, 'SIGSTOP');
     const clip = expect(server.transcribe(models.offline, second)).rejects.toThrow('connection closed');
     await delay(100);
-    await server.stop();
+    const stopping = server.stop();
+    process.kill(pid, 'SIGCONT');
+    await stopping;
     await clip;
     expect(bed.launched).toHaveLength(1);
   });
