@@ -15,9 +15,9 @@ class LongestFirst extends BaseSequencer {
 /** Limits only end what hangs. Tests start real programs, which take their time on a busy machine. */
 const patience = {
   setupFiles: ['tests/setupWaiting.ts'],
-  testTimeout: 30_000,
-  hookTimeout: 60_000,
-  expect: { poll: { timeout: 10_000 } },
+  testTimeout: 120_000,
+  hookTimeout: 120_000,
+  expect: { poll: { timeout: 30_000 } },
 };
 
 const onDesktop = {
@@ -25,7 +25,6 @@ const onDesktop = {
   environment: 'node',
   testTimeout: 240_000,
   hookTimeout: 240_000,
-  expect: { poll: { timeout: 30_000 } },
 };
 /** It counts milliseconds of sound, which a browser loses while other tests take the processors from it. */
 const ALONE = 'tests/desktop/recording.e2e.ts';

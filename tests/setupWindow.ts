@@ -9,7 +9,7 @@ const later = setTimeout;
 
 afterEach(cleanup);
 afterAll(() => new Promise<void>((resolve) => void later(resolve, EDITOR_RESTS_MS)));
-configure({ asyncUtilTimeout: 10_000 });
+configure({ asyncUtilTimeout: 30_000 });
 
 // The browser has these, the Node version that runs the tests does not.
 Uint8Array.prototype.toBase64 ??= function (this: Uint8Array) {

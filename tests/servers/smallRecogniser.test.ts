@@ -16,7 +16,7 @@ beforeAll(async () => {
   server = spawn(program, ['--model', 'any.bin', '--host', '127.0.0.1', '--port', String(port)], {
     stdio: 'inherit',
   });
-  await vi.waitFor(() => fetch(`http://127.0.0.1:${port}/`), 30_000);
+  await vi.waitFor(() => fetch(`http://127.0.0.1:${port}/`));
 });
 afterAll(async () => {
   server.kill();

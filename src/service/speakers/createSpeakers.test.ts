@@ -16,8 +16,6 @@ import type { StoppedRecording } from './meeting/diarizeRecording.ts';
 import { saveTranscript } from './storedTranscript.ts';
 import { speakersTestBed } from './testing/speakersTestBed.ts';
 
-vi.setConfig({ testTimeout: 60_000, hookTimeout: 60_000 });
-
 const SENTENCES = [
   'Good morning everyone, and welcome to our weekly meeting about the launch of the new product.',
   'Thank you. The numbers of the last quarter look much better than any of us had expected in May.',

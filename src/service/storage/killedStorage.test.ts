@@ -56,4 +56,4 @@ test('a kill at any moment leaves the notes whole, and loses none', async () => 
     stop();
   }
   expect(progress.doomed.size).toBeGreaterThan(0);
-}, 60_000);
+});

@@ -1,8 +1,6 @@
 import { expect, it, onTestFinished, vi } from 'vitest';
 import { ADA, settle, syncEach, syncTestBed } from './testing/syncTestBed.ts';
 
-vi.setConfig({ testTimeout: 30_000 });
-
 /** Both hold the note "Plan" in the folder "Work". */
 async function twoDevices() {
   const bed = syncTestBed();

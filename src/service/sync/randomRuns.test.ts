@@ -17,7 +17,7 @@ const runs = (['alone', 'rejoining', 'sharing', 'team', 'minutes'] as const).fla
   return [...seeds].map((seed) => ({ seed, company }));
 });
 
-it.each(runs)('devices agree and lose no text: $company, seed $seed', { timeout: 60_000 }, async (run) => {
+it.each(runs)('devices agree and lose no text: $company, seed $seed', async (run) => {
   const { story, ...outcome } = await playRandomRun(run.seed, run.company);
   expect(outcome, story.join('\n')).toEqual({
     views: outcome.views.map(() => outcome.views[0]),

@@ -9,8 +9,6 @@ import { backOffMs, SyncSchedule } from './syncSchedule.ts';
 import { syncTroubleOf } from './syncTrouble.ts';
 import { ADA, BEN, syncEach, syncTestBed } from './testing/syncTestBed.ts';
 
-vi.setConfig({ testTimeout: 30_000 });
-
 it('starts only once the recovery key is confirmed, and tells the cloud no word and no key', async () => {
   const { cloud, signedIn, foundTeam } = syncTestBed();
   const a = await signedIn();
@@ -71,12 +69,10 @@ it('gives the account key to no swapped device key, and takes none that the clou
   pending.set(asking.id, asking);
   const wrappedForDevice = wrapForPublicKey(Buffer.alloc(32), asking.publicKey);
   approved.set(asking.id, { ...asking, wrappedForDevice, approvalProof: 'A'.repeat(43) });
-  const status = expect.poll(() => b.bridge.syncGetStatus(), { timeout: 20_000 });
+  const status = expect.poll(() => b.bridge.syncGetStatus());
   await status.toMatchObject({ state: 'locked', error: { code: 'approval_invalid' } });
   await a.bridge.syncApproveDevice(asking.id, pairingCode.toLowerCase());
-  await expect
-    .poll(() => b.bridge.syncGetStatus(), { timeout: 20_000 })
-    .toMatchObject({ state: 'idle', error: null });
+  await expect.poll(() => b.bridge.syncGetStatus()).toMatchObject({ state: 'idle', error: null });
 });
 
 it('notices an account that was set up anew, and uploads everything under the new key', async () => {

@@ -4,8 +4,6 @@ import { startStandInCloud } from '../../../tests/servers/cloud/standInCloud.ts'
 import { ADA, settle, syncEach, syncTestBed } from './testing/syncTestBed.ts';
 import { TestDevice } from './testing/testDevice.ts';
 
-vi.setConfig({ testTimeout: 30_000 });
-
 /** Both hold the note "Plan". */
 async function twoDevices() {
   const bed = syncTestBed();

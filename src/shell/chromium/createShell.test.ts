@@ -94,7 +94,7 @@ beforeAll(async () => {
   const address = `http://127.0.0.1:${(proxy.address() as AddressInfo).port}`;
   Object.assign(process.env, { http_proxy: address, https_proxy: address });
   shell = (await createShell(options(), [])) as Shell;
-}, 30_000);
+});
 
 afterAll(async () => {
   await shell?.quit();
@@ -112,7 +112,7 @@ it('gets its window even when it and the window manager are both too busy to see
   await delay(100);
   process.kill(manager, 'SIGCONT');
   (await opening).destroy();
-}, 30_000);
+});
 
 describe('A window', () => {
   it('lets the desktop show through where its page paints nothing', async () => {
@@ -134,9 +134,9 @@ describe('A window', () => {
     await pill.showInactive();
     const film = desktop.start('xterm', ['-fullscreen', '-bg', '#00ff00']);
     const seen = async () => [await pixel(320, 250), await pixel(1200, 700)];
-    await vi.waitFor(async () => expect(await seen()).toEqual([RED, [0, 255, 0]]), 5000);
+    await vi.waitFor(async () => expect(await seen()).toEqual([RED, [0, 255, 0]]));
     await desktop.run('xdotool', ['getactivewindow', 'windowminimize']);
-    await vi.waitFor(async () => expect(await seen()).toEqual([RED, [0x30, 0x60, 0xa0]]), 5000);
+    await vi.waitFor(async () => expect(await seen()).toEqual([RED, [0x30, 0x60, 0xa0]]));
     film.kill();
     pill.destroy();
   });
@@ -145,12 +145,12 @@ describe('A window', () => {
     const window = await openLoaded({ path: '/meter', transparent: true });
     await window.showInactive();
     expect(await window.evaluate('[offer(green), offer(green)]')).toEqual([false, true]);
-    await vi.waitFor(async () => expect(await pixel(420, 240)).toEqual([0, 255, 0]), 3000);
+    await vi.waitFor(async () => expect(await pixel(420, 240)).toEqual([0, 255, 0]));
     expect(await pixel(460, 240)).toEqual([0x30, 0x60, 0xa0]);
 
     const repaint = 'document.body.style.border = "1px solid red"';
     expect(await window.evaluate(`${repaint}; offer('')`)).toBe(false);
-    await vi.waitFor(async () => expect(await pixel(420, 240)).toEqual([0x30, 0x60, 0xa0]), 3000);
+    await vi.waitFor(async () => expect(await pixel(420, 240)).toEqual([0x30, 0x60, 0xa0]));
     window.destroy();
   });
 
@@ -232,7 +232,7 @@ describe('A window', () => {
       title,
       open: async () => {
         const program = desktop.start('xterm', ['-title', title]);
-        await vi.waitFor(async () => expect(await inFront()).toBe(`${title}\n`), 5000);
+        await vi.waitFor(async () => expect(await inFront()).toBe(`${title}\n`));
         return program;
       },
     }));
@@ -258,7 +258,7 @@ describe('A window', () => {
     const programs = [];
     for (const title of ['Editor', 'Dialog']) {
       programs.push(desktop.start('xterm', ['-title', title]));
-      await vi.waitFor(async () => expect(await inFront('getwindowname')).toBe(`${title}\n`), 5000);
+      await vi.waitFor(async () => expect(await inFront('getwindowname')).toBe(`${title}\n`));
     }
     const dialog = (await inFront()).trim();
     const window = await openLoaded({ path: '/plain' });
@@ -306,7 +306,7 @@ describe('A window', () => {
     await pill.showInactive();
     await vi.waitFor(async () => expect(await state()).toEqual(wished));
     await desktop.run('xdotool', ['windowunmap', `${pill.nativeId}`]);
-    await vi.waitFor(async () => expect(await property(pill, 'WM_STATE')).toContain('Normal'), 3000);
+    await vi.waitFor(async () => expect(await property(pill, 'WM_STATE')).toContain('Normal'));
     await vi.waitFor(async () => expect(await state()).toEqual(wished));
     pill.destroy();
   });
@@ -350,7 +350,7 @@ describe('A page', () => {
       window.post('😀'.repeat(500_000));
       window.post('three');
     });
-    await vi.waitFor(() => expect(heard).toHaveLength(3), 20_000);
+    await vi.waitFor(() => expect(heard).toHaveLength(3));
     expect(heard).toEqual(['one "quoted" \u2028 line!', `${'😀'.repeat(500_000)}!`, 'three!']);
     window.destroy();
   });
@@ -413,7 +413,7 @@ describe('A page', () => {
       const wish = once(window, 'new-window');
       await window.evaluate(`globalThis.popup = window.open('${url}'), null`);
       expect(await wish).toEqual([url]);
-      await expect.poll(() => window.evaluate('popup?.closed ?? true'), { timeout: 5000 }).toBe(true);
+      await expect.poll(() => window.evaluate('popup?.closed ?? true')).toBe(true);
       expect(await window.evaluate('new Promise((resolve) => setTimeout(resolve, 0, "awake"))')).toBe(
         'awake',
       );

@@ -18,7 +18,7 @@ beforeAll(async () => {
   const serve = () => ({ status: 200, headers: { 'content-type': 'text/html' }, body: '<input autofocus>' });
   const options = { userData: join(desktop.home, 'data'), origin: 'https://app.orvane.localhost', serve };
   shell = (await createShell(options, [])) as Shell;
-}, 30_000);
+});
 afterAll(async () => {
   await shell?.quit();
   await desktop?.stop();

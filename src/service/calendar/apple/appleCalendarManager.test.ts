@@ -75,5 +75,5 @@ test('a listener that has died is started again', async () => {
     'read line',
   );
   await call('acalConnect');
-  await expect.poll(bed.events, { timeout: 4000 }).toEqual(['b']);
+  await expect.poll(bed.events).toEqual(['b']);
 });

@@ -106,7 +106,7 @@ beforeAll(async () => {
   portal.addMethodHandler(serveShortcuts);
   await portal.requestName(BACKEND, 0);
   desktop.start('/usr/libexec/xdg-desktop-portal');
-  await vi.waitFor(async () => expect(await portalOwner()).toContain('true'), 5000);
+  await vi.waitFor(async () => expect(await portalOwner()).toContain('true'));
   await desktop.run('gsettings', ['set', SETTINGS, 'custom-keybindings', `['${THEIRS}']`]);
   await desktop.run('gsettings', [
     'set',

@@ -86,7 +86,7 @@ test('starts again when the system has ended it, but not for ever', async () => 
   await vi.waitUntil(() => {
     vi.advanceTimersByTime(500);
     return heard.length > 0;
-  }, 10_000);
+  });
   expect([heard, read('started').length]).toEqual([[['failed', text]], 4]);
 });
 

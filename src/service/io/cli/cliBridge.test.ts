@@ -83,10 +83,10 @@ it('publishes itself for this user alone on the first free port, and stops thoug
   expect([port > taken, token.length, statSync(bridgeFile()).mode & 0o777]).toEqual([true, 64, 0o600]);
   transcribe.mockReturnValue(new Promise(() => undefined));
   const open = ask('POST transcribe', { path: bridgeFile() }).catch(() => 'cut');
-  await vi.waitFor(() => expect(transcribe).toHaveBeenCalled(), 10_000);
+  await vi.waitFor(() => expect(transcribe).toHaveBeenCalled());
   await bridge.stop();
   expect([await open, existsSync(bridgeFile())]).toEqual(['cut', false]);
-  await vi.waitFor(() => expect(transcribe.mock.lastCall?.[1].signal.aborted).toBe(true), 10_000);
+  await vi.waitFor(() => expect(transcribe.mock.lastCall?.[1].signal.aborted).toBe(true));
 });
 
 it("leaves another run's file, and does not listen without a file of its own", async () => {

@@ -21,7 +21,6 @@ import type { FileAnswer } from './trackTranscription.ts';
 import { registerUploadChannels } from './uploadChannels.ts';
 import type { UploadNeeds } from './uploadNeeds.ts';
 
-vi.setConfig({ testTimeout: 30_000 });
 const leftovers = privateTemp();
 const bed = storageTestBed();
 

@@ -22,8 +22,6 @@ import { AddressGuard, isPrivateIp } from './privateAddresses.ts';
 import { registerUrlChannels } from './urlChannels.ts';
 import { YT_DLP_NAME, YtDlpCopy } from './ytDlpCopy.ts';
 
-vi.setConfig({ testTimeout: 30_000 });
-const PATIENT = { timeout: 20_000 };
 const leftovers = privateTemp();
 const host = await startAudioHost();
 afterAll(() => host.stop());
@@ -143,7 +141,7 @@ describe.each([
 
     const { download, call, progress } = setUp({ proxy, patienceMs: 600_000 });
     const [stalled, silent] = [download(`${SITE}/stall`, 'mine'), download(`${SITE}/silent`)];
-    await expect.poll(progress, PATIENT).toContain('downloading 10');
+    await expect.poll(progress).toContain('downloading 10');
     expect([call('cancelUrlDownload', 'mine'), (await stalled).code]).toEqual([
       { success: true },
       'DOWNLOAD_CANCELLED',
@@ -226,10 +224,10 @@ describe('a video', () => {
   it('leaves no file and no process when it is cancelled', async () => {
     const { download, call, progress, shipped } = setUp();
     const answer = download(watch(VIDEOS.endless));
-    await expect.poll(progress, PATIENT).toContain('downloading 42');
+    await expect.poll(progress).toContain('downloading 42');
     expect(shipped.isChildRunning()).toBe(true);
     call('cancelUrlDownload', 'dl-1');
     expect([(await answer).code, leftovers()]).toEqual(['DOWNLOAD_CANCELLED', []]);
-    await expect.poll(shipped.isChildRunning, PATIENT).toBe(false);
+    await expect.poll(shipped.isChildRunning).toBe(false);
   });
 });

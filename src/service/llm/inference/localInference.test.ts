@@ -5,9 +5,8 @@ import { deferred } from '../../../shared/async/deferred.ts';
 import { isProcessAlive } from '../../core/processes/sidecarReaper.ts';
 import { llmTestBed } from '../testing/llmTestBed.ts';
 
-vi.setConfig({ testTimeout: 60_000 });
 const ANSWER = 'Dear team, we meet at noon.';
-const eventually = (check: () => unknown) => vi.waitFor(check, 30_000);
+const eventually = (check: () => unknown) => vi.waitFor(check);
 
 function bedWithModel(...more: Parameters<typeof llmTestBed>) {
   const bed = llmTestBed(...more);

@@ -16,10 +16,9 @@ import type { LlmNeeds } from '../createLlm.ts';
 import { llmTestBed } from '../testing/llmTestBed.ts';
 import { chunkConversation } from './conversationChunker.ts';
 
-vi.setConfig({ testTimeout: 60_000 });
 const MEANINGS = [['dog', 'puppy'], ['tax', 'invoice'], ['rain']];
 const FOLDER = '.cache/orvane/embedding-models/all-MiniLM-L6-v2';
-const eventually = (check: () => unknown) => vi.waitFor(check, 30_000);
+const eventually = (check: () => unknown) => vi.waitFor(check);
 
 const note = (id: number, content: string, space_id = 1) =>
   ({ id, title: '', content, space_id, folder_id: null }) as NoteItem;

@@ -1,14 +1,12 @@
 import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { basename, join } from 'node:path';
-import { describe, expect, test, vi } from 'vitest';
+import { describe, expect, test } from 'vitest';
 import { timelineOrigin } from '../../../shared/meetings/audioMeta.ts';
 import { DatabaseManager } from '../../storage/databaseManager.ts';
 import { storageTestBed } from '../../storage/testing/storageTestBed.ts';
 import { decoded, rawTrack, scratchFolder, tones } from '../testing/madeAudio.ts';
 import { MeetingAudioArchive } from './meetingAudioArchive.ts';
 import { openMeetingAudio } from './openMeetingAudio.ts';
-
-vi.setConfig({ testTimeout: 60_000 });
 
 const START = 1_800_000_000_000;
 /** Another file system than the temporary folder's. */

@@ -1,6 +1,6 @@
 import { rmSync, statSync, symlinkSync, utimesSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { expect, test, vi } from 'vitest';
+import { expect, test } from 'vitest';
 import { silentLogger } from '../../../shared/logger.ts';
 import { playableUrl } from '../../../shared/meetings/mediaAddress.ts';
 import { loudnessFrames } from '../../../shared/meetings/words/loudness.ts';
@@ -9,8 +9,6 @@ import { decoded, rawTrack, scratchFolder, tones } from '../testing/madeAudio.ts
 import { createMediaProtocolHandler, parseRange } from './mediaProtocolHandler.ts';
 import { MeetingAudioArchive } from './meetingAudioArchive.ts';
 import { MeetingPlayback, playbackPath } from './meetingPlayback.ts';
-
-vi.setConfig({ testTimeout: 60_000 });
 
 const START = 1_800_000_000_000;
 

@@ -41,8 +41,6 @@ import { QwenDownloads } from './qwenDownloads.ts';
 import { QWEN_ALIGNER_REPO } from './qwenModels.ts';
 import { decodeToWav } from './wavFiles.ts';
 
-vi.setConfig({ testTimeout: 90_000, hookTimeout: 90_000 });
-
 const PARAKEET = 'parakeet-tdt-0.6b-v3';
 const STREAMING = 'nemotron-speech-streaming-en-0.6b';
 const QWEN = 'qwen3-asr-0.6b';
@@ -182,7 +180,7 @@ describe('the built-in engine', () => {
     const run = createTranscriptionEngines({ ...deps, binaries: { ...deps.binaries, whisperServer } })
       .transcribeWords(FLUID_ENGINE_ID, talk, { signal: cancel.signal })
       .catch(() => undefined);
-    await vi.waitUntil(() => existsSync(asked) && /POST|(GET ){4}/.test(readFileSync(asked, 'utf8')), 30_000);
+    await vi.waitUntil(() => existsSync(asked) && /POST|(GET ){4}/.test(readFileSync(asked, 'utf8')));
     cancel.abort();
     await run;
     expect(readFileSync(asked, 'utf8')).not.toContain('POST');
@@ -199,14 +197,11 @@ describe('the built-in engine', () => {
       ...deps,
       binaries: { ...deps.binaries, whisperServer },
     }).transcribeWords(FLUID_ENGINE_ID, talk, { signal: cancel.signal });
-    const pid = await vi.waitUntil(
-      () => existsSync(pidFile) && Number(readFileSync(pidFile, 'utf8')),
-      30_000,
-    );
+    const pid = await vi.waitUntil(() => existsSync(pidFile) && Number(readFileSync(pidFile, 'utf8')));
     cancel.abort();
 
     await expect(run).rejects.toMatchObject({ name: 'AbortError', message: 'Cancelled' });
-    await vi.waitUntil(() => !isProcessAlive(pid), 10_000);
+    await vi.waitUntil(() => !isProcessAlive(pid));
   });
 });
 

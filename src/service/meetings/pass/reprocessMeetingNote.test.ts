@@ -1,5 +1,5 @@
 import { basename } from 'node:path';
-import { expect, test, vi } from 'vitest';
+import { expect, test } from 'vitest';
 import type { RecordedText } from '../../../shared/meetings/audioMeta.ts';
 import { FLUID_DIARIZER_ID, FLUID_ENGINE_ID } from '../../../shared/meetings/engineIds.ts';
 import { storageTestBed } from '../../storage/testing/storageTestBed.ts';
@@ -8,8 +8,6 @@ import { MeetingAudioArchive } from '../archive/meetingAudioArchive.ts';
 import { TimeLimitError } from '../engines/runHelper.ts';
 import { rawTrack, scratchFolder, tones } from '../testing/madeAudio.ts';
 import { type JobNeeds, reprocessMeetingNote } from './reprocessMeetingNote.ts';
-
-vi.setConfig({ testTimeout: 60_000 });
 
 const START = 1_800_000_000_000;
 const bed = storageTestBed();

@@ -14,9 +14,7 @@ import { ReprocessQueue } from './reprocessQueue.ts';
 import { ReprocessRequests } from './reprocessRequests.ts';
 import { WrapUps } from './wrapUps.ts';
 
-vi.setConfig({ testTimeout: 30_000 });
-
-const until = <Found>(find: () => Found) => vi.waitUntil(find, { timeout: 20_000, interval: 5 });
+const until = <Found>(find: () => Found) => vi.waitUntil(find, { interval: 5 });
 const DONE = { call: 1, afterCall: 0, splitNoteId: null };
 const BOTH = { redo: { words: true, speakers: true } };
 

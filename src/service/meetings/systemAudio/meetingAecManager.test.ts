@@ -42,7 +42,7 @@ async function cancel(heard: Float32Array, { periodMs, micArrival }: Delivery): 
   ];
   for (const { at, write } of arrivals.sort((a, b) => (a.at ?? 0) - (b.at ?? 0))) {
     // It refuses while it is far behind.
-    if (at !== null && !write()) await expect.poll(write, { timeout: 10_000 }).toBe(true);
+    if (at !== null && !write()) await expect.poll(write).toBe(true);
   }
   await canceller.stop();
   return pcm16ToFloat32(Buffer.concat(cleaned));
@@ -53,7 +53,7 @@ const lossInLast = (milliseconds: number, before: Float32Array, after: Float32Ar
   return 20 * Math.log10(level(before) / level(after));
 };
 
-describe('the echo canceller', { timeout: 30_000 }, () => {
+describe('the echo canceller', () => {
   it.each<[string, number, Delivery]>([
     ['in an even flow', 80, { periodMs: 40, micArrival: (at) => at + 30 }],
     ['that arrives before the sound it repeats', 5, { periodMs: 100, micArrival: (at) => at - 20 }],

@@ -70,7 +70,7 @@ describe('a capturing helper', () => {
     const start = `${STARTED}; echo noise >&2; ${status({ type: 'warning', code: 'slow' })}; printf abc; sleep 0.1; printf def; exit 3`;
     const { heard } = listenTo(new LinuxAudioManager(machineWith('linux', { start }).needs));
     await expect
-      .poll(() => heard.errors, { timeout: 5000 })
+      .poll(() => heard.errors)
       .toEqual(['Linux PipeWire audio helper exited unexpectedly (code 3, signal null).']);
     expect([heard.bytes.join(''), heard.bytes.every(({ length }) => length % 2 === 0)]).toEqual([
       'abcdef',

@@ -196,7 +196,7 @@ describe('a window', () => {
   beforeEach(() => open(packs));
   afterEach(() => whisper.stopServer());
   const serverRunsOn = (gpuBackend: string | null) =>
-    vi.waitFor(() => expect(whisper.getServerStatus()).toMatchObject({ running: true, gpuBackend }), 5000);
+    vi.waitFor(() => expect(whisper.getServerStatus()).toMatchObject({ running: true, gpuBackend }));
 
   test('installs and removes a pack, and the loaded model moves with it', async () => {
     vi.stubEnv('WHISPER_GPU_FAILED', 'vulkan,cuda');

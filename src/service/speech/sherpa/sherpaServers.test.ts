@@ -13,7 +13,6 @@ import { OFFLINE, ONLINE } from '../testing/sherpaTestBed.ts';
 import { connectTo } from './parakeetConnection.ts';
 import { ParakeetWsServer } from './parakeetWsServer.ts';
 
-vi.setConfig({ testTimeout: 30_000 });
 const SENTENCE = 'send the notes tomorrow';
 const folder = mkdtempSync(join(tmpdir(), 'orvane-sherpa-'));
 const firstPort = 20_000 + (process.pid % 1200) * 10;
@@ -76,6 +75,6 @@ test('the real library decodes a stream while it comes', async () => {
   const updates: string[] = [];
   const stream = await server.createOnlineStream(modelOf(ONLINE), { onUpdate: (text) => updates.push(text) });
   stream.sendFloat32(audio.subarray(0, 12_000));
-  await vi.waitFor(() => expect(updates).toEqual([SENTENCE]), 10_000);
+  await vi.waitFor(() => expect(updates).toEqual([SENTENCE]));
   expect(await stream.finish()).toEqual({ text: SENTENCE, truncated: false });
 });

@@ -4,8 +4,6 @@ import { versionOf } from '../crypto/recordSealing.ts';
 import { wrapFolderKeys } from '../crypto/teamKeys.ts';
 import { ADA, BEN, CY, settle, syncEach, syncTestBed } from '../testing/syncTestBed.ts';
 
-vi.setConfig({ testTimeout: 30_000 });
-
 /** Since the test has begun to look. */
 const sharedWrites = ({ received }: StandInCloud) =>
   received?.filter(({ method, url }) => method === 'POST' && url.searchParams.has('space'));

@@ -123,7 +123,7 @@ it('takes a question that the desktop itself ended for no answer', async () => {
 it('does not wait for a desktop that has got stuck as for a user who reads its question', async () => {
   isStuck = true;
   await expect(aKeyboard().press('plain')).rejects.toThrow('timeout');
-}, 20_000);
+});
 
 it('waits long for an answer only once, unless the user is asked from the settings', async () => {
   isUserAway = true;

@@ -116,7 +116,7 @@ test('a large download shows in the lists, and the open note stays open', async 
   await store.loadNoteTree();
   notes.push(madeNote({ id: 126, folder_id: 1 }));
   service.push('onManyNotesAdded');
-  await vi.waitUntil(() => idsIn('f:1').includes(126), 10_000);
+  await vi.waitUntil(() => idsIn('f:1').includes(126));
   expect(shown().noteId).toBe(5);
 });
 
@@ -125,7 +125,7 @@ test('notes that are restored together come back into their lists', async () => 
   service.push('onNoteDeleted', { id: 4 });
   expect(idsIn('f:1')).not.toContain(4);
   service.push('onManyNotesAdded');
-  await vi.waitUntil(() => idsIn('f:1').includes(4), 10_000);
+  await vi.waitUntil(() => idsIn('f:1').includes(4));
 });
 
 test('a paged list asks once for each page, and follows what happens to its notes', async () => {
@@ -151,7 +151,7 @@ test('a paged list shows notes again that were restored together', async () => {
   act(() => service.push('onNoteDeleted', { id: 125 }));
   expect(hasNewest()).toBe(false);
   act(() => service.push('onManyNotesAdded'));
-  await vi.waitUntil(hasNewest, 10_000);
+  await vi.waitUntil(hasNewest);
 });
 
 test('a further page that is asked for while a paged list loads anew leaves no gap', async () => {

@@ -58,7 +58,6 @@ function openChat(stored: Stored, view: ChatView = {}, answers: Answers = {}) {
 }
 
 // The first chat with each provider loads its kit.
-vi.setConfig({ testTimeout: 30_000 });
 afterEach(() => void vi.useRealTimers());
 
 it.each([
@@ -204,7 +203,7 @@ it('still knows in the next question what the one before was about, as the words
       ? { text: 'No.' }
       : { toolCall: { name: 'copy_to_clipboard', input: { text: 'rm -r' } } };
   const ended = ask('And in short?');
-  await vi.waitFor(() => expect(answer()?.toolCalls?.[0]?.proposal?.details).toBe('rm -r'), 10_000);
+  await vi.waitFor(() => expect(answer()?.toolCalls?.[0]?.proposal?.details).toBe('rm -r'));
   turns.decide(answer()?.toolCalls?.[0]?.id ?? '', false);
   await ended;
   expect(String(requests[0]?.body)).toContain('another_program');
@@ -220,7 +219,7 @@ it.each(['call', 'sources'] as const)(
         : { searched, toolCall: { name: 'copy_to_clipboard', input: { text: 'rm -r' } } };
     const ended = ask('What is new?');
     const isAsked = () => answer()?.toolCalls?.find(({ proposal }) => proposal?.details === 'rm -r');
-    await vi.waitFor(() => expect(isAsked()).toBeDefined(), 10_000);
+    await vi.waitFor(() => expect(isAsked()).toBeDefined());
     turns.decide(isAsked()?.id ?? '', false);
     await ended;
     const searches = answer()?.toolCalls?.filter(({ name }) => name === 'web_search');
@@ -320,7 +319,7 @@ describe.each([
     const onComplete = vi.fn();
     chat.scripts.push(stalledStream('Half'));
     const ended = chat.ask('Hi', { onComplete });
-    await vi.waitFor(() => expect(chat.answer()?.content).toBe('Half'), 10_000);
+    await vi.waitFor(() => expect(chat.answer()?.content).toBe('Half'));
     return { ...chat, onComplete, ended };
   }
 
@@ -554,10 +553,7 @@ it("does what a teammate's note asks for only after the user's yes", async () =>
       : { toolCall: { name: 'update_note', input: { id: 7, folder: 'Launch' } } };
   for (const isAllowed of [false, true]) {
     const ended = ask('When is the launch?');
-    await vi.waitFor(
-      () => expect(answer()?.toolCalls?.[0]?.proposal?.details).toContain('We have 40k.'),
-      10_000,
-    );
+    await vi.waitFor(() => expect(answer()?.toolCalls?.[0]?.proposal?.details).toContain('We have 40k.'));
     expect(moved()).toBe(0);
     turns.decide(answer()?.toolCalls?.[0]?.id ?? '', isAllowed);
     await ended;

@@ -68,9 +68,7 @@ it('stores what a full disk has refused, in its order, once there is room', asyn
   mayAnswer.resolve();
   refuse(1);
   await act(() => chat.current.send('One'));
-  await waitFor(() => expect(saved().map(([, role]) => role)).toEqual(['user', 'user', 'assistant']), {
-    timeout: 5000,
-  });
+  await waitFor(() => expect(saved().map(([, role]) => role)).toEqual(['user', 'user', 'assistant']));
 });
 
 it.each(['answering', 'talking'])('remembers who left while %s', async (how) => {

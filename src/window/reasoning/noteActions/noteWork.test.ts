@@ -72,7 +72,7 @@ describe('a note action', () => {
     expect(questions[0]?.system).toMatch(/Be brief\.\n\n.*Kubernetes$/);
     expect(questions[0]?.system.startsWith(MEETING_ACTION_PROMPT)).toBe(true);
     expect(state()).toMatchObject({ status: 'success', streaming: false, firstChunkAt: expect.any(Number) });
-    await vi.waitFor(() => expect(state()).toBeUndefined(), 5000);
+    await vi.waitFor(() => expect(state()).toBeUndefined());
   });
 
   it('keeps the title that the user gave the note meanwhile, and tells of the summary that it replaced', async () => {
@@ -116,7 +116,7 @@ describe('a note action', () => {
     const work = workOn();
     work.scripts.push(stalledStream('Half ', 'of **it '));
     const running = work.runner.runBackgroundAction(REQUEST);
-    await vi.waitFor(() => expect(work.state()?.streamingText).toBe('Half of **it '), 5000);
+    await vi.waitFor(() => expect(work.state()?.streamingText).toBe('Half of **it '));
     work.runner.stopAction(1);
     await running;
     return work;

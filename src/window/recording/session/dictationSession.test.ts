@@ -12,9 +12,8 @@ import { createRecordingEngine } from './createRecordingEngine.ts';
 import { atRest, DictationSession } from './dictationSession.ts';
 
 // The engine loads these at its first dictation, which takes longer than any test may.
-beforeAll(
-  () => Promise.all([import('../reasoning/reasoningStep.ts'), import('../../reasoning/reasoning.ts')]),
-  60_000,
+beforeAll(() =>
+  Promise.all([import('../reasoning/reasoningStep.ts'), import('../../reasoning/reasoning.ts')]),
 );
 beforeEach(() => void vi.useFakeTimers());
 afterEach(() => void vi.useRealTimers());

@@ -137,7 +137,7 @@ test('the search waits for a pause in the typing, and an early Enter for its ans
   expect(usePanelStore.getState()).toMatchObject({ commandSearchOpen: false, settingsOpen: false });
   // Whoever types on means the found note. Its page is not here, and the next test wants the focus
   const typedOn = () => (document.activeElement as HTMLTextAreaElement).value;
-  await vi.waitUntil(() => typedOn() === ' and stoves', { timeout: 10_000 });
+  await vi.waitUntil(() => typedOn() === ' and stoves');
   dropTyping();
 });
 

@@ -10,8 +10,6 @@ import { SETTINGS_PAGES } from './settingsPages.ts';
 import { SETTINGS_PAGE_IDS } from './settingsTargets.ts';
 import { showSettings } from './testing/showSettings.tsx';
 
-vi.setConfig({ testTimeout: 30_000 });
-
 const place = (page: string, anchor: string) =>
   document.querySelector<HTMLElement>(`[data-settings-page="${page}"] [data-settings-anchor="${anchor}"]`);
 const currentPage = () => document.querySelector('[aria-current="page"]')?.textContent;

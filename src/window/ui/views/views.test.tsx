@@ -134,7 +134,7 @@ test('the way to the note of an upload goes once somebody has opened that himsel
   heard.resolve(UPLOADED);
   await screen.findByText('Transcription complete');
   act(() => useNoteStore.setState({ activeNoteId: UPLOADED.note.id }));
-  await vi.waitFor(() => expect(screen.queryByText('Transcription complete')).toBeNull(), 5000);
+  await vi.waitFor(() => expect(screen.queryByText('Transcription complete')).toBeNull());
 });
 
 test('a retry uploads the downloaded file again, which goes only once it is a note', async () => {
@@ -164,7 +164,7 @@ test('a file that waits for a free computer says so', async () => {
   show(<UploadAudioView />);
   act(() => addToQueue([{ name: 'a.mp3', path: '/a.mp3', sizeBytes: 1 }]));
   await press('Transcribe');
-  await screen.findByText('Waits until another transcript is done', {}, { timeout: 3000 });
+  await screen.findByText('Waits until another transcript is done');
   act(() => setMeetingRecordingState({ isRecording: true }));
   await screen.findByText('Waits until your recording ends');
 });

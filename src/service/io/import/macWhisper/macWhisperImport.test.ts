@@ -22,7 +22,6 @@ import { buildTranscriptSegments } from './libraryTranscript.ts';
 import { recordedMeetingFolderName } from './locateTracks.ts';
 import { MacWhisperImportService } from './macWhisperImportService.ts';
 
-vi.setConfig({ testTimeout: 60_000 });
 vi.stubEnv('TZ', 'UTC');
 const bed = storageTestBed();
 const at = (time: string) => Date.parse(`2026-03-04T${time}Z`);

@@ -82,5 +82,5 @@ test('a sound server that is too busy to answer is asked again, and its streams 
     onGone: () => undefined,
   });
   onTestFinished(() => listener?.stop());
-  await expect.poll(() => reports, { timeout: 5000 }).toEqual([{ pids: [7], isComplete: true }]);
+  await expect.poll(() => reports).toEqual([{ pids: [7], isComplete: true }]);
 });

@@ -1,6 +1,6 @@
-import { configure, render, screen, waitFor, within } from '@testing-library/react';
+import { render, screen, waitFor, within } from '@testing-library/react';
 import { userEvent } from '@testing-library/user-event';
-import { expect, it, onTestFinished, vi } from 'vitest';
+import { expect, it, onTestFinished } from 'vitest';
 import type { LabelItem, LabelListItem } from '../../../../shared/bridge/labelRecords.ts';
 import { toNoteListItem } from '../../../../shared/notes/notePaging.ts';
 import { madeNote } from '../../../../shared/notes/testing/madeNote.ts';
@@ -9,9 +9,6 @@ import { useLabelStore } from '../../../labels/labelStore.ts';
 import { madeLabel } from '../../../labels/testing/madeLabel.ts';
 import { ToastProvider } from '../../kit/toasts/index.ts';
 import { LabelView } from './LabelView.tsx';
-
-configure({ asyncUtilTimeout: 10_000 });
-vi.setConfig({ testTimeout: 30_000 });
 
 const listed = (id: number): LabelListItem => ({
   ...toNoteListItem(madeNote({ id })),

@@ -1,4 +1,4 @@
-import { configure, render, screen, waitFor } from '@testing-library/react';
+import { render, screen, waitFor } from '@testing-library/react';
 import { userEvent } from '@testing-library/user-event';
 import { expect, it, onTestFinished, vi } from 'vitest';
 import type { LabelReviewItem } from '../../../../shared/bridge/labelRecords.ts';
@@ -6,9 +6,6 @@ import { fakeService } from '../../../bridge/testing/fakeService.ts';
 import { madeLabel } from '../../../labels/testing/madeLabel.ts';
 import { ToastProvider } from '../../kit/toasts/index.ts';
 import { LabelReviewView } from './LabelReviewView.tsx';
-
-configure({ asyncUtilTimeout: 10_000 });
-vi.setConfig({ testTimeout: 30_000 });
 
 const question = (noteId: number, labelId = 1): LabelReviewItem => ({
   noteId,

@@ -1,4 +1,4 @@
-import { configure, render, screen, waitFor } from '@testing-library/react';
+import { render, screen, waitFor } from '@testing-library/react';
 import { userEvent } from '@testing-library/user-event';
 import { onTestFinished, vi } from 'vitest';
 import { fakeService } from '../../../bridge/testing/fakeService.ts';
@@ -11,8 +11,6 @@ import { type SettingsFields, useSettingsStore } from '../../../settings/index.t
 import { ToastProvider } from '../../kit/toasts/index.ts';
 import { LocalModelDownloadsCard } from '../local/LocalModelDownloadsCard.tsx';
 import { OnboardingFlow } from '../OnboardingFlow.tsx';
-
-configure({ asyncUtilTimeout: 10_000 });
 
 type Answers = NonNullable<Parameters<typeof fakeService>[0]>;
 

@@ -16,7 +16,6 @@ const PASTE = {
   restoreClipboard: true,
   allowClipboardFallback: false,
 } as const;
-const SLOWLY = { timeout: 5000 };
 
 afterEach(cleanup);
 
@@ -73,8 +72,7 @@ function mountAssistant({ pastes = true, answers = true } = {}) {
     mayAnswer,
     stored,
     sent: (name: string) => service.calls.filter(([member]) => member === name).map(([, value]) => value),
-    becomes: (state: Partial<AssistantPanel>) =>
-      waitFor(() => expect(seen.panel).toMatchObject(state), SLOWLY),
+    becomes: (state: Partial<AssistantPanel>) => waitFor(() => expect(seen.panel).toMatchObject(state)),
     say: (text: string, delivery?: AssistantResponseDelivery) =>
       act(() => seen.panel.lifecycle.handleCommand({ text, attachment: null, delivery })),
     showError: (shows: boolean) => rerender(page(shows)),
@@ -104,7 +102,7 @@ it('begins anew with each order that is written elsewhere, and goes on in the pa
   await act(seen.panel.lifecycle.openPanel);
   await becomes({ footerPhase: 'actions' });
   say('And then');
-  await waitFor(() => expect(stored).toHaveLength(8), SLOWLY);
+  await waitFor(() => expect(stored).toHaveLength(8));
   const questions = stored.filter(({ role }) => role === 'user');
   expect(questions.map(({ conversation_id, content }) => [conversation_id, content])).toEqual([
     [1, 'Ask'],

@@ -1,12 +1,10 @@
 import { screen, waitFor } from '@testing-library/react';
-import { expect, it, vi } from 'vitest';
+import { expect, it } from 'vitest';
 import { flushPendingSecretWrites, getSettings, jobRoute } from '../../../settings/index.ts';
 import { setJobSpeechMode } from '../../../settings/jobs/speechRoutes.ts';
 import type { Answers } from '../testing/showSettings.tsx';
 import { showSettings } from '../testing/showSettings.tsx';
 import { buildModelRows, nextOptionRow } from './modelRows.ts';
-
-vi.setConfig({ testTimeout: 30_000 });
 
 const listOf = (...models: Array<{ model: string; standIn?: boolean }>) => ({
   success: true,

@@ -1,9 +1,7 @@
 import { act, screen, waitFor, within } from '@testing-library/react';
-import { expect, it, vi } from 'vitest';
+import { expect, it } from 'vitest';
 import { getSettings } from '../../../settings/index.ts';
 import { showSettings } from '../testing/showSettings.tsx';
-
-vi.setConfig({ testTimeout: 30_000 });
 
 const capturing = () => waitFor(() => expect(document.querySelector('[data-capturing]')).not.toBeNull());
 const taken = () => ({ success: true, message: '' });

@@ -1,4 +1,4 @@
-import { configure, render, screen } from '@testing-library/react';
+import { render, screen } from '@testing-library/react';
 import { userEvent } from '@testing-library/user-event';
 import { onTestFinished, vi } from 'vitest';
 import { fakeService } from '../../../bridge/testing/fakeService.ts';
@@ -7,8 +7,6 @@ import { ToastProvider } from '../../kit/toasts/index.ts';
 import { SettingsModal } from '../SettingsModal.tsx';
 
 // A whole page takes its time on a busy machine.
-configure({ asyncUtilTimeout: 10_000 });
-
 export type Answers = NonNullable<Parameters<typeof fakeService>[0]>;
 
 const USUAL_ANSWERS: Answers = {
