@@ -34,18 +34,25 @@ const starts = () => readFileSync(join(folder, 'starts'), 'utf8').trim().split('
 const answer = (stdout: string) => ({ code: 3, stdout, stderr: '', ended: 'itself', error: null });
 
 it('answers every command line from one program', async () => {
-  const runs = [helper.run(['--window', '7'], 1000), helper.run(['b'], 1000)];
+  const runs = [helper.run(['--window', '7'], 9000), helper.run(['b'], 9000)];
   expect(await Promise.all(runs)).toEqual([answer('got --window 7\n'), answer('got b\n')]);
   expect(starts()).toBe(1);
 });
 
 it.each([
-  ['hang', 'timeout'],
-  ['die', 'itself'],
-  ['babble', 'itself'],
-])('starts another after one that did %s', async (line, ended) => {
-  expect(await helper.run([line], 300)).toMatchObject({ code: null, ended });
-  expect([await helper.run(['again'], 1000), starts()]).toEqual([answer('got again\n'), 2]);
+  ['hang', 300, 'timeout'],
+  ['die', 9000, 'itself'],
+  ['babble', 9000, 'itself'],
+])('starts another after one that did %s', async (line, timeoutMs, ended) => {
+  expect(await helper.run([line], timeoutMs)).toMatchObject({ code: null, ended });
+  expect([await helper.run(['again'], 9000), starts()]).toEqual([answer('got again\n'), 2]);
+});
+
+it('hears an answer that came in time, also after a halt of this process', async () => {
+  await helper.run(['a'], 9000);
+  const run = helper.run(['b'], 50);
+  Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, 1000);
+  expect([await run, starts()]).toEqual([answer('got b\n'), 1]);
 });
 
 it('says when there is no such program', async () => {

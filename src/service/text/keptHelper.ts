@@ -1,6 +1,8 @@
 import type { ChildProcess } from 'node:child_process';
 import { createInterface } from 'node:readline';
 import type { Readable, Writable } from 'node:stream';
+import { answerWithin } from '../../shared/async/answerWithin.ts';
+import { deferred } from '../../shared/async/deferred.ts';
 import { launchChild } from '../core/processes/launchChild.ts';
 import type { ProgramOutcome } from '../core/processes/runProgram.ts';
 import { killProcess } from '../core/processes/stopProcess.ts';
@@ -28,22 +30,16 @@ export class KeptHelper {
   }
 
   /** As `runProgram` would answer. No argument may hold a blank. */
-  run(args: readonly string[], timeoutMs: number): Promise<ProgramOutcome> {
+  async run(args: readonly string[], timeoutMs: number): Promise<ProgramOutcome> {
     const child = this.start();
-    return new Promise((resolve) => {
-      const lines: string[] = [];
-      const settle = (outcome: Partial<ProgramOutcome>) => {
-        clearTimeout(late);
-        const stdout = lines.map((line) => `${line}\n`).join('');
-        resolve({ code: null, stdout, stderr: '', ended: 'itself', error: null, ...outcome });
-      };
-      const late = setTimeout(() => {
-        settle({ ended: 'timeout' });
-        this.stop();
-      }, timeoutMs);
-      this.#waiting.push({ lines, settle });
-      (child.stdin as Writable).write(`${args.join(' ')}\n`);
-    });
+    const lines: string[] = [];
+    const answer = deferred<Partial<ProgramOutcome>>();
+    this.#waiting.push({ lines, settle: answer.resolve });
+    (child.stdin as Writable).write(`${args.join(' ')}\n`);
+    const outcome = await answerWithin(answer.promise, timeoutMs, { ended: 'timeout' } as const);
+    if (outcome.ended === 'timeout') this.stop();
+    const stdout = lines.map((line) => `${line}\n`).join('');
+    return { code: null, stdout, stderr: '', ended: 'itself', error: null, ...outcome };
   }
 
   /** Ahead of the first use. It ends by itself when its pipe does. */

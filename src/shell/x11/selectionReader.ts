@@ -1,4 +1,6 @@
 import type { XEvents } from 'x11';
+import { answerWithin } from '../../shared/async/answerWithin.ts';
+import { deferred } from '../../shared/async/deferred.ts';
 import { SerialQueue } from '../../shared/async/serialQueue.ts';
 import { eventMask, reply, type XServer } from './server.ts';
 
@@ -78,14 +80,8 @@ export class SelectionReader {
     name: Name,
     concerns: (event: XEvents[Name]) => boolean,
   ): Promise<XEvents[Name] | null> {
-    return new Promise((resolve) => {
-      const end = (event: XEvents[Name] | null) => {
-        stop();
-        clearTimeout(late);
-        resolve(event);
-      };
-      const stop = this.#server.listen(name, (event) => concerns(event) && end(event));
-      const late = setTimeout(() => end(null), ANSWER_MS);
-    });
+    const answer = deferred<XEvents[Name]>();
+    const stop = this.#server.listen(name, (event) => concerns(event) && answer.resolve(event));
+    return answerWithin(answer.promise, ANSWER_MS, null).finally(stop);
   }
 }
