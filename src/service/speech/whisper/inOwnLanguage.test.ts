@@ -1,26 +1,36 @@
 import { expect, test, vi } from 'vitest';
-import { inOwnLanguage } from './inOwnLanguage.ts';
 
 /** Hears each sound in the language that it is asked for, or else in the one that it finds, and is so sure of its words. */
-function openEar(found: string, sureness: Record<string, number>) {
+async function openEar(found: string, sureness: Record<string, number>) {
+  vi.resetModules(); // which languages were surely heard
+  const { inOwnLanguage } = await import('./inOwnLanguage.ts');
   const asked: Array<string | undefined> = [];
   const ask = inOwnLanguage(async ({ language = found, isGuessless }) => {
     asked.push(language);
-    const avg_logprob = isGuessless ? sureness[language] : -0.1;
+    const avg_logprob = isGuessless || found === 'english' ? sureness[language] : -0.1;
     return { language, segments: language in sureness ? [{ avg_logprob }] : [] };
   });
   return { asked, hear: async () => Object(await ask({})).language };
 }
 
 test.each([
-  ['what was spoken in his', 'malay', { malay: -1.18, de: -1.4, en: -0.06 }, 'en', 5],
-  ['what was spoken in another one', 'spanish', { spanish: -0.2, de: -0.9, en: -0.33 }, 'spanish', 5],
-  ['what nobody can understand', 'french', { french: -0.86, de: -0.9, en: -0.29 }, 'french', 5],
-  ['his own without another look', 'german', { german: -1.5, en: -0.1 }, 'german', 2],
+  ['what was spoken in his', 'malay', { malay: -1.18, german: -1.4, english: -0.06 }, 'english', 5],
+  [
+    'what was spoken in another one',
+    'spanish',
+    { spanish: -0.2, german: -0.9, english: -0.33 },
+    'spanish',
+    5,
+  ],
+  ['what nobody can understand', 'french', { french: -0.86, german: -0.9, english: -0.29 }, 'french', 8],
+  ['his own without another look', 'german', { german: -1.5, english: -0.1 }, 'german', 2],
+  ['his German for a doubtful English', 'english', { english: -0.36, german: -0.16 }, 'german', 3],
+  ['English that is as sure as German', 'english', { english: -0.36, german: -0.3 }, 'english', 4],
+  ['sure English without another look', 'english', { english: -0.2, german: -0.01 }, 'english', 2],
   ['silence without another look', 'arabic', {}, 'arabic', 2],
 ])("hears %s among the user's languages", async (_name, found, sureness, heard, questions) => {
   vi.stubEnv('SPOKEN_LANGUAGES', 'de en');
-  const { asked, hear } = openEar(found, sureness);
+  const { asked, hear } = await openEar(found, sureness);
   expect([await hear(), await hear()]).toEqual([heard, heard]);
   expect(asked).toHaveLength(questions);
 });

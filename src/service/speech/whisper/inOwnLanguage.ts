@@ -10,6 +10,12 @@ type Ask = (more: InferenceOptions) => Promise<unknown>;
  * where that was spoken, and by less than 0.6 where it was not.
  */
 const SURER = 0.8;
+/** The same where it has taken one of his languages for another, of whose words it is never this sure. */
+const SURER_OF_BOTH = 0.15;
+const SURE = -0.3;
+/** A model that is caught in a loop is sure of it, too, and writes on and on. */
+const MOST_TIMES_AS_LONG = 4;
+const SHORT_SENTENCE = 20;
 
 /** By their English names. What was surely heard is the user's own from then on. */
 const spoken = new Set<string>();
@@ -23,28 +29,36 @@ function surenessIn(answer: unknown): number {
   return segments.length === 0 ? -Infinity : sureness;
 }
 
+const lengthOf = (answer: unknown): number => textOf(fieldsOf(answer).text).length;
+
 /**
  * The model takes some voices' English for Malay or Japanese, and makes up a sentence in it. So before a language counts
- * that the user isn't known to speak, it is asked what it hears in his own.
+ * that the user isn't known to speak, it is asked what it hears in his own. Of "Mein Auto ist kaputt" it makes a portal that
+ * is kaput, so who speaks other languages, too, has those compared where it doubts its English. It never does the other way
+ * round: what it is to write in English, it translates.
  */
 export function inOwnLanguage(ask: Ask): Ask {
   let language: string | undefined;
   return async (more) => {
     const answer = await ask({ ...more, language });
-    if (language) return answer;
     const found = textOf(fieldsOf(answer).language);
-    const own = ownLanguages().split(' ').filter(Boolean);
-    const isOwn = spoken.has(found) || own.some((tag) => englishName(tag) === found);
-    if (!found || isOwn || surenessIn(answer) === -Infinity) return answer;
+    const sureness = surenessIn(answer);
+    if (language || !found || sureness === -Infinity) return answer;
+    const own = new Set([...ownLanguages().split(' ').filter(Boolean).map(englishName), ...spoken]);
+    const isOwn = own.delete(found);
+    if (isOwn && (found !== 'english' || own.size === 0 || sureness > SURE)) return answer;
     // What it has guessed in the end says nothing of how sure it was
-    const askOnce = (tag?: string) => ask({ ...more, language: tag, isGuessless: true }).catch(() => null);
-    let [best, most] = [answer, surenessIn(await askOnce()) + SURER];
-    if (most === -Infinity) return answer;
-    for (const tag of own) {
-      const again = await askOnce(tag);
-      if (surenessIn(again) > most) [best, most, language] = [again, surenessIn(again), tag];
+    const askOnce = (name?: string) => ask({ ...more, language: name, isGuessless: true }).catch(() => null);
+    const surenessOnce = isOwn ? sureness : surenessIn(await askOnce());
+    if (surenessOnce === -Infinity) return answer;
+    let [best, most] = [answer, surenessOnce + (isOwn ? SURER_OF_BOTH : SURER)];
+    for (const name of own) {
+      const again = await askOnce(name);
+      const isInLoop = lengthOf(again) > MOST_TIMES_AS_LONG * lengthOf(answer) + SHORT_SENTENCE;
+      if (isInLoop || surenessIn(again) <= most) continue;
+      [best, most, language] = [again, surenessIn(again), name];
     }
-    if (best === answer) spoken.add(found);
+    if (best === answer && surenessOnce > SURE) spoken.add(found);
     return best;
   };
 }
