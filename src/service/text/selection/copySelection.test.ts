@@ -75,6 +75,18 @@ it('has a program copy again that has left the clipboard empty, and gives it bac
   expect(shell.held.clipboard).toEqual({ text: 'mine' });
 });
 
+it('finds a copy that was made while this process was halted until its time was up', async () => {
+  const { shell, clipboard } = aDesktop({ text: 'mine' });
+  const copy = async () => {
+    setTimeout(() => {
+      vi.setSystemTime(Date.now() + 60_000);
+      shell.held.clipboard = { text: 'chosen' };
+    }, 10);
+    return writer;
+  };
+  expect(await read(clipboard, copy, null)).toMatchObject({ status: 'selected', text: 'chosen' });
+});
+
 it('waits less for a copy when an answer is written than when a command is spoken', async () => {
   const { clipboard, copyTo } = aDesktop({ text: 'mine' });
   const waited = async (options: Parameters<typeof copySelection>[3]) => {

@@ -96,7 +96,9 @@ async function awaitNewText(
   void clipboard.untilAnswered(target, BUSY_COPY_MS).then(() => {
     end = began + clamp(COPY_ANSWERS * (Date.now() - began), copyMs, BUSY_COPY_MS);
   });
-  for (; Date.now() < end; await delay(POLL_MS)) {
+  // After a halt of this process the time is up, but the copy may be there
+  for (let isLast = false; !isLast; await delay(POLL_MS)) {
+    isLast = Date.now() >= end;
     const copied = await clipboard.readText().catch(() => null);
     if (copied && !old.includes(copied)) return copied;
     if (copied !== '' || hasCopiedAgain || !(await clipboard.isAbandoned())) continue;
