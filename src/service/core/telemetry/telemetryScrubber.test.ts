@@ -73,11 +73,11 @@ describe('a real message', () => {
   });
 
   it('that cites a whole text goes, and holds up nothing', () => {
-    const start = performance.now();
+    const before = process.cpuUsage();
     expect(mac.scrubEvent({ message: `Cannot store: ${"'a ".repeat(50_000)}` })).toEqual({
       message: '[redacted]',
     });
-    expect(performance.now() - start).toBeLessThan(500);
+    expect(process.cpuUsage(before).user / 1000).toBeLessThan(500);
   });
 });
 

@@ -137,9 +137,9 @@ test('a hit shows the passage that holds the words, and says where it stands', (
 
 test('a pasted text that repeats itself is answered at once', () => {
   for (let note = 0; note < 50; note++) add('meeting', 'plan and meeting '.repeat(100));
-  const startedAt = performance.now();
+  const before = process.cpuUsage();
   expect(search('plan meeting '.repeat(1000), 5)).toHaveLength(5);
-  expect(performance.now() - startedAt).toBeLessThan(1000);
+  expect(process.cpuUsage(before).user / 1000).toBeLessThan(1000);
 });
 
 test('only live notes of the asked place are found', () => {

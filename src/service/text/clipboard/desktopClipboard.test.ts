@@ -60,9 +60,14 @@ it.each([true, false])(
   async (hadAnother) => {
     const { shell, clipboard } = aDesktop({ isWayland: false }, null);
     shell.lend = async () => hadAnother;
-    const began = performance.now();
-    await clipboard.lendText('dictated', { text: 'cells' });
-    expect(performance.now() - began > 90).toBe(hadAnother);
+    vi.useFakeTimers();
+    const isLent = vi.fn();
+    const lending = clipboard.lendText('dictated', { text: 'cells' }).then(isLent);
+    await vi.advanceTimersByTimeAsync(90);
+    expect(isLent.mock.calls.length).toBe(hadAnother ? 0 : 1);
+    await vi.runAllTimersAsync();
+    vi.useRealTimers();
+    await lending;
   },
 );
 

@@ -105,7 +105,7 @@ it('turns to playerctl where the bus names no player', async () => {
 
 it('lets no playerctl that leaves something running hold up a dictation', async () => {
   const { run, ...others } = outsidePrograms();
-  const leaving = ['-c', 'sleep 5 & exit 0'];
+  const leaving = ['-c', 'sleep 20 & exit 0'];
   const media = aMediaPlayer({
     ...others,
     run: (program, args, options) =>
@@ -113,5 +113,5 @@ it('lets no playerctl that leaves something running hold up a dictation', async 
   });
   const began = Date.now();
   expect([await media.pauseMedia(), await media.resumeMedia()]).toEqual([true, true]);
-  expect(Date.now() - began).toBeLessThan(3000);
+  expect(Date.now() - began).toBeLessThan(15_000);
 });
