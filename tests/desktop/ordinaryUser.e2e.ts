@@ -35,6 +35,7 @@ it.runIf(canRead)('takes clicks on the pill from a user who is not root', async 
   const pill = await orvane.window('pill');
   await hands.click(pill.getByRole('button', { name: 'F8' }));
   await orvane.waitFor('Recording started');
+  await orvane.untilRecorded();
   await hands.click(pill.getByRole('button', { name: 'Recording...' }));
   await orvane.waitFor('Recording stopped');
 });

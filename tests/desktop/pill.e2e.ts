@@ -41,8 +41,8 @@ it('is moved by a drag, which starts no dictation', async () => {
   expect(application.log).not.toContain('Recording started');
 });
 
-it('starts a dictation with a click and ends it with another, without moving the pointer', async () => {
-  await pointer('click', 1);
+it('starts a dictation with a click or two, and ends it with another, without moving the pointer', async () => {
+  await pointer('click', '--repeat', 2, '--delay', 100, 1);
   await application.waitFor('Recording started');
   await application.untilRecorded();
   await pointer('click', 1);

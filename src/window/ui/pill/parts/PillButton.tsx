@@ -1,4 +1,5 @@
 import type { RefObject } from 'react';
+import { onFirstClick } from '../../kit/onFirstClick.ts';
 import { VoicePillControl } from '../drawing/VoicePillControl.tsx';
 import type { useWindowDrag } from '../pointer/useWindowDrag.ts';
 import { isVoicePillActivationKey, shouldActivateVoicePill } from '../presentation/pillInteraction.ts';
@@ -69,7 +70,8 @@ export function PillButton({ pill, pillWindow, drag, side, fused, onToggleListen
         }}
         onClick={(event) => {
           event.preventDefault();
-          activate();
+          // The second one would end what the first has just begun
+          onFirstClick(activate)(event);
         }}
         onKeyDown={(event) => {
           if (event.repeat || !isVoicePillActivationKey(event.key)) return;
