@@ -12,16 +12,28 @@ const HAS_TEXT_FIELD = `(() => {
 /** All that anybody writes in these are titles, words, and names to find something by. */
 const HAS_NAME_FIELD = "document.activeElement?.matches('input, [data-title]') === true";
 
+const LETTER_BEFORE_CARET = `(() => {
+  const field = document.activeElement;
+  if (typeof field?.selectionStart === 'number') return field.value.slice(0, field.selectionStart).slice(-1);
+  const marked = field?.isContentEditable && getSelection();
+  if (!marked?.rangeCount) return '';
+  const { startContainer, startOffset } = marked.getRangeAt(0);
+  const line = document.createRange();
+  line.selectNodeContents(startContainer.parentElement.closest('p, h1, h2, h3, pre') ?? startContainer);
+  line.setEnd(startContainer, startOffset);
+  return line.toString().slice(-1);
+})()`;
+
 /** Answers `otherwise` where none of our own windows has the focus, or its page doesn't tell in time. */
-async function askInFront(
+async function askInFront<Answer>(
   ownWindows: readonly ShellWindow[],
   question: string,
-  otherwise: boolean,
+  otherwise: Answer,
   limitMs = ANSWER_MS,
-): Promise<boolean> {
+): Promise<Answer> {
   const front = ownWindows.find(({ destroyed, focused }) => !destroyed && focused);
   if (!front) return otherwise;
-  const asking = front.evaluate<boolean>(question).catch(() => otherwise);
+  const asking = front.evaluate<Answer>(question).catch(() => otherwise);
   return answerWithin(asking, limitMs, otherwise);
 }
 
@@ -36,3 +48,7 @@ export const takesName = (ownWindows: readonly ShellWindow[]): Promise<boolean> 
 /** Whether one of our own windows has the focus, in a field for questions to the assistant. */
 export const takesQuestion = (ownWindows: readonly ShellWindow[]): Promise<boolean> =>
   askInFront(ownWindows, "document.activeElement?.matches('[data-question]') === true", false);
+
+/** What stands right before the caret in one of our own windows, if one has the focus. */
+export const letterBeforeCaret = (ownWindows: readonly ShellWindow[]): Promise<string> =>
+  askInFront(ownWindows, LETTER_BEFORE_CARET, '');

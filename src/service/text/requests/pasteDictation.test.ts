@@ -124,11 +124,17 @@ it.each([
 });
 
 it.each([
-  [true, 'Lindqvist '],
-  [false, 'Lindqvist. '],
-])('writes a word without its full stop into our own field for names: %s', async (isName, expected) => {
+  [true, '', 'Lindqvist '],
+  [false, '', 'Lindqvist. '],
+  [false, ' ', 'Lindqvist. '],
+  [false, 'a', ' Lindqvist. '],
+  [false, ',', ' Lindqvist. '],
+  [false, '(', 'Lindqvist. '],
+  [false, '画', 'Lindqvist. '],
+])('into our own field, for a name: %s, and behind %j, it writes %j', async (isName, before, expected) => {
   const { needs, pill, pasteText } = aRequest('linux');
-  const panel = Object.assign(new FakeWindow(5, { path: '/?panel=true' }), { evaluate: async () => isName });
+  const evaluate = async (question: string) => (question.includes('data-title') ? isName : before) as never;
+  const panel = Object.assign(new FakeWindow(5, { path: '/?panel=true' }), { evaluate });
   panel.focused = true;
   await pasteDictation({ ...needs, windows: () => [pill, panel] }, 'Lindqvist.', {});
   expect(pasteText).toHaveBeenCalledWith(expected, expect.anything());
