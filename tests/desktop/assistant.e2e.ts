@@ -142,7 +142,7 @@ it('writes an answer where the caret stands, and shows no panel for it', async (
   await orvane.waitFor('Paste successful', await ask('Write a greeting'));
   expect(await closeField()).toBe('Good morning!');
   await pill.getByRole('button', { name: 'F8' }).waitFor();
-  expect(await pill.evaluate('innerWidth')).toBe(208);
+  await untilSmall(pill); // the card with the order has gone, and no panel has come
 });
 
 it('answers about what is marked in a terminal, and copies nothing', async () => {

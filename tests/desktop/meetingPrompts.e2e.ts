@@ -101,7 +101,10 @@ it('asks about the next call, and gives it a note of its own from its first word
   };
   const first = await callIn('Meeting detected', 'Record meeting');
   await delay(SHORTEST_CALL_MS + 500);
+  const from = orvane.log.length;
   first.kill();
+  // A busy machine hears of it late
+  await orvane.waitFor("microphone: 'free'", from);
   await delay(BETWEEN_CALLS_MS);
   const second = await callIn('Another call?', 'New note');
   await panel.locator('.turn', { hasText: SAID }).first().waitFor();
@@ -156,8 +159,9 @@ it('connects two calendars, shows their events at home, and reminds of the call 
 });
 
 it('reminds of the next meeting while this one is recorded', async () => {
-  const from = orvane.log.length;
-  await expect.poll(() => orvane.log.slice(from), NEXT_REMINDER).toContain('Meeting prompt visible');
+  // On a busy machine it is due before the last test has ended
+  const reminders = () => orvane.log.split('Meeting prompt visible').length - 1;
+  await expect.poll(reminders, NEXT_REMINDER).toBe(2);
   const prompt = await orvane.window('meeting-notification');
   await prompt.getByRole('heading', { name: 'Retrospective' }).waitFor();
   // Its cross shows only under the pointer
