@@ -52,7 +52,8 @@ export class DesktopWindow extends EventEmitter<{ bounds: []; states: []; focus:
   #announcedBounds: Rect;
   #normalBounds: Rect;
   #rest: NodeJS.Timeout | undefined;
-  #obeyUntil = 0;
+  /** The last bounds that were asked for, as far as the window manager goes: whether it has had its time to obey. */
+  #wish = { hadTime: true };
   #settled: Array<() => void> = [];
   #limits: SizeLimits = { resizable: true };
   #reading: 'no' | 'yes' | 'again' = 'no';
@@ -242,8 +243,12 @@ export class DesktopWindow extends EventEmitter<{ bounds: []; states: []; focus:
     this.#server.x.MoveResizeWindow(this.id, bounds.x, bounds.y, bounds.width, bounds.height);
     if (this.#isManaged && this.#phase === 'shown')
       this.#floating?.moveManaged?.(this.id, bounds).catch(() => undefined);
-    this.#obeyUntil = Date.now() + OBEY_MS;
-    setTimeout(() => this.#read(), OBEY_MS);
+    const wish = { hadTime: false };
+    this.#wish = wish;
+    setTimeout(() => {
+      wish.hadTime = true;
+      this.#read();
+    }, OBEY_MS);
     this.#read();
     return new Promise((resolve) => {
       this.#settled.push(resolve);
@@ -387,6 +392,8 @@ export class DesktopWindow extends EventEmitter<{ bounds: []; states: []; focus:
 
   async #readOnce(): Promise<void> {
     const { x, root, atoms } = this.#server;
+    const wish = this.#wish;
+    const { hadTime } = wish;
     const [size, place, stateAtoms, [wmState = WITHDRAWN]] = await Promise.all([
       reply<Size>((done) => x.GetGeometry(this.id, done)),
       reply<{ destX: number; destY: number }>((done) => x.TranslateCoordinates(this.id, root, 0, 0, done)),
@@ -395,7 +402,9 @@ export class DesktopWindow extends EventEmitter<{ bounds: []; states: []; focus:
     ]);
     if (this.#phase !== 'hidden' && wmState !== WITHDRAWN)
       this.#adoptStates(new Set(STATES.filter((state) => stateAtoms.includes(atoms[state]))));
-    this.#adoptBounds({ x: place.destX, y: place.destY, width: size.width, height: size.height });
+    // A busy machine may hear only now how things stood before
+    const isDecided = hadTime && wish === this.#wish;
+    this.#adoptBounds({ x: place.destX, y: place.destY, width: size.width, height: size.height }, isDecided);
   }
 
   #adoptStates(states: Set<WindowState>): void {
@@ -405,10 +414,13 @@ export class DesktopWindow extends EventEmitter<{ bounds: []; states: []; focus:
     if (changed) this.emit('states');
   }
 
-  #adoptBounds(bounds: Rect): void {
-    if (!sameRect(bounds, this.#bounds) && Date.now() < this.#obeyUntil) return;
-    this.#bounds = bounds;
+  #adoptBounds(bounds: Rect, isDecided: boolean): void {
+    const isObeyed = sameRect(bounds, this.#bounds);
+    if (!isObeyed && !isDecided) return;
     this.#settle();
+    // A busy window manager gets round to a hidden window late, and is asked once more as it appears
+    if (!isObeyed && this.#phase === 'hidden') return;
+    this.#bounds = bounds;
     if (sameRect(bounds, this.#announcedBounds)) return;
     this.#announcedBounds = bounds;
     clearTimeout(this.#rest);
