@@ -48,6 +48,7 @@ it.each([
   ['Hey Orvane translate songs.', true],
   ['For vein, read me my last note.', true],
   ['Pay Orvane, remove the repetition.', true],
+  ['He Orvane, write a limerick about a goat.', true],
   ['Pay Orvane, then send me the receipt.', false],
   ['I still have to pay Orvane, remind me of it tomorrow.', false],
   ['Hey Marvin, can you translate this for me?', false],

@@ -18,7 +18,7 @@ const CALLS = 'hey hei k ok okay yo oye oiga hé ehi ei эй ねぇ ねえ ヘ�
 /** Many a letter begins with these. */
 const ENGLISH_GREETINGS = ['hi', 'hello', 'please'];
 /** What may be heard of "hey". Within a sentence somebody is paid. */
-const HEARD_OF_HEY = ['pay', 'play'];
+const HEARD_OF_HEY = ['he', 'pay', 'play'];
 const GREETINGS = new Map([
   ['de', ['hallo', 'servus']],
   ['es', ['hola']],
