@@ -89,8 +89,9 @@ const PLAIN_ORDER = new RegExp(
 /** "Velmor writes stories" and "Velmor, write stories" sound the same, but "summarizes" has a syllable more. */
 const UNHEARD_S = beginsWith(ENGLISH_ORDERS, '(?<![csz]e)\\s[sz]');
 const QUESTION = beginsWith(QUESTIONS, '[^.!]*[?؟]');
-/** Often heard without its mark. Behind a comma or a second verb it tells more of somebody: "who was there, …". */
-const WHO = /^who \S+(?: (?!(?:is|are|was|were|has|have|had|will|can|does|did)\b)[^\s,]+)+$/iu;
+/** Often heard without its mark. Behind a comma or a second verb, "who" tells more of somebody: "who was there, …". */
+const UNMARKED_QUESTION =
+  /^(?:(?:what|when|where|why|how)(?:’s| (?:is|are|was|were|do|does|did|many|much|long|far))\b[^,]*|who \S+(?: (?!(?:is|are|was|were|has|have|had|will|can|does|did)\b)[^\s,]+)+)$/iu;
 const TEXT_ORDER = beginsWith([`(?:(?:can|could|would|will) you (?:please )?)?(?:${TEXT_ORDERS.join('|')})`]);
 /** Chinese has its verb before, Japanese behind what it is about. */
 const CHINESE =
@@ -133,6 +134,6 @@ export function beginsAsOrder(text: string): boolean {
   const plain = plainOf(text);
   return (
     !OF_PEOPLE.test(plain) &&
-    [ORDER, QUESTION, WHO, CHINESE, JAPANESE].some((beginning) => beginning.test(plain))
+    [ORDER, QUESTION, UNMARKED_QUESTION, CHINESE, JAPANESE].some((beginning) => beginning.test(plain))
   );
 }

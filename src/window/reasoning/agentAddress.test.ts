@@ -34,6 +34,8 @@ it.each([
   ['Orvane, who wrote the minutes, was there.', false],
   ['Orvane, who wrote the minutes was there.', false],
   ['Orvane, who invented the printing press.', true],
+  ['Orvane, when was Mozart born.', true],
+  ['Orvane, when I need it, is quick.', false],
   ['Orvane, Northlight and two other companies took part.', false],
   ['Orvane escribe las actas de nuestras reuniones.', false],
   ['Orvane test results are on the second page.', false],

@@ -187,6 +187,15 @@ export function wordsToHearAgain(
     .join(', ');
 }
 
+/** How sure the model was of what it heard where a name may have been said. */
+export function surenessInPlaceOf(name: string, { text, sureness }: HeardText): number {
+  const said = spoken(name);
+  const [nearest] = runsOf(wordsOf(text), wordCount(name) + 1)
+    .map((run) => ({ ...run, difference: difference(spokenAs(run.letters), said) }))
+    .sort((one, other) => one.difference - other.difference);
+  return Math.min(1, ...sureness.slice(nearest?.start, nearest && nearest.start + nearest.count));
+}
+
 /** The text as it was heard first, with the words of the dictionary as the second hearing spells them. Nothing is added. */
 export function takeSpelling({ text, sureness }: HeardText, secondText: string, dictionary: string): string {
   const [words, second] = [wordsOf(text), wordsOf(secondText)];

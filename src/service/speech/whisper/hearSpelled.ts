@@ -26,9 +26,8 @@ export async function hearSpelled(
 ): Promise<LocalTranscriptionResult> {
   const [, style = '', dictionary = ''] = /^(.*。\s*)?(.*)$/s.exec(prompt) ?? [];
   if (!dictionary && !assistantName) return parseWhisperResult(await ask({ initialPrompt: style }));
-  const [answer, { callsAssistant, isAsLong, joinNames, takeSpelling, wordsToHearAgain }] = await Promise.all(
-    [ask({ initialPrompt: style, withSureness: true }), import('./dictionaryWords.ts')],
-  );
+  const [answer, { callsAssistant, isAsLong, joinNames, surenessInPlaceOf, takeSpelling, wordsToHearAgain }] =
+    await Promise.all([ask({ initialPrompt: style, withSureness: true }), import('./dictionaryWords.ts')]);
   const heard = parseWhisperResult(answer);
   if (!heard.success) return heard;
   const { text } = heard;
@@ -44,7 +43,9 @@ export async function hearSpelled(
   const again = parseWhisperResult(secondAnswer);
   if (!again.success) return written(text);
   // Who only sounds like the assistant must not be taken for it
-  const isOther = assistantName !== undefined && isNameDoubted(secondAnswer, assistantName);
+  const isOther =
+    assistantName !== undefined &&
+    isNameDoubted(secondAnswer, assistantName, surenessInPlaceOf(assistantName, first));
   const believed = isOther ? listed.filter((word) => word !== assistantName) : listed;
   const spelled = takeSpelling(first, again.text, believed.join(', '));
   // What is longer or shorter has a sentence twice, or not at all

@@ -64,4 +64,5 @@ test.each([
   const name = [' Or', 'van', 'e'].map((word, index) => ({ word, probability: sureness[index] ?? 0 }));
   const words = [...call, ...name, { word: ',', probability: 0.1 }];
   expect(isNameDoubted({ segments: [{ words }] }, 'Orvane')).toBe(isDoubted);
+  expect(isNameDoubted({ segments: [{ words }] }, 'Orvane', 0.2)).toBe(isDoubted && sureness.includes(0.3));
 });

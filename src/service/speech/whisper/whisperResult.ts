@@ -13,6 +13,8 @@ const SOUND = /\[[^\]]*\]|\([^)]*\)|（[^）]*）|\*[^*]*\*/g;
 
 /** Names that were said reach half and more, others that only sound like them a third. */
 const SURE_OF_NAME = 0.4;
+/** That is enough where the model was less sure of what it heard there before it knew the name. */
+const SURER_THAN_BEFORE = 0.3;
 
 /** The model writes some recordings like a line of a novel. Nobody says the marks around a whole text. */
 const QUOTED = /^["“„«]\s*([^"“”„«»]*?)\s*["”“»]$/;
@@ -77,8 +79,8 @@ export function surenessOf(output: unknown, text: string): number[] {
   return words.map((pieces) => Math.min(1, ...lettersOf(pieces).map(({ probability }) => probability)));
 }
 
-/** Whether the model doubted a name, as it does where a similar one was said. */
-export function isNameDoubted(output: unknown, name: string): boolean {
+/** Whether the model doubted a name, as it does where a similar one was said. It was so sure of that `before`. */
+export function isNameDoubted(output: unknown, name: string, before = 1): boolean {
   const words = piecesOf(output);
   const endsBefore = (index: number) => index === 0 || /[\p{P}]$/u.test(textOf(words[index - 1] ?? []));
   return words.some((pieces, index) => {
@@ -87,7 +89,8 @@ export function isNameDoubted(output: unknown, name: string): boolean {
     // Behind "hey" anybody may be called, so the beginning of a name is never sure there
     const isCalled = index > 0 && !endsBefore(index) && endsBefore(index - 1);
     const said = isCalled ? letters.slice(1) : letters;
-    return said.reduce((sure, { probability }) => sure * probability, 1) < SURE_OF_NAME;
+    const sure = said.reduce((all, { probability }) => all * probability, 1);
+    return sure < (sure > before ? SURER_THAN_BEFORE : SURE_OF_NAME);
   });
 }
 
