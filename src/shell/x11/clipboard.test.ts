@@ -159,6 +159,21 @@ it('knows that a browser which has looked at a text is still to paste it, howeve
   browser.stop();
 });
 
+it('goes on waiting for a page that is at work', async () => {
+  const browser = await XServer.connect();
+  const reader = new SelectionReader(browser);
+  const { CLIPBOARD, TARGETS, UTF8_STRING } = browser.atoms;
+  const page = desktop.start('sh', ['-c', 'while :; do :; done']);
+  await clipboard.lend('spoken', {});
+  for (const target of [TARGETS, UTF8_STRING, TARGETS]) await reader.read(CLIPBOARD, target);
+  const reading = clipboard.untilRead(100);
+  await delay(2000);
+  await reader.read(CLIPBOARD, UTF8_STRING);
+  expect(await reading).toBe(true);
+  page.kill();
+  browser.stop();
+});
+
 it('takes no answer that comes late for the one that it waits for', async () => {
   const slow = await XServer.connect();
   const { CLIPBOARD, STRING, UTF8_STRING } = slow.atoms;

@@ -2,6 +2,7 @@ import { answerWithin } from '../../shared/async/answerWithin.ts';
 import { deferred } from '../../shared/async/deferred.ts';
 import { delay } from '../../shared/async/delay.ts';
 import { processNameOf } from './clipboardHistories.ts';
+import { watchProgram } from './programAtWork.ts';
 import type { SelectionOwner } from './selectionOwner.ts';
 import { reply, type XServer } from './server.ts';
 
@@ -11,6 +12,9 @@ const KEEPERS = ['gnome-shell', 'mutter', 'cinnamon', 'muffin', 'budgie-wm', 'ga
 /** A program that reads a text in several forms or steps asks for the next one sooner, on a busy machine too. */
 const REST_MS = 500;
 const LOOK_MS = 20;
+const WORK_LOOK_MS = 100;
+/** How much longer a page is waited for that works all the time, and comes to its paste only then. */
+const BUSY_PAGE_MS = 5000;
 
 /** What other programs have done with the content that we last offered. */
 export class ClipboardVisitors {
@@ -79,7 +83,23 @@ export class ClipboardVisitors {
     const end = Date.now() + limitMs;
     const isReading = () => this.#comingBack.size > 0 || Date.now() - this.#askedAt < REST_MS;
     while (!this.#successor && isReading() && Date.now() < end) await delay(LOOK_MS);
+    await this.#untilPageRests(end + BUSY_PAGE_MS);
     return this.#successor !== undefined || this.#comingBack.size === 0;
+  }
+
+  /** A page without a text field never comes back, and looks like a busy one but for the work that it does. */
+  async #untilPageRests(latest: number): Promise<void> {
+    const isAwaited = () => !this.#successor && this.#comingBack.size > 0 && Date.now() < latest;
+    const [window] = this.#comingBack;
+    if (!window || !isAwaited()) return;
+    const program = await this.#server.processOf(window).catch(() => undefined);
+    if (program === undefined) return;
+    const isAtWork = watchProgram(program);
+    let workedAt = Date.now();
+    while (isAwaited() && Date.now() - Math.max(workedAt, this.#askedAt) < REST_MS) {
+      if (isAtWork()) workedAt = Date.now();
+      await delay(WORK_LOOK_MS);
+    }
   }
 
   /** Under Wayland a keeper also fetches for the native program that pastes, so only its first fetch doesn't count. */
