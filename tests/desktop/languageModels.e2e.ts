@@ -1,7 +1,7 @@
 import { execFileSync } from 'node:child_process';
 import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { afterAll, afterEach, beforeAll, expect, it } from 'vitest';
+import { afterAll, afterEach, beforeAll, expect, it, vi } from 'vitest';
 import type { TranscriptionItem } from '../../src/shared/bridge/history.ts';
 import type { StoredSettings } from '../../src/window/settings/table/index.ts';
 import { KEYS } from '../servers/providers/accounts.ts';
@@ -190,8 +190,12 @@ it.each<[string, ModelReply, string]>([
   if (kind === 'a refused')
     providers.answerNext(/groq/, () => refusal(401, `Incorrect API key: ${KEYS.groq}`));
   const readNotice = async () => {
-    await expect.poll(pillText).toContain(notice);
-    const told = await pillText();
+    // Looked at once more, it may have left
+    const told = await vi.waitFor(async () => {
+      const text = await pillText();
+      expect(text).toContain(notice);
+      return text;
+    });
     expect(told).toContain('Original dictation pasted without AI cleanup.');
     expect(told + orvane.log).not.toContain(KEYS.groq);
   };
