@@ -15,6 +15,18 @@ test.each([
   ['ну в общем встреча завтра в три часа', 'Встреча завтра в три часа.'],
   ['えーと明日の会議は三時からです', '明日の会議は3時からです。'],
   ['明天下午三点开会', '明天下午三点开会。'],
+  [
+    'so um I guess I just wanted to say you know that the the meeting the meeting on friday is off',
+    'I wanted to say that the meeting on Friday is off.',
+  ],
+  [
+    'Please send the offer to Anna and to Ben I mean to Anna and to Carla before noon.',
+    'Please send the offer to Anna and to Carla before noon.',
+  ],
+  [
+    'In view of the fact that it rains we are going to stay at home this evening.',
+    'Since it rains, we will stay at home this evening.',
+  ],
 ])('takes for "%s" the clean-up "%s"', (spoken, cleaned) => {
   expect(cleanedText(spoken, cleaned)).toBe(cleaned);
 });
@@ -33,6 +45,23 @@ test.each([
   ],
 ])('refuses for "%s" the answer "%s"', (spoken, answer) => {
   expect(() => cleanedText(spoken, answer)).toThrow('another text');
+});
+
+test.each([
+  [
+    'Can you tell Rich that the keys are under the flower pot, and that the cat has already been fed?',
+    'Can you tell Rich that the keys are that the cat has already been fed?',
+  ],
+  [
+    'The second paragraph needs a better example, because the present one repeats what we have said.',
+    'The second paragraph needs a better one repeats what we have said.',
+  ],
+  [
+    'Der Schlüssel liegt unter dem grünen Blumentopf neben der Treppe und die Katze ist gefüttert.',
+    'Der Schlüssel liegt neben der Treppe und die Katze ist gefüttert.',
+  ],
+])('refuses a clean-up of "%s" that lacks the middle', (spoken, cleaned) => {
+  expect(() => cleanedText(spoken, cleaned)).toThrow('another text');
 });
 
 const SPOKEN =

@@ -1,9 +1,12 @@
+import { CORRECTIONS, FILLERS } from './slips.ts';
 import { type SpokenWord, wordsBehindFigures, wordsInOrder } from './spokenWords.ts';
 
 /** A slip of the tongue with its correction has no more words. */
 const LONGEST_SLIP = 10;
 /** "What was it?" is a sentence that nobody misses. */
 const LONGEST_ASIDE = 4;
+/** "And I think that" goes within a sentence, too. */
+const LONGEST_PHRASE = 3;
 /** A word that survives by chance, such as "the", does not end what is missing around it. */
 const SURVIVOR = 3;
 const SENTENCE_END = /[.!?…。！？\n]/;
@@ -43,6 +46,20 @@ function areWhole(spoken: string, said: readonly SpokenWord[], from: number, to:
   );
 }
 
+/**
+ * Whether the speaker took these back, or said them once more: "on Tuesday, no wait, on Wednesday". Languages without blanks
+ * between their words have no such list.
+ */
+function isSlip(said: readonly SpokenWord[], from: number, to: number): boolean {
+  const slip = said.slice(from, to);
+  const next = said.slice(to, to + 2 * slip.length).map(({ stem }) => stem);
+  const repeated = slip.filter(({ stem }) => next.includes(stem));
+  return (
+    slip.some(({ stem, weight }) => CORRECTIONS.has(stem) || weight === 0.5) ||
+    repeated.length * 2 >= slip.length
+  );
+}
+
 /** Whether a part of what was spoken is missing, however much of the rest is there. */
 export function lacksPart(spokenText: string, cleanedText: string): boolean {
   const [spoken, cleaned] = [spokenText.normalize('NFKC'), cleanedText.normalize('NFKC')];
@@ -54,7 +71,10 @@ export function lacksPart(spokenText: string, cleanedText: string): boolean {
     const passed = said.slice(from, to).reduce((sum, { weight }) => sum + weight, 0);
     const lost = passed - (nextColumn - column) - wordsBehindFigures(instead, 1);
     missing = Math.max(0, missing + lost);
-    if (missing > LONGEST_SLIP || (lost > LONGEST_ASIDE && areWhole(spoken, said, from, to))) return true;
+    const fillers = said.slice(from, to).filter(({ stem }) => FILLERS.has(stem)).length;
+    const isCut = nextColumn === column && lost - fillers > LONGEST_PHRASE && !isSlip(said, from, to);
+    if (missing > LONGEST_SLIP || isCut || (lost > LONGEST_ASIDE && areWhole(spoken, said, from, to)))
+      return true;
     missing = Math.max(0, missing - SURVIVOR);
     [from, column] = [to + 1, nextColumn + 1];
   }
