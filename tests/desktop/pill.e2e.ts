@@ -9,7 +9,6 @@ const PILL = { x: 1564, y: 864 };
 let desktop: VirtualDesktop;
 let application: Orvane;
 let hands: Hands;
-let bareDesktop: string | undefined;
 
 beforeAll(async () => {
   desktop = await startVirtualDesktop({ sound: true });
@@ -26,7 +25,7 @@ const windowUnderPointer = async () => /window:\d+/.exec(await pointer('getmouse
 
 it('is moved by a drag, which starts no dictation', async () => {
   const dragged = (await application.window('pill')).locator('[data-dragging]');
-  bareDesktop = await windowUnderPointer();
+  const bareDesktop = await windowUnderPointer();
   await pointer('mousemove', PILL.x, PILL.y);
   await expect.poll(windowUnderPointer).not.toBe(bareDesktop);
   await pointer('mousedown', 1);
@@ -58,8 +57,8 @@ it('forgets a dictation at Escape, and goes away when its menu is told to hide i
   expect(application.rows("SELECT text FROM transcriptions WHERE status <> 'discarded'")).toEqual([]);
   // The notices leave first, and the pill comes back after them
   await expect.poll(hands.bounds).toMatchObject({ width: 208 });
-  await expect.poll(windowUnderPointer).not.toBe(bareDesktop);
-  await pointer('click', 3);
-  await hands.click((await application.window('pill')).getByRole('menuitem', { name: 'Hide for now' }));
+  const page = await application.window('pill');
+  await hands.click(page.getByRole('button', { name: 'F8' }), { button: 3 });
+  await hands.click(page.getByRole('menuitem', { name: 'Hide for now' }));
   await expect.poll(() => desktop.run('xwininfo', ['-id', hands.window])).not.toContain('IsViewable');
 });
