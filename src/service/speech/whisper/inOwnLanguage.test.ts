@@ -1,5 +1,10 @@
 import { expect, test, vi } from 'vitest';
 
+const TEXTS: Readonly<Record<string, string>> = {
+  japanese: '「わわわわわわわわわわわわ',
+  italian: '(speaking in foreign language)',
+};
+
 /** Hears each sound in the language that it is asked for, or else in the one that it finds, and is so sure of its words. */
 async function openEar(found: string, sureness: Record<string, number>) {
   vi.resetModules(); // which languages were surely heard
@@ -8,12 +13,17 @@ async function openEar(found: string, sureness: Record<string, number>) {
   const ask = inOwnLanguage(async ({ language = found, isGuessless }) => {
     asked.push(language);
     const avg_logprob = isGuessless || found === 'english' ? sureness[language] : -0.1;
-    return { language, segments: language in sureness ? [{ avg_logprob }] : [] };
+    return {
+      language,
+      text: TEXTS[language] ?? language,
+      segments: language in sureness ? [{ avg_logprob }] : [],
+    };
   });
   return { asked, hear: async () => Object(await ask({})).language };
 }
 
 test.each([
+  ['no loop and no remark', 'english', { english: -0.9, japanese: -0.1, italian: -0.1 }, 'english', 6],
   ['what was spoken in his', 'malay', { malay: -1.18, german: -1.4, english: -0.06 }, 'english', 5],
   [
     'what was spoken in another one',
@@ -29,7 +39,7 @@ test.each([
   ['sure English without another look', 'english', { english: -0.2, german: -0.01 }, 'english', 2],
   ['silence without another look', 'arabic', {}, 'arabic', 2],
 ])("hears %s among the user's languages", async (_name, found, sureness, heard, questions) => {
-  vi.stubEnv('SPOKEN_LANGUAGES', 'de en');
+  vi.stubEnv('SPOKEN_LANGUAGES', 'japanese' in sureness ? 'en ja it' : 'de en');
   const { asked, hear } = await openEar(found, sureness);
   expect([await hear(), await hear()]).toEqual([heard, heard]);
   expect(asked).toHaveLength(questions);
