@@ -5,6 +5,9 @@ const FRAMES_A_SECOND = 20;
 const SHORTEST_PIECE = 15 * FRAMES_A_SECOND;
 /** Longer than most gaps between two words. */
 const PAUSE = 0.4 * FRAMES_A_SECOND;
+/** Who speaks on and on makes shorter ones, and would wait for all of it at the end. */
+const LONG_PIECE = 25 * FRAMES_A_SECOND;
+const SHORT_PAUSE = 0.25 * FRAMES_A_SECOND;
 const SILENCE = 0.002 * 32_768;
 
 export const levelOf = (frame: Int16Array): number =>
@@ -18,8 +21,9 @@ export function endsInPause(levels: readonly number[]): boolean {
   // What is silence beside a voice is a word of somebody who whispers
   const silence = Math.min(SILENCE, levelAt(0.9) / 16);
   const quiet = Math.max(silence, Math.min(2 * levelAt(0.1), levelAt(0.9) / 4));
-  return levels.slice(-PAUSE).every((level) => level <= quiet);
+  const pause = levels.length < LONG_PIECE ? PAUSE : SHORT_PAUSE;
+  return levels.slice(-pause).every((level) => level <= quiet);
 }
 
-/** The half of the pause that begins the next piece, in frames. */
+/** What of the pause begins the next piece, in frames. */
 export const HALF_PAUSE = PAUSE / 2;

@@ -66,6 +66,17 @@ it.each<[string, Array<[number, number]>, number[]]>([
     [25.7],
   ],
   [
+    'at a short pause of somebody who speaks on and on',
+    [
+      [22, SPEECH],
+      [0.3, 10],
+      [6, SPEECH],
+      [0.3, 10],
+      [5, SPEECH],
+    ],
+    [28.35],
+  ],
+  [
     'at no short pause',
     [
       [22, SPEECH],
