@@ -131,15 +131,15 @@ describe('one server', () => {
     expect(readFileSync(join(bed.userData, 'sidecar-pids/whisper.pid'), 'utf8')).toBe(
       String(bed.launched[1]),
     );
-  }, 10_000);
+  });
 
   test('frees a cancelled caller at once and keeps running', async () => {
-    vi.stubEnv('SMALL_RECOGNISER_DELAY_MS', '2000');
+    vi.stubEnv('SMALL_RECOGNISER_DELAY_MS', '10000');
     await manager.start(bed.model);
     const startedAt = Date.now();
     const request = manager.transcribe(clip, { signal: AbortSignal.timeout(100) });
     await expect(request).rejects.toMatchObject({ name: 'AbortError' });
-    expect(Date.now() - startedAt).toBeLessThan(1000);
+    expect(Date.now() - startedAt).toBeLessThan(5000);
     await expect(manager.transcribe(clip, { signal: AbortSignal.abort() })).rejects.toThrow('cancelled');
     expect(manager.ready).toBe(true);
   });

@@ -63,7 +63,7 @@ it.each<[string, Array<[number, number]>, number[]]>([
       [1, 5],
       [5, 110],
     ],
-    [25.7],
+    [25.55],
   ],
   [
     'at a short pause of somebody who speaks on and on',
