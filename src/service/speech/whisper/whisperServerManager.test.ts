@@ -279,7 +279,7 @@ test('a server that freezes while a request waits is replaced, and the request i
   process.kill(Number(bed.launched[0]), 'SIGSTOP');
   expect(await transcribe()).toEqual({ text: 'cpu' });
   expect(bed.launched.map(isProcessAlive)).toEqual([false, true]);
-}, 30_000);
+});
 
 test('no server starts before the one that an earlier run left is gone', async () => {
   const leftovers = deferred<void>();
@@ -292,4 +292,4 @@ test('no server starts before the one that an earlier run left is gone', async (
   expect(bed.launched).toEqual([]);
   leftovers.resolve();
   expect(await answer).toEqual({ text: 'cpu' });
-}, 30_000);
+});
