@@ -24,6 +24,16 @@ test.each([
     'Please send the offer to Anna and to Carla before noon.',
   ],
   [
+    'wir müssen das bis morgen wir müssen das bis morgen fertig haben',
+    'Wir müssen das bis morgen fertig haben.',
+  ],
+  [
+    'put the box on the table in the hall on the table in the kitchen please',
+    'Put the box on the table in the kitchen, please.',
+  ],
+  ['what I wanted to say is that we need more time for the tests', 'We need more time for the tests.'],
+  ['envoie le devis à Paul, je veux dire à Pierre, avant midi', 'Envoie le devis à Pierre avant midi.'],
+  [
     'In view of the fact that it rains we are going to stay at home this evening.',
     'Since it rains, we will stay at home this evening.',
   ],
@@ -60,6 +70,7 @@ test.each([
     'Der Schlüssel liegt unter dem grünen Blumentopf neben der Treppe und die Katze ist gefüttert.',
     'Der Schlüssel liegt neben der Treppe und die Katze ist gefüttert.',
   ],
+  ['Dile a Ana que no traiga las llaves y que cierre la puerta.', 'Dile a Ana que cierre la puerta.'],
 ])('refuses a clean-up of "%s" that lacks the middle', (spoken, cleaned) => {
   expect(() => cleanedText(spoken, cleaned)).toThrow('another text');
 });

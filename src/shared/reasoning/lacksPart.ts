@@ -33,32 +33,31 @@ function sharedWords(one: readonly SpokenWord[], other: readonly SpokenWord[]): 
   return pairs;
 }
 
+/** How many of the last words before a gap its end says once more: "on the table in the (hall, on the table in the) kitchen". */
+function countRepeated(said: readonly SpokenWord[], from: number, to: number): number {
+  let count = 0;
+  while (count < Math.min(from, to - from) && said[from - 1 - count]?.stem === said[to - 1 - count]?.stem)
+    count++;
+  return count;
+}
+
 /** Whether these words are whole sentences, or the end of the text. A slip is neither: its correction follows it. */
 function areWhole(spoken: string, said: readonly SpokenWord[], from: number, to: number): boolean {
   const beginsAt = (place: number) =>
     place === 0 || SENTENCE_END.test(spoken.slice(said[place - 1]?.end, said[place]?.start));
   if (to === said.length) return true;
   // "I am late. I will call" without its first sentence may as well lack "am late. I"
-  let shift = 0;
-  while (shift < from && said[from - 1 - shift]?.stem === said[to - 1 - shift]?.stem) shift++;
-  return Array.from({ length: shift + 1 }, (_, by) => by).some(
+  return Array.from({ length: countRepeated(said, from, to) + 1 }, (_, by) => by).some(
     (by) => beginsAt(from - by) && beginsAt(to - by),
   );
 }
 
 /**
- * Whether the speaker took these back, or said them once more: "on Tuesday, no wait, on Wednesday". Languages without blanks
- * between their words have no such list.
+ * Whether the speaker took these back: "on Tuesday, no wait, on Wednesday". What begins with "no" denies what follows.
+ * Languages without blanks between their words have no such list.
  */
-function isSlip(said: readonly SpokenWord[], from: number, to: number): boolean {
-  const slip = said.slice(from, to);
-  const next = said.slice(to, to + 2 * slip.length).map(({ stem }) => stem);
-  const repeated = slip.filter(({ stem }) => next.includes(stem));
-  return (
-    slip.some(({ stem, weight }) => CORRECTIONS.has(stem) || weight === 0.5) ||
-    repeated.length * 2 >= slip.length
-  );
-}
+const isSlip = (slip: readonly SpokenWord[]): boolean =>
+  slip.some(({ stem, weight }, place) => (place > 0 && CORRECTIONS.has(stem)) || weight === 0.5);
 
 /** Whether a part of what was spoken is missing, however much of the rest is there. */
 export function lacksPart(spokenText: string, cleanedText: string): boolean {
@@ -67,12 +66,14 @@ export function lacksPart(spokenText: string, cleanedText: string): boolean {
   const end = [said.length, written.length] as const;
   let [from, column, missing] = [0, 0, 0];
   for (const [to, nextColumn] of [...sharedWords(said, written), end]) {
+    const gap = said.slice(from, to);
     const instead = cleaned.slice(written[column - 1]?.end ?? 0, written[nextColumn]?.start);
-    const passed = said.slice(from, to).reduce((sum, { weight }) => sum + weight, 0);
+    const passed = gap.reduce((sum, { weight }) => sum + weight, 0);
     const lost = passed - (nextColumn - column) - wordsBehindFigures(instead, 1);
     missing = Math.max(0, missing + lost);
-    const fillers = said.slice(from, to).filter(({ stem }) => FILLERS.has(stem)).length;
-    const isCut = nextColumn === column && lost - fillers > LONGEST_PHRASE && !isSlip(said, from, to);
+    const fillers = gap.filter(({ stem }) => FILLERS.has(stem)).length;
+    const meant = lost - fillers - countRepeated(said, from, to);
+    const isCut = nextColumn === column && meant > LONGEST_PHRASE && !isSlip(gap);
     if (missing > LONGEST_SLIP || isCut || (lost > LONGEST_ASIDE && areWhole(spoken, said, from, to)))
       return true;
     missing = Math.max(0, missing - SURVIVOR);

@@ -2,9 +2,10 @@ import { wordsInOrder } from './spokenWords.ts';
 
 const stemsOf = (words: string) => new Set(wordsInOrder(words).map(({ stem }) => stem));
 
-/** With these a speaker takes back what he has just said. */
+/** With these a speaker takes back what he has just said, or speaks of his own words: "what I wanted to say is". */
 export const CORRECTIONS = stemsOf(`
-  no wait sorry mean rather actually instead correction scratch oops
+  no wait sorry mean meant rather actually instead correction scratch strike oops say hold excuse
+  sagen meinte stopp dire decir dizer сказать zeggen bedoel znaczy powiedzieć
   nein nee moment quatsch entschuldigung meine besser vielmehr beziehungsweise
   non pardon plutôt attends enfin  perdón digo mejor espera  scusa anzi aspetta meglio  não desculpa aliás melhor
   нет извини извините точнее вернее подожди  nee wacht liever  nie czekaj przepraszam raczej
@@ -12,7 +13,7 @@ export const CORRECTIONS = stemsOf(`
 
 /** They are said while one thinks, and mean nothing. */
 export const FILLERS = stemsOf(`
-  um uh er erm hmm ah oh well so like just really basically literally okay you know kind sort of i guess think
+  um uh er erm hmm ah oh yeah well so what how like just really basically literally okay you know kind sort of i guess think
   äh ähm hm also ja na halt eben mal sozusagen irgendwie quasi eigentlich genau
   euh ben bah alors donc voilà genre quoi  eh pues bueno este sea  ecco cioè allora insomma  né então tipo
   э ну вот как бы значит типа короче общем  eh nou dus zeg maar  no więc jakby`);
