@@ -21,7 +21,9 @@ const LETTER_BEFORE_CARET = `(() => {
   const line = document.createRange();
   line.selectNodeContents(startContainer.parentElement.closest('p, h1, h2, h3, pre') ?? startContainer);
   line.setEnd(startContainer, startOffset);
-  return line.toString().slice(-1);
+  const before = line.cloneContents();
+  for (const end of before.querySelectorAll('br')) end.replaceWith(' ');
+  return before.textContent.slice(-1);
 })()`;
 
 /** Answers `otherwise` where none of our own windows has the focus, or its page doesn't tell in time. */

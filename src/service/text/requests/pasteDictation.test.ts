@@ -17,6 +17,14 @@ it.each([
 });
 
 it.each([
+  ['Thanks.', ' Thanks. '],
+  ['Thanks.\n\nSee you.', 'Thanks.\n\nSee you. '],
+  ['回', '回'],
+])('writes %j behind a word as %j', (text, expected) => {
+  expect(applySmartSpacing(text, '3')).toBe(expected);
+});
+
+it.each([
   ['0x1A', 26n],
   ['0000001a', 26n],
   ['ffffffffffffffff', 0xffffffffffffffffn],
