@@ -96,12 +96,12 @@ async function awaitNewText(
   void clipboard.untilAnswered(target, BUSY_COPY_MS).then(() => {
     end = began + clamp(COPY_ANSWERS * (Date.now() - began), copyMs, BUSY_COPY_MS);
   });
-  // After a halt of this process the time is up, but the copy may be there
+  // After a halt of this process the time is up, but the copy may be there. For another one nobody would wait
   for (let isLast = false; !isLast; await delay(POLL_MS)) {
     isLast = Date.now() >= end;
     const copied = await clipboard.readText().catch(() => null);
     if (copied && !old.includes(copied)) return copied;
-    if (copied !== '' || hasCopiedAgain || !(await clipboard.isAbandoned())) continue;
+    if (isLast || copied !== '' || hasCopiedAgain || !(await clipboard.isAbandoned())) continue;
     hasCopiedAgain = true;
     await copyAgain();
   }
