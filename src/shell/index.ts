@@ -228,8 +228,11 @@ export interface Clipboard {
   untilNoticed(limitMs: number): Promise<void>;
   /** Settles when a program has fetched what was last written. False: nobody has within the time. */
   untilFetched(limitMs: number): Promise<boolean>;
-  /** Settles when no program is in the middle of reading it. False: one still was after the time. */
-  untilRead(limitMs: number): Promise<boolean>;
+  /**
+   * Settles when no program is in the middle of reading it. False: one still was after the time. A page that works all the
+   * while, and comes to its paste only then, gets `busyMs` more.
+   */
+  untilRead(limitMs: number, busyMs?: number): Promise<boolean>;
   /** Whether it was the program of this X11 window that took the clipboard from us. True where nobody can tell. */
   wasTakenBy(nativeId: number): Promise<boolean>;
   /** Settles when the program of this X11 window has got through the keys pressed before, or after the time. */

@@ -166,7 +166,7 @@ it('goes on waiting for a page that is at work', async () => {
   const page = desktop.start('sh', ['-c', 'while :; do :; done']);
   await clipboard.lend('spoken', {});
   for (const target of [TARGETS, UTF8_STRING, TARGETS]) await reader.read(CLIPBOARD, target);
-  const reading = clipboard.untilRead(100);
+  const reading = clipboard.untilRead(100, 5000);
   await delay(2000);
   await reader.read(CLIPBOARD, UTF8_STRING);
   expect(await reading).toBe(true);

@@ -105,8 +105,8 @@ export class X11Clipboard implements Clipboard {
     return this.#visitors.untilFetched(limitMs);
   }
 
-  untilRead(limitMs: number): Promise<boolean> {
-    return this.#visitors.untilRead(limitMs);
+  untilRead(limitMs: number, busyMs?: number): Promise<boolean> {
+    return this.#visitors.untilRead(limitMs, busyMs);
   }
 
   wasTakenBy(nativeId: number): Promise<boolean> {

@@ -13,8 +13,6 @@ const KEEPERS = ['gnome-shell', 'mutter', 'cinnamon', 'muffin', 'budgie-wm', 'ga
 const REST_MS = 500;
 const LOOK_MS = 20;
 const WORK_LOOK_MS = 100;
-/** How much longer a page is waited for that works all the time, and comes to its paste only then. */
-const BUSY_PAGE_MS = 5000;
 
 /** What other programs have done with the content that we last offered. */
 export class ClipboardVisitors {
@@ -79,11 +77,11 @@ export class ClipboardVisitors {
     return answer;
   }
 
-  async untilRead(limitMs: number): Promise<boolean> {
+  async untilRead(limitMs: number, busyMs = 0): Promise<boolean> {
     const end = Date.now() + limitMs;
     const isReading = () => this.#comingBack.size > 0 || Date.now() - this.#askedAt < REST_MS;
     while (!this.#successor && isReading() && Date.now() < end) await delay(LOOK_MS);
-    await this.#untilPageRests(end + BUSY_PAGE_MS);
+    await this.#untilPageRests(end + busyMs);
     return this.#successor !== undefined || this.#comingBack.size === 0;
   }
 

@@ -17,6 +17,8 @@ export interface ClipboardNeeds {
 const MARKED_ANSWER_MS = 200;
 /** While the user still speaks, a busy machine has time. */
 const QUESTION_MS = 4000;
+/** How much longer a page that is at work may keep the text. Whoever asks whether it was taken wants to know sooner. */
+const BUSY_PAGE_MS = 5000;
 /** A program that had the clipboard pastes its own content until it has dealt with the loss. */
 export const LETTING_GO_MS = 100;
 
@@ -58,7 +60,7 @@ export class ShellClipboard implements DesktopClipboard {
   }
 
   async untilRead(limitMs: number): Promise<void> {
-    await this.shell.untilRead(limitMs);
+    await this.shell.untilRead(limitMs, BUSY_PAGE_MS);
   }
 
   async save(): Promise<ClipboardContent> {
