@@ -3,6 +3,7 @@ import { expect, test, vi } from 'vitest';
 const TEXTS: Readonly<Record<string, string>> = {
   japanese: '「わわわわわわわわわわわわ',
   italian: '(speaking in foreign language)',
+  german: 'Mein Auto kostet 20000 Euro.',
 };
 
 /** Hears each sound in the language that it is asked for, or else in the one that it finds, and is so sure of its words. */
@@ -23,7 +24,7 @@ async function openEar(found: string, sureness: Record<string, number>) {
 }
 
 test.each([
-  ['no loop and no remark', 'english', { english: -0.9, japanese: -0.1, italian: -0.1 }, 'english', 6],
+  ['no loop and no remark', 'english', { english: -0.9, japanese: -0.1, italian: -0.1 }, 'english', 4],
   ['what was spoken in his', 'malay', { malay: -1.18, german: -1.4, english: -0.06 }, 'english', 5],
   [
     'what was spoken in another one',
@@ -32,10 +33,10 @@ test.each([
     'spanish',
     5,
   ],
-  ['what nobody can understand', 'french', { french: -0.86, german: -0.9, english: -0.29 }, 'french', 8],
+  ['what nobody can understand', 'french', { french: -0.86, german: -0.9, english: -0.29 }, 'french', 5],
   ['his own without another look', 'german', { german: -1.5, english: -0.1 }, 'german', 2],
   ['his German for a doubtful English', 'english', { english: -0.36, german: -0.16 }, 'german', 3],
-  ['English that is as sure as German', 'english', { english: -0.36, german: -0.3 }, 'english', 4],
+  ['English that is as sure as German', 'english', { english: -0.36, german: -0.3 }, 'english', 3],
   ['sure English without another look', 'english', { english: -0.2, german: -0.01 }, 'english', 2],
   ['silence without another look', 'arabic', {}, 'arabic', 2],
 ])("hears %s among the user's languages", async (_name, found, sureness, heard, questions) => {
@@ -43,4 +44,10 @@ test.each([
   const { asked, hear } = await openEar(found, sureness);
   expect([await hear(), await hear()]).toEqual([heard, heard]);
   expect(asked).toHaveLength(questions);
+});
+
+test('a language is asked for by the name that the model knows', async () => {
+  vi.stubEnv('SPOKEN_LANGUAGES', 'en tl');
+  const { hear } = await openEar('english', { english: -0.9, tagalog: -0.1 });
+  expect(await hear()).toBe('tagalog');
 });
