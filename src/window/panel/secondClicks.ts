@@ -18,7 +18,8 @@ export function followSecondClicks(): () => void {
     if (isOver || (type === 'mousedown' && control?.matches('button'))) event.preventDefault();
   }
   const listening = new AbortController();
+  // Below the document: an open layer that has heard the press there waits for its click, and would take a key's for it
   for (const type of ['mousedown', 'click', 'dblclick'] as const)
-    addEventListener(type, follow, { capture: true, signal: listening.signal });
+    document.documentElement.addEventListener(type, follow, { capture: true, signal: listening.signal });
   return () => listening.abort();
 }

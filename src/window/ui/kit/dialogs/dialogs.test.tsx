@@ -1,9 +1,11 @@
 import { act, fireEvent, render, renderHook, screen } from '@testing-library/react';
-import type { ComponentProps } from 'react';
+import { type ComponentProps, type ComponentType, useState } from 'react';
 import { I18nextProvider } from 'react-i18next';
-import { expect, test } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
+import { followSecondClicks } from '../../../panel/secondClicks.ts';
 import { i18n } from '../../../settings/i18n.ts';
-import { ConfirmDialog, useDialogs } from './index.ts';
+import { Popover, PopoverContent, PopoverTrigger } from '../menus/index.ts';
+import { ConfirmDialog, Dialog, DialogContent, DialogTitle, useDialogs } from './index.ts';
 
 function ask(props: Partial<ComponentProps<typeof ConfirmDialog>> = {}) {
   const calls: string[] = [];
@@ -74,4 +76,51 @@ test('a new question keeps nothing of the one before', () => {
   act(() => hideConfirmDialog());
   expect(result.current.confirmDialog).toMatchObject({ open: false, title: '' });
   expect(result.current.showConfirmDialog).toBe(showConfirmDialog);
+});
+
+function Asking() {
+  const [isOpen, setOpen] = useState(false);
+  return (
+    <>
+      <button type="button" onClick={() => setOpen(true)}>
+        Open
+      </button>
+      <Dialog open={isOpen} onOpenChange={setOpen}>
+        <DialogContent aria-describedby={undefined}>
+          <DialogTitle>Choose</DialogTitle>
+          <input type="checkbox" />
+        </DialogContent>
+      </Dialog>
+    </>
+  );
+}
+const Choosing = () => (
+  <Popover modal>
+    <PopoverTrigger>Open</PopoverTrigger>
+    <PopoverContent>
+      <input type="checkbox" />
+    </PopoverContent>
+  </Popover>
+);
+
+test.each<[kind: string, Layer: ComponentType, under: string]>([
+  ['dialog', Asking, '.kit-dialog-overlay'],
+  ['popover', Choosing, 'html'],
+])('a %s that two clicks have opened stays open, also at the next key', async (_kind, Layer, under) => {
+  vi.useFakeTimers();
+  onTestFinished(followSecondClicks());
+  onTestFinished(() => void vi.useRealTimers());
+  render(<Layer />);
+  async function click(on: Element, detail: number) {
+    fireEvent.pointerDown(on, { button: 0 });
+    fireEvent.mouseDown(on, { detail });
+    fireEvent.click(on, { detail });
+    await act(() => vi.advanceTimersByTimeAsync(100));
+  }
+  await click(screen.getByRole('button'), 1);
+  await click(document.querySelector(under) as Element, 2);
+  // As the space bar does it
+  fireEvent.click(screen.getByRole('checkbox'));
+  await act(() => vi.advanceTimersByTimeAsync(100));
+  screen.getByRole('checkbox');
 });

@@ -29,8 +29,16 @@ export function useNestedDialogGuard(outerRef?: Ref<HTMLDivElement>) {
       const isOnNotice = target instanceof Element && target.closest(NOTICES) !== null;
       isBlocked.current = isOnNotice || isOutsideDismissBlocked(content.current);
     };
+    // The second click of two that have opened it
+    const noteClicks = ({ detail: clicks }: MouseEvent) => {
+      if (clicks > 1) isBlocked.current = true;
+    };
     document.addEventListener('pointerdown', notePress, true);
-    return () => document.removeEventListener('pointerdown', notePress, true);
+    document.addEventListener('mousedown', noteClicks, true);
+    return () => {
+      document.removeEventListener('pointerdown', notePress, true);
+      document.removeEventListener('mousedown', noteClicks, true);
+    };
   }, []);
 
   const registerContent = useCallback(
