@@ -57,7 +57,6 @@ function openChat(stored: Stored, view: ChatView = {}, answers: Answers = {}) {
   return { ...bed, turns, shown, saved, ask, answer: () => shown.messages.at(-1) };
 }
 
-// The first chat with each provider loads its kit.
 afterEach(() => void vi.useRealTimers());
 
 it.each([

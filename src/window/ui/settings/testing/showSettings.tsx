@@ -6,7 +6,6 @@ import { type SettingsFields, useSettingsStore } from '../../../settings/index.t
 import { ToastProvider } from '../../kit/toasts/index.ts';
 import { SettingsModal } from '../SettingsModal.tsx';
 
-// A whole page takes its time on a busy machine.
 export type Answers = NonNullable<Parameters<typeof fakeService>[0]>;
 
 const USUAL_ANSWERS: Answers = {
