@@ -129,6 +129,10 @@ export function goesOnTelling(text: string): boolean {
   );
 }
 
+/** Whether this is a question only if its mark was not heard. Within a sentence it tells more: "my brother, Marvin, who …". */
+export const mayBeNoQuestion = (text: string): boolean =>
+  UNMARKED_QUESTION.test(plainOf(text)) && !QUESTION.test(plainOf(text));
+
 /** Whether somebody is asked or told here to do something. */
 export function beginsAsOrder(text: string): boolean {
   const plain = plainOf(text);

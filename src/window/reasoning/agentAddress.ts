@@ -9,6 +9,7 @@ import {
   beginsWithPlease,
   goesOnTelling,
   isPlainOrder,
+  mayBeNoQuestion,
   mayBeThing,
 } from '../../shared/reasoning/orderWords.ts';
 import { findSnippetTriggerRanges, getBaseLanguageCode } from '../text/index.ts';
@@ -182,7 +183,7 @@ interface Address {
 
 function isAddressed(address: Address): boolean {
   const { name, isCalled, isGreeted, beginsSentence, isInserted, hasComma, rest } = address;
-  const isOpening = beginsSentence || isInserted;
+  const isOpening = beginsSentence || (isInserted && !mayBeNoQuestion(rest));
   if (beginsAsOrder(rest)) {
     if (isCalled || isGreeted) return hasComma || !mayBeThing(rest);
     return isOpening && (hasComma || (name === 'same' && isPlainOrder(rest)));
