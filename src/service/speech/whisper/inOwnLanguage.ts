@@ -20,8 +20,8 @@ const LOOP = /(\D.{0,39}?)\1{3}/su;
 /** By their English names. What was surely heard is the user's own from then on. */
 const spoken = new Set<string>();
 
-/** Where the model's name of a language is not the system's. It hears nothing in one whose name it doesn't know. */
-const MODEL_NAMES: Readonly<Record<string, string>> = {
+/** Where the model has an English name of its own for a language. It hears nothing in one whose name it does not know. */
+const ENGLISH_NAMES: Readonly<Record<string, string>> = {
   bn: 'bengali',
   mi: 'maori',
   my: 'myanmar',
@@ -30,7 +30,7 @@ const MODEL_NAMES: Readonly<Record<string, string>> = {
 };
 
 const englishName = (language: string): string =>
-  MODEL_NAMES[language] ??
+  ENGLISH_NAMES[language] ??
   new Intl.DisplayNames('en', { type: 'language' }).of(language)?.toLowerCase() ??
   '';
 
