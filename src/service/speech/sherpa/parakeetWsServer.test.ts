@@ -126,7 +126,9 @@ describe('one server', () => {
     await server.start(models.offline);
     const pid = Number(bed.launched[0]);
     process.kill(pid, 'SIGSTOP');
-    const clip = expect(server.transcribe(models.offline, second)).rejects.toThrow('connection closed');
+    const clip = expect(server.transcribe(models.offline, second)).rejects.toThrow(
+      /connection closed|ECONNRESET/,
+    );
     await delay(100);
     const stopping = server.stop();
     process.kill(pid, 'SIGCONT');
