@@ -47,6 +47,7 @@ it.each([
   ['Orvane, meghalist of all names.', false],
   ['Orvane korrigiere die Rechtschreibung.', true],
   ['Orvane korrigiert die Rechtschreibung.', false],
+  ['Orvane, schreibe ich noch einmal, ist kein Wort.', false],
   ['K Orvane, find a shorter title.', true],
   ['Orvane list everything that I have to buy.', true],
   ['Orvane translate songs.', false],
