@@ -65,7 +65,7 @@ const OF_PEOPLE =
 const beginsWith = (words: readonly string[], rest = '') =>
   new RegExp(`^(?:(?:${PLEASE})[\\s,]+)*(?:${words.join('|')})(?=$|[\\s\\p{P}])${rest}`, 'iu');
 /** "Orvane, schreibe ich, …" tells what its speaker does. */
-const ORDER = beginsWith(ORDERS, '(?!\\s(?:ich|wir|man)(?!\\p{L}))');
+const ORDER = beginsWith(ORDERS, '(?!\\s(?:ich|man)(?!\\p{L}))');
 const PLEA = beginsWith([PLEASE]);
 const ENGLISH_ORDER = beginsWith(ENGLISH_ORDERS);
 /** What they ask for is a text. */

@@ -37,6 +37,7 @@ test.each([
     0.6,
     'Or vain, prove free this chapter.',
   ],
+  ['orvane write a short letter.', ' Write a short letter.', 0.9, 'orvane write a short letter.'],
   ['Or vain people prove free.', ' Orvane people proofread.', 0.9, 'Orvane people prove free.'],
   [
     'Or then change the way I write.',

@@ -49,8 +49,8 @@ export async function hearSpelled(
   const believed = isOther ? listed.filter((word) => word !== assistantName) : listed;
   const spelled = takeSpelling(first, again.text, believed.join(', '));
   // What is longer or shorter has a sentence twice, or not at all
-  if (!assistantName || !listensForAssistant || isOther || !isAsLong(text, again.text))
-    return written(spelled);
+  const isNamed = assistantName !== undefined && again.text.includes(assistantName);
+  if (!isNamed || !listensForAssistant || isOther || !isAsLong(text, again.text)) return written(spelled);
   // Whoever knows who was named also hears better whether an order follows, and which. A comma was heard, too.
   const [isOrder, wasOrder] = [again.text, spelled].map((heard) => callsAssistant(heard, assistantName));
   const isSure =
