@@ -1,5 +1,4 @@
-import type { RefObject } from 'react';
-import { onFirstClick } from '../../kit/onFirstClick.ts';
+import { type RefObject, useRef } from 'react';
 import { VoicePillControl } from '../drawing/VoicePillControl.tsx';
 import type { useWindowDrag } from '../pointer/useWindowDrag.ts';
 import { isVoicePillActivationKey, shouldActivateVoicePill } from '../presentation/pillInteraction.ts';
@@ -25,6 +24,7 @@ export function PillButton({ pill, pillWindow, drag, side, fused, onToggleListen
     { assistant, liveTranscript },
   );
   const panelOpen = assistant.open || liveTranscript.open;
+  const hasClicked = useRef(false);
 
   function activate(): void {
     if (!view.pillInteractive) return;
@@ -70,8 +70,10 @@ export function PillButton({ pill, pillWindow, drag, side, fused, onToggleListen
         }}
         onClick={(event) => {
           event.preventDefault();
-          // The second one would end what the first has just begun
-          onFirstClick(activate)(event);
+          // The second of two would end what the first has just begun. One right behind a drag is a first
+          if (event.detail > 1 && hasClicked.current) return;
+          hasClicked.current = !drag.hasDragged.current;
+          activate();
         }}
         onKeyDown={(event) => {
           if (event.repeat || !isVoicePillActivationKey(event.key)) return;
