@@ -106,6 +106,12 @@ function runsOf(words: readonly string[], most: number): Run[] {
   );
 }
 
+/** Which of these is most like a name, and how much it differs. */
+const nearestTo = (name: Spoken, runs: readonly Run[]): (Run & { difference: number }) | undefined =>
+  runs
+    .map((run) => ({ ...run, difference: difference(spokenAs(run.letters), name) }))
+    .sort((one, other) => one.difference - other.difference)[0];
+
 /** Whether two hearings of one sound have about as much text. */
 export const isAsLong = (text: string, other: string): boolean =>
   Math.abs(lettersOf(text).length - lettersOf(other).length) < SHORT_SENTENCE;
@@ -189,10 +195,7 @@ export function wordsToHearAgain(
 
 /** How sure the model was of what it heard where a name may have been said. */
 export function surenessInPlaceOf(name: string, { text, sureness }: HeardText): number {
-  const said = spoken(name);
-  const [nearest] = runsOf(wordsOf(text), wordCount(name) + 1)
-    .map((run) => ({ ...run, difference: difference(spokenAs(run.letters), said) }))
-    .sort((one, other) => one.difference - other.difference);
+  const nearest = nearestTo(spoken(name), runsOf(wordsOf(text), wordCount(name) + 1));
   return Math.min(1, ...sureness.slice(nearest?.start, nearest && nearest.start + nearest.count));
 }
 
@@ -257,9 +260,7 @@ function respell(heard: string[], sure: number[], spelled: readonly string[], te
   const runs = isAll
     ? runsOf(heard, heard.length).filter(leavesSureWords)
     : runsOf(heard, mostWords(said.count, heard));
-  const [nearest] = runs
-    .map((run) => ({ ...run, difference: difference(spokenAs(run.letters), name) }))
-    .sort((one, other) => one.difference - other.difference);
+  const nearest = nearestTo(name, runs);
   if (!nearest || nearest.difference > (isAll ? WAS_HEARD_FOR_ALL : WAS_HEARD_AS)) return;
   const signs = SIGNS_BEHIND.exec(nearest.text)?.[0] ?? '';
   // A short word may have become the end of the name: "Amla depinat" for "amlodipine at"

@@ -55,11 +55,13 @@ function hasWords(answer: unknown): boolean {
 export function inOwnLanguage(ask: Ask): Ask {
   let language: string | undefined;
   return async (more) => {
-    const answer = await ask({ ...more, language });
+    const asking = ask({ ...more, language });
+    // The first look at the names of languages takes a while, in which the server hears
+    const own = new Set([...ownLanguages().split(' ').filter(Boolean).map(englishName), ...spoken]);
+    const answer = await asking;
     const found = textOf(fieldsOf(answer).language);
     const sureness = surenessIn(answer);
     if (language || !found || sureness === -Infinity) return answer;
-    const own = new Set([...ownLanguages().split(' ').filter(Boolean).map(englishName), ...spoken]);
     const isOwn = own.delete(found);
     if (isOwn && (found !== 'english' || own.size === 0 || sureness > SURE)) return answer;
     // What it has guessed in the end says nothing of how sure it was
