@@ -6,7 +6,6 @@ import { isProcessAlive } from '../../core/processes/sidecarReaper.ts';
 import { llmTestBed } from '../testing/llmTestBed.ts';
 
 const ANSWER = 'Dear team, we meet at noon.';
-const eventually = (check: () => unknown) => vi.waitFor(check);
 
 function bedWithModel(...more: Parameters<typeof llmTestBed>) {
   const bed = llmTestBed(...more);
@@ -82,7 +81,7 @@ describe('the real server', () => {
     const { ask, call, pids } = bedWithModel({ times: { healthIntervalMs: 50 } });
     expect(await ask()).toMatchObject({ success: true });
     process.kill(Number(pids.at(-1)), 'SIGKILL');
-    await eventually(async () => expect(await call('llamaServerStatus')).toMatchObject({ running: false }));
+    await vi.waitFor(async () => expect(await call('llamaServerStatus')).toMatchObject({ running: false }));
     expect(await ask()).toMatchObject({ success: true });
     process.kill(Number(pids.at(-1)), 'SIGSTOP');
     expect([await ask(), await ask()]).toMatchObject([{ success: false }, { text: ANSWER }]);
@@ -99,7 +98,7 @@ describe('the real server', () => {
     await call('llamaServerStop');
     expect(pids.map(isProcessAlive)).toEqual([true]);
     expect(await chat.text()).toContain('[DONE]');
-    await eventually(() => expect(pids.map(isProcessAlive)).toEqual([false]));
+    await vi.waitFor(() => expect(pids.map(isProcessAlive)).toEqual([false]));
   });
 
   test('gets a larger window only between two chats', async () => {
@@ -268,7 +267,7 @@ test('another card loads the served model again', async () => {
   await ask();
   installServer('vulkan');
   await call('llamaGpuReset');
-  await eventually(async () =>
+  await vi.waitFor(async () =>
     expect(await call('llamaServerStatus')).toMatchObject({ running: true, gpuAccelerated: true }),
   );
   expect(starts()).toEqual(['cpu 16384', 'vulkan 16384']);

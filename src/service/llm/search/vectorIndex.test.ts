@@ -18,7 +18,6 @@ import { chunkConversation } from './conversationChunker.ts';
 
 const MEANINGS = [['dog', 'puppy'], ['tax', 'invoice'], ['rain']];
 const FOLDER = '.cache/orvane/embedding-models/all-MiniLM-L6-v2';
-const eventually = (check: () => unknown) => vi.waitFor(check);
 
 const note = (id: number, content: string, space_id = 1) =>
   ({ id, title: '', content, space_id, folder_id: null }) as NoteItem;
@@ -121,11 +120,11 @@ test('a server that dies or hangs is replaced with its data, three times at most
   const { vectors, found, pids } = await bedWithIndex({ healthIntervalMs: 50 });
   await vectors.reindexAll([note(1, 'dog')]);
   for (const signal of ['SIGKILL', 'SIGSTOP', 'SIGKILL', 'SIGKILL']) {
-    await eventually(async () => expect(await found('puppy')).toEqual([1]));
+    await vi.waitFor(async () => expect(await found('puppy')).toEqual([1]));
     process.kill(Number(pids.at(-1)), signal);
-    await eventually(() => expect(pids.filter(isProcessAlive)).toEqual([]));
+    await vi.waitFor(() => expect(pids.filter(isProcessAlive)).toEqual([]));
   }
-  await eventually(() => expect(vectors.isReady()).toBe(false));
+  await vi.waitFor(() => expect(vectors.isReady()).toBe(false));
   expect([await found('puppy'), await vectors.reindexAll([note(2, 'tax')]), pids.length]).toEqual([
     [],
     { failed: 1 },
@@ -140,7 +139,7 @@ test('the server ends when nobody has used it for a while, and the next use star
   await vectors.reindexAll([note(1, 'dog')]);
   for (let pause = 0; pause < 4; pause++) {
     timers.mock.calls.findLast(([, milliseconds]) => milliseconds === vectorIdleMs)?.[0]();
-    await eventually(() => expect(pids.filter(isProcessAlive)).toEqual([]));
+    await vi.waitFor(() => expect(pids.filter(isProcessAlive)).toEqual([]));
     expect(await found('puppy')).toEqual([1]);
   }
   expect(pids).toHaveLength(5);
@@ -174,5 +173,5 @@ test('the model is fetched at the start and used at once', async () => {
   vi.stubEnv('ORVANE_DOWNLOAD_URL', host.address);
   expect(llm.vectors.isReady()).toBe(false);
   await llm.start();
-  await eventually(() => expect(llm.vectors.isReady()).toBe(true));
+  await vi.waitFor(() => expect(llm.vectors.isReady()).toBe(true));
 });
