@@ -268,7 +268,7 @@ export interface TranscriptMeta {
     app?: string;
     speakerNames?: string[];
   };
-  /** In Recently deleted: the texts that were replaced in another note. */
-  earlierOf?: { noteId: string; texts: NoteText[]; title: string; isBack?: boolean };
+  /** In Recently deleted: the texts that were replaced in another note, and the title that this bore then. */
+  earlierOf?: { noteId: string; texts: NoteText[]; title: string; newTitle?: string; isBack?: boolean };
   [other: string]: unknown;
 }

@@ -79,10 +79,10 @@ export const noteMembers = {
     ) => NoteResult & { busy?: TranscriptBusyState; keptId?: number }
   >({ prefix: 'db' }),
   /**
-   * Puts replaced texts back into their note. What stands there now is kept in their place. Only a note that still bears
-   * `writtenTitle`, where that is given, gets its old title back.
+   * Puts replaced texts back into their note, but for a title that the user has replaced since. What stands there now is kept
+   * in their place.
    */
-  takeBackNoteTexts: request<(keptId: number, writtenTitle?: string) => NoteResult>({ prefix: 'db' }),
+  takeBackNoteTexts: request<(keptId: number) => NoteResult>({ prefix: 'db' }),
   /** For texts that another writer has already replaced, or that their note no longer takes. */
   keepNoteTexts: request<
     (noteId: number, texts: Partial<Record<NoteText, string>>) => IpcResult & { keptId?: number }

@@ -123,7 +123,7 @@ test('a name that the user has given since stays when a text comes back', () => 
     const id = madeDiary();
     const { keptId = 0 } = notes.updateNote(id, changes);
     notes.updateNote(id, { title: 'Mine' }, typing);
-    return notes.takeBackTexts(keptId, 'Log').note;
+    return notes.takeBackTexts(keptId).note;
   };
   expect(renamed({ title: 'Log', content: 'A' })).toMatchObject({ ...DIARY, title: 'Mine' });
   expect(renamed({ title: 'Log' })).toMatchObject({ ...DIARY, title: 'Mine' });

@@ -69,9 +69,14 @@ export class KeptTexts {
     this.#store = store;
   }
 
-  /** Part of the caller's operation. Answers the copy's id. */
-  keep(note: NoteItem, names: readonly NoteText[], actName?: string): number {
+  /** Part of the caller's operation, after which the note bears `newTitle`. Answers the copy's id. */
+  keep(note: NoteItem, names: readonly NoteText[], actName?: string, newTitle = note.title): number {
     const copyId = this.#keepWithAct(note, names, actName) ?? this.#insert(note, names);
+    this.#store
+      .sql(
+        "UPDATE notes SET transcript_meta = json_set(transcript_meta, '$.earlierOf.newTitle', ?) WHERE id = ?",
+      )
+      .run(newTitle, copyId);
     const act = this.#acts.get(note.id);
     if (act?.copyId !== copyId)
       this.#acts.set(note.id, { name: actName, copyId, written: new Map(), at: Date.now() });
@@ -107,7 +112,7 @@ export class KeptTexts {
     this.onKept();
   }
 
-  /** Null for any other note, and once the copy or its note is gone. */
+  /** Null for any other note, and once the copy or its note is gone. A title that was replaced again since stays away. */
   find(copyId: number): KeptCopy | null {
     const copy = this.#store
       .sql<NoteItem>('SELECT * FROM notes WHERE id = ? AND deleted_at IS NOT NULL')
@@ -118,10 +123,11 @@ export class KeptTexts {
       .sql<NoteItem>('SELECT * FROM notes WHERE client_note_id = ? AND deleted_at IS NULL')
       .get(earlier.noteId);
     if (!note) return null;
+    const isRenamed = earlier.newTitle !== undefined && earlier.newTitle !== note.title;
     return {
       copy: { ...copy, title: earlier.title },
       note,
-      names: earlier.texts,
+      names: isRenamed ? earlier.texts.filter((text) => text !== 'title') : earlier.texts,
       isBack: earlier.isBack === true,
     };
   }

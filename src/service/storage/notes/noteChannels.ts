@@ -47,7 +47,7 @@ export function registerNoteChannels(hub: Hub, needs: NoteChannelNeeds): void {
     getNoteViewCounts: () => noteLists.getNoteViewCounts(),
     updateNote: (_window, id, updates, options) =>
       unwritten.guard(id, updates, () => noteEdits.updateNote(id, updates, options)),
-    takeBackNoteTexts: (_window, ...kept) => noteEdits.takeBackTexts(...kept),
+    takeBackNoteTexts: (_window, keptId) => noteEdits.takeBackTexts(keptId),
     keepNoteTexts: (_window, noteId, texts) => noteEdits.keepTexts(noteId, texts),
   });
   hub.handle(meetingNoteMembers, {

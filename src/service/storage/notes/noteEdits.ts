@@ -75,12 +75,12 @@ export class NoteEdits {
   }
 
   /** The way back from a write that has replaced something. */
-  takeBackTexts(keptId: number, writtenTitle?: string): NoteAnswer & { busy?: TranscriptBusyState } {
+  takeBackTexts(keptId: number): NoteAnswer & { busy?: TranscriptBusyState } {
     const { notes, effects, neighbours } = this.#needs;
     const kept = notes.kept.find(keptId);
     const busy = kept?.names.includes('transcript') && neighbours.meetings.transcriptBusyState(kept.note.id);
     if (busy) return { success: false, error: 'TRANSCRIPT_BUSY', busy };
-    const answer = notes.takeBackTexts(keptId, writtenTitle);
+    const answer = notes.takeBackTexts(keptId);
     if (answer.note) effects.noteUpdated(answer.note);
     return answer;
   }

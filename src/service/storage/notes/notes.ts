@@ -107,7 +107,10 @@ export class Notes {
       if (error) return { success: false, error };
       if (columnsIn(changes).length === 0) return { success: false };
       const missed = missedTexts(before, changes, origin);
-      const keptId = missed.length > 0 ? this.kept.keep(before, missed, act ?? origin) : undefined;
+      const keptId =
+        missed.length > 0
+          ? this.kept.keep(before, missed, act ?? origin, changes.title ?? before.title)
+          : undefined;
       const note = this.#write(id, changes, touch);
       if (act) this.kept.noteWritten(id, changes, act);
       if (note && origin === 'typing') this.kept.dropMoved(note);
@@ -117,17 +120,15 @@ export class Notes {
 
   /**
    * Puts what a write has replaced back in its place, and what had replaced it in the place of that. A title that the user
-   * has given in place of `writtenTitle` stays.
+   * has given since stays.
    */
-  takeBackTexts(keptId: number, writtenTitle?: string): NoteAnswer {
+  takeBackTexts(keptId: number): NoteAnswer {
     return this.#store.operation('Error taking back texts', () => {
       const kept = this.kept.find(keptId);
       if (!kept) return { success: false, error: 'Note not found' };
-      const { note, isBack } = kept;
-      const isRenamed = writtenTitle !== undefined && note.title !== writtenTitle;
-      const names = isRenamed ? kept.names.filter((name) => name !== 'title') : kept.names;
+      const { note, names, isBack } = kept;
       if (isBack || names.length === 0) return { success: true, note };
-      return { success: true, note: this.#write(note.id, this.kept.exchange({ ...kept, names }), true) };
+      return { success: true, note: this.#write(note.id, this.kept.exchange(kept), true) };
     });
   }
 

@@ -57,7 +57,7 @@ export class OverruledTexts {
       !isNamedSo && next.title !== version.title && !isAppOwnedTitle(version, placeholderTitles(translate));
     const names = texts.filter((text) => (text === 'title' ? isTitleMissed : missed.includes(text)));
     if (names.length === 0) return;
-    const copyId = database.notes.kept.keep(version, names, ACT);
+    const copyId = database.notes.kept.keep(version, names, ACT, next.title);
     if (names.includes('transcript')) replaceSpeakers(database, copyId, loser, effects);
     this.#markUnsent(copyId);
     if (!effects.notes.has(copyId)) effects.notes.set(copyId, 'absent');

@@ -123,7 +123,7 @@ it('takes back what it has replaced, but for what the user has changed since', a
     return result?.undo ? undoToolUse(result.undo, needs) : null;
   };
   expect(await undo('update_note', { id: 1, title: 'Other', content: 'Short' })).toBe(true);
-  expect(sent('takeBackNoteTexts')).toEqual([[7, 'Other']]);
+  expect(sent('takeBackNoteTexts')).toEqual([[7]]);
   expect(sent('updateNote')).toHaveLength(1);
   await undo('update_note', { id: 1, title: 'Plain', content: 'Short' });
   expect(sent('updateNote').at(-1)).toEqual([1, { title: 'Plain' }]);

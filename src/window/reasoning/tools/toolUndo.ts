@@ -28,8 +28,7 @@ export async function undoToolUse(undo: ToolUndo, needs: ToolUndoNeeds): Promise
     return true;
   }
   const { noteId, keptId, before, after } = undo;
-  const writtenTitle = after.title ?? before.title;
-  const isBack = !keptId || (await needs.bridge.takeBackNoteTexts(keptId, writtenTitle)).success;
+  const isBack = !keptId || (await needs.bridge.takeBackNoteTexts(keptId)).success;
   const note = await needs.bridge.getNote(noteId);
   if (!note || note.deleted_at) return false;
   const changes: Placed = {
