@@ -1,5 +1,5 @@
 import { userEvent } from '@testing-library/user-event';
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { followSecondClicks } from './secondClicks.ts';
 
 let stop: () => void;
@@ -41,9 +41,26 @@ test('a button that has come under the pointer is not pressed by the second clic
 });
 
 test('what the first click has opened stays open, and a word can still be marked', async () => {
-  const menu = element('button', 'Label');
-  menu.setAttribute('aria-expanded', 'true');
-  await userEvent.dblClick(menu);
+  const label = element('button', 'Label');
+  const folder = element('div', 'Folder');
+  folder.setAttribute('role', 'treeitem');
+  for (const opened of [label, folder]) {
+    opened.setAttribute('aria-expanded', 'true');
+    await userEvent.dblClick(opened);
+  }
   await userEvent.dblClick(element('p', 'Word'));
-  expect(clicks).toEqual(['Label', 'Word', 'Word']);
+  expect(clicks).toEqual(['Label', 'Folder', 'Word', 'Word']);
+});
+
+test('a menu that opens at the press, and closes at one beside it, hears of one press', async () => {
+  const pressed = vi.fn();
+  document.addEventListener('pointerdown', pressed);
+  const more = element('button', 'More');
+  const once = '[MouseLeft]';
+  await userEvent.pointer([
+    { target: more, keys: once },
+    { target: document.body, keys: once },
+  ]);
+  expect(pressed).toHaveBeenCalledTimes(1);
+  document.removeEventListener('pointerdown', pressed);
 });
