@@ -143,6 +143,22 @@ it.each([
   expect(await say()).toEqual({ text: 'Spoken.' });
 });
 
+it.each([
+  ['New paragraph, we wrote to her.', 'We wrote to her.', '\n\nWe wrote to her.'],
+  ['We wrote to her. New line.', 'We wrote to her.', 'We wrote to her.\n'],
+  [
+    'Neuer Absatz. Punkt eins. Neue Zeile. Punkt zwei.',
+    'Punkt eins.\nPunkt zwei.',
+    '\n\nPunkt eins.\nPunkt zwei.',
+  ],
+  ['New paragraph.', '', '\n\n'],
+  ['New line dancing starts today.', 'New line dancing starts today.', 'New line dancing starts today.'],
+])('keeps the breaks that were spoken around a text: %s', async (spoken, cleaned, text) => {
+  const { say, model } = dictation('dictation', CLEANUP);
+  model.reply = () => ({ text: cleaned });
+  expect(await say(spoken)).toEqual({ text });
+});
+
 describe('a translation', () => {
   it("needs no other model than its own server, and never listens for the assistant's name", async () => {
     const { say, spoken } = dictation(

@@ -1,5 +1,5 @@
 import type { Logger } from '../../../shared/logger.ts';
-import { fieldsOf, hasTextContent } from '../../../shared/looseJson.ts';
+import { fieldsOf } from '../../../shared/looseJson.ts';
 import { messageOf } from '../../../shared/messageOf.ts';
 import { failureTextOf } from '../../../shared/reasoning/replyErrors.ts';
 import type { ReasoningService } from '../../reasoning/reasoningService.ts';
@@ -21,6 +21,7 @@ import {
   type SpokenText,
 } from './reasoningRoute.ts';
 import { runTranslationChain } from './runTranslationChain.ts';
+import { loneBreak, withSpokenBreaks } from './spokenBreaks.ts';
 import { UnansweredModel } from './unansweredModel.ts';
 
 const REASONING_CACHE_TTL = 30_000;
@@ -113,7 +114,7 @@ export class ReasoningStep implements ReasoningPart {
     this.#tellMissingAssistant(route, dictation);
     try {
       const refined = await this.#follow(route, text, dictation);
-      return hasTextContent(refined) ? refined : text;
+      return refined || text;
     } catch (error) {
       if (fieldsOf(error).selectionEditFatal) throw error;
       if (!dictation.isCancelled) this.#tellFailure(route, error, dictation);
@@ -142,7 +143,8 @@ export class ReasoningStep implements ReasoningPart {
       return checkedTranslation(input, await answer, settings);
     };
     if (route.kind === 'skip') return text;
-    if (route.kind === 'cleanup') return cleanUp(text, route);
+    if (route.kind === 'cleanup')
+      return loneBreak(text) ?? withSpokenBreaks(text, await cleanUp(text, route));
     if (route.kind === 'agent') {
       const onScreenshotSkipped = () => state.callbacks.onError?.(screenContextSkipped, dictation);
       return processAgentCommand(text, route, { dictation, getSettings, ask, onScreenshotSkipped });

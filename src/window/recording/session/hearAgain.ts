@@ -39,7 +39,7 @@ export async function hearAgain(
   const dictation = new Dictation({ translationRequested, isHeardAgain: true }, outside);
   const recording = await openKeptRecording(sound, item, () => engine.listenAlong(dictation));
   const heard = await engine.transcribe(recording, dictation);
-  if (!heard.text.trim()) throw codedError(NOTHING_HEARD.message, NOTHING_HEARD);
+  if (heard.text === '') throw codedError(NOTHING_HEARD.message, NOTHING_HEARD);
   const text = textRules.expandSnippets(heard.text, getSettings().snippets);
   return { ...heard, ...dictation.takePendingResultExtras(), text, isUntranslated };
 }

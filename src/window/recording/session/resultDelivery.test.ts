@@ -135,7 +135,7 @@ it('keeps texts that come while the screen is locked on a card for whoever unloc
 
 it('says that nothing was heard, and keeps nothing', async () => {
   const { deliver, events, toasts } = openDelivery();
-  expect(await deliver({ text: ' \n' })).toBeNull();
+  expect(await deliver({ text: '' })).toBeNull();
   expect(events).toEqual(['preview hidden']);
   expect(toasts).toMatchObject([{ title: 'We didn’t catch that', presentation: 'dictation-error' }]);
 });

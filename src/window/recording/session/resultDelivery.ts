@@ -62,7 +62,7 @@ export class ResultDelivery {
   deliver(heard: DictationTranscriptionResult, dictation: Dictation): string | null {
     const { getSettings, getOptions, notices, preview } = this.#needs;
     getOptions().dismissDictationError?.();
-    if (!heard.text.trim()) {
+    if (heard.text === '') {
       preview.hide(dictation);
       notices.showNoAudio(dictation);
       return null;

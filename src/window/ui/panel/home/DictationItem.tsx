@@ -60,7 +60,8 @@ function SpokenText({ item, actions, id }: Dictation & { id: string }) {
         dir="auto"
         className={classNames('wrap-anywhere font-display text-base', !showsRaw && 'line-clamp-2')}
       >
-        <q>{text}</q>
+        {/* A break that was dictated shows nothing */}
+        <q>{text.trim() || raw}</q>
       </p>
       <div className="relative mt-1 flex items-center justify-between gap-3 kit-note">
         <p className="truncate">
