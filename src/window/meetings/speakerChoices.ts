@@ -80,7 +80,7 @@ export function findSpeakerChoices(
   participants: readonly CalendarAttendee[],
   profiles: readonly SpeakerChoiceProfile[],
 ) {
-  const typed = query.toLowerCase();
+  const typed = query.trim().toLowerCase();
   const contains = (...texts: Array<string | null>) =>
     texts.some((text) => text?.toLowerCase().includes(typed));
   const attendees = participants.filter(({ displayName, email }) => contains(displayName, email));
@@ -89,16 +89,19 @@ export function findSpeakerChoices(
       contains(profile.display_name, profile.email) &&
       !attendees.some((attendee) => isSamePerson(profile, attendee)),
   );
-  const isTyped = (text: string | null) => text?.toLowerCase() === typed.trim();
+  const isTyped = (text: string | null) => text?.toLowerCase() === typed;
   const attendee = attendees.find(({ displayName, email }) => isTyped(displayName) || isTyped(email));
   const profile = known.find(({ display_name, email }) => isTyped(display_name) || isTyped(email));
-  const named = attendee ? personFromAttendee(attendee, profiles) : profile && personFromProfile(profile);
+  const inFull = attendee ? personFromAttendee(attendee, profiles) : profile && personFromProfile(profile);
+  const [namesake, ...namesakes] = attendees.filter(({ displayName, email }) =>
+    (displayName || displayNameFromEmail(email ?? '')).split(/[\s,]+/).some(isTyped),
+  );
   return {
     attendees: attendees.slice(0, SHOWN_OF_A_KIND),
     known: known.slice(0, SHOWN_OF_A_KIND),
-    /** Whom the query names in full. */
-    named: named ?? null,
+    /** Whom the query names in full, or by a name that one alone of the invited has. */
+    named: inFull ?? (namesake && namesakes.length === 0 ? personFromAttendee(namesake, profiles) : null),
     /** Somebody who is in neither list. */
-    newcomer: (!named && query.trim()) || null,
+    newcomer: (!inFull && query.trim()) || null,
   };
 }

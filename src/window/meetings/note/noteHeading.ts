@@ -12,11 +12,11 @@ interface Face {
 
 /** The best that is known of when a note happened. An event of a whole day has no time of its own. */
 export function whenItHappened(eventStart: string | null, firstWordAt: number | null, createdAt: string) {
+  // Before the event's start: the event may have moved since. A teammate's transcript may hold any number
+  const spoken = new Date(firstWordAt ?? Number.NaN);
+  if (!Number.isNaN(spoken.getTime())) return { date: spoken, hasTime: true };
   const event = eventStart ? parseEventDate(eventStart) : null;
   if (event && !/^\d{4}-\d\d-\d\d$/.test(eventStart ?? '')) return { date: event, hasTime: true };
-  const spoken = new Date(firstWordAt ?? Number.NaN);
-  // A teammate's transcript may hold any number
-  if (!Number.isNaN(spoken.getTime())) return { date: spoken, hasTime: true };
   return { date: event ?? parseDbTimestamp(createdAt), hasTime: !event };
 }
 

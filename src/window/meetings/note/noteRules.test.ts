@@ -4,6 +4,7 @@ import type { SpeakerCorrection } from '../../../shared/bridge/speakerRecords.ts
 import { i18n } from '../../settings/index.ts';
 import { requestNoteMoment, takeNoteMoment } from '../noteMoment.ts';
 import { findSpeakerChoices, personFromAttendee } from '../speakerChoices.ts';
+import { whenItHappened } from './noteHeading.ts';
 import { correctionToastTitle, mergeSpeakerCorrections, undoResultToast } from './speakerCorrections.ts';
 import { useSummaryLoaderPhase } from './summaryLoader.ts';
 
@@ -69,6 +70,27 @@ test('the picker shows five of a kind, and offers to create only somebody whom i
 });
 
 test.each([
+  ['angus', 'Angus Wood'],
+  ['WOOD ', 'Angus Wood'],
+  ['Clara', undefined],
+  ['Clara Bell', 'Clara Bell'],
+  ['Ann', undefined],
+  ['Robert', 'Robert'],
+])('"%s" and Enter names %s', (query, name) => {
+  const invited = ['Clara Bell', 'Clara Stone', 'Robert Fenn', null].map((displayName) => ({
+    displayName,
+    email: displayName ? `${displayName}@x.test` : 'angus.wood@x.test',
+    responseStatus: null,
+    self: false,
+  }));
+  const profiles = [{ id: 1, display_name: 'Robert', email: null }];
+  const { named, newcomer } = findSpeakerChoices(query, invited, profiles);
+  expect(named?.name).toBe(name);
+  // Somebody else of that name can still be made
+  expect(newcomer).toBe(query.trim() === name ? null : query.trim());
+});
+
+test.each([
   [250, { waiting: 260 }],
   [350, { waiting: 300, visible: 500, leaving: 180 }],
 ])('with the first words after %i ms, the loader goes through %j', (textAt, expected) => {
@@ -83,6 +105,15 @@ test.each([
     act(() => vi.advanceTimersByTime(10));
   }
   expect(lasted).toEqual(expected);
+});
+
+test.each([
+  ['of its words, also once its event has been moved', '2026-03-03T11:00:00Z', 9, '2026-03-03T09:00:00.000Z'],
+  ['of its event before a word was said', '2026-03-03T11:00:00Z', null, '2026-03-03T11:00:00.000Z'],
+  ['of its note without either', null, null, '2026-03-03T08:00:00.000Z'],
+])('a meeting bears the time %s', (_case, event, spokenAt, time) => {
+  const spoken = spokenAt && Date.UTC(2026, 2, 3, spokenAt);
+  expect(whenItHappened(event, spoken, '2026-03-03 08:00:00').date?.toISOString()).toBe(time);
 });
 
 test('a requested moment is taken once, by its own note, and within a minute', () => {
