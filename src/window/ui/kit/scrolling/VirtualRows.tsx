@@ -1,5 +1,6 @@
-import { defaultRangeExtractor, useVirtualizer } from '@tanstack/react-virtual';
+import { useVirtualizer } from '@tanstack/react-virtual';
 import { type ComponentProps, type ReactNode, useCallback, useLayoutEffect, useState } from 'react';
+import { shownRows } from './shownRows.ts';
 
 interface VirtualRowsProps<Row> extends Omit<ComponentProps<'div'>, 'children'> {
   rows: readonly Row[];
@@ -37,10 +38,8 @@ export function VirtualRows<Row extends { key: string }>({
     getScrollElement: () => scroller,
     getItemKey: useCallback((index: number) => rows[index]?.key ?? index, [rows]),
     estimateSize: (index) => heightOf(rows[index] as Row),
-    rangeExtractor(range) {
-      const kept = keep ? rows.flatMap((row, index) => (keep(row) ? index : [])) : [];
-      return [...new Set([...defaultRangeExtractor(range), ...kept])].sort((one, other) => one - other);
-    },
+    rangeExtractor: (range) =>
+      shownRows(list, range, keep && rows.flatMap((row, index) => (keep(row) ? index : []))),
     overscan: measured ? 6 : 12,
     scrollMargin,
   });

@@ -11,6 +11,7 @@ import type { TranscriptSearch } from '../../../meetings/note/useNoteFind.ts';
 import type { ScrollRequest } from '../../../meetings/note/useNoteTabs.ts';
 import { isTurnSelected } from '../../../meetings/note/useTurnSelection.ts';
 import { followRowKeys } from '../../kit/keys/rowKeys.ts';
+import { shownRows } from '../../kit/scrolling/shownRows.ts';
 import { ChapterHeaderRow, type ListTraits, TranscriptTurnRow } from './TranscriptTurnRow.tsx';
 import { useListScrolling } from './useListScrolling.ts';
 import './transcript.css';
@@ -81,6 +82,7 @@ export function VirtualTranscriptList(list: TranscriptListProps) {
     getScrollElement: () => scroller.ref.current,
     getItemKey: useCallback((item: number) => rows[item - 1]?.key ?? 'header', [rows]),
     estimateSize: (item) => ESTIMATED_PX[rows[item - 1]?.kind ?? 'header'],
+    rangeExtractor: (range) => shownRows(scroller.ref.current, range),
     initialRect: { width: 720, height: 800 },
     overscan: 8,
   });
