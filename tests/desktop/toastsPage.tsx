@@ -38,6 +38,7 @@ function Page() {
         buttonRef={{ current: null }}
         align="right"
         isRecording={false}
+        isMeetingRecorded={false}
         isHovered={false}
         setWindowInteractivity={ignore}
         onToggleListening={ignore}

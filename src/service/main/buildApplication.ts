@@ -133,7 +133,11 @@ export function buildApplication(given: Ground, scope: Scope) {
   const calendar = own(createCalendar({ ...ground, calendars, crypto: ground.secrets }));
   const { reminders } = calendar;
   const meetings: Meetings = own(
-    createMeetings({ ...forNotes, reminders, speech, cloud, speakers, notes, log }),
+    createMeetings({
+      ...forNotes,
+      ...{ reminders, speech, cloud, speakers, notes, log },
+      recordedChanged: tray.setMeetingRecorded,
+    }),
   );
   ground.routes.add(MEDIA_PATH, meetings.postMeeting.serveMedia);
   const stored = { ...notes, trash: storage.trash.trash, dictations: storage.archive };

@@ -101,6 +101,15 @@ it('offers everything that the application does, and each entry does it', async 
   expect(asked).toEqual(['start', 'assistant', 'meeting', 'quit']);
 });
 
+it('leads back to a meeting that is being recorded', async () => {
+  const manager = await start();
+  const meeting = () => tray.labels[2];
+  manager.setMeetingRecorded(true);
+  expect(meeting()).toBe('Return to recording');
+  manager.setMeetingRecorded(false);
+  expect(meeting()).toBe('Start meeting recording');
+});
+
 it.each([
   ['preparing', 'Start listening', 'start'],
   ['recording', 'Stop listening', 'stop'],

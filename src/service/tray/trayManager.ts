@@ -43,6 +43,7 @@ export class TrayManager {
   readonly #needs: TrayManagerNeeds;
   #tray: Tray | null = null;
   #shownTexts = '';
+  #isMeetingRecorded = false;
 
   constructor(needs: TrayManagerNeeds) {
     this.#needs = needs;
@@ -73,6 +74,11 @@ export class TrayManager {
     if (platform !== 'darwin') this.#tray?.on('click', () => void this.#clicked());
     this.updateTrayMenu();
   }
+
+  readonly setMeetingRecorded = (isRecorded: boolean): void => {
+    this.#isMeetingRecorded = isRecorded;
+    this.updateTrayMenu();
+  };
 
   /** The desktop may show the menu at any moment, so it is renewed as soon as one of its texts changes. */
   updateTrayMenu(): void {
@@ -105,7 +111,10 @@ export class TrayManager {
         ? entry('app.commandMenu.stopListening', () => presses.sendStopDictation())
         : entry('app.commandMenu.startListening', () => presses.sendStartDictation()),
       entry('app.commandMenu.askAssistant', () => presses.sendOpenAssistantPanel()),
-      entry('app.commandMenu.startMeetingRecording', () => void presses.startManualMeeting()),
+      entry(
+        this.#isMeetingRecorded ? 'notes.meetingPill.returnToNote' : 'app.commandMenu.startMeetingRecording',
+        () => void presses.startManualMeeting(),
+      ),
       { separator: true },
       entry(showsPill ? 'tray.toggleDictation.hide' : 'tray.toggleDictation.show', () => this.#togglePill()),
       entry(

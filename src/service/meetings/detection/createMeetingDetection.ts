@@ -15,7 +15,7 @@ import { type MicrophoneSourceNeeds, microphoneSourceOf } from './microphone/mic
 import { createProcessList, printedBy } from './processList.ts';
 
 export interface DetectionNeeds
-  extends Pick<MeetingDetectionNeeds, 'database' | 'translate' | 'logger'>,
+  extends Pick<MeetingDetectionNeeds, 'database' | 'translate' | 'logger' | 'recordedChanged'>,
     Pick<MicrophoneSourceNeeds, 'platform' | 'watchHelperProcess'>,
     Pick<ProcessDetectorNeeds, 'followApplications'> {
   hub: Hub;

@@ -70,6 +70,7 @@ function openDesktop() {
       },
     },
     push: hub.push,
+    recordedChanged: () => undefined,
     ...{ window, processes, audio, logger },
   });
   engine.start();

@@ -49,6 +49,7 @@ export interface MeetingDetectionNeeds
   openExternalUrl(url: string): Promise<unknown>;
   notices: Pick<DesktopNotices, 'tell'>;
   push: Push;
+  recordedChanged(isRecorded: boolean): void;
 }
 
 /** Notices meetings and asks whether to record them; and, while one is recorded, notices its end. */
@@ -204,8 +205,10 @@ export class MeetingDetectionEngine implements RecordingWatcher {
   }
 
   setUserRecording(isRecording: boolean): void {
-    if (isRecording !== this.isMeetingRecorded)
+    if (isRecording !== this.isMeetingRecorded) {
       this.#needs.push.broadcastToWindows('onMeetingRecordedChanged', isRecording);
+      this.#needs.recordedChanged(isRecording);
+    }
     this.setOwnUse('meeting', isRecording);
   }
 

@@ -118,6 +118,7 @@ export function App() {
               buttonRef={pill}
               align={side}
               isRecording={isRecording}
+              isMeetingRecorded={pillWindow.isMeetingRecorded}
               isHovered={hovered}
               setWindowInteractivity={setWindowInteractivity}
               onToggleListening={toggleListening}

@@ -8,6 +8,7 @@ interface PillCommandMenuProps {
   buttonRef: RefObject<Element | null>;
   align: PillAlignment;
   isRecording: boolean;
+  isMeetingRecorded: boolean;
   isHovered: boolean;
   setWindowInteractivity(capture: boolean): void;
   onToggleListening(): void;
@@ -18,7 +19,7 @@ interface PillCommandMenuProps {
 }
 
 export function PillCommandMenu(props: PillCommandMenuProps) {
-  const { buttonRef, isRecording, onClose } = props;
+  const { buttonRef, isRecording, isMeetingRecorded, onClose } = props;
   const { t } = useTranslation();
   const menu = useRef<HTMLDivElement>(null);
 
@@ -35,13 +36,16 @@ export function PillCommandMenu(props: PillCommandMenuProps) {
     };
   }, [buttonRef, onClose]);
 
+  const meeting = isMeetingRecorded
+    ? 'notes.meetingPill.returnToNote'
+    : 'app.commandMenu.startMeetingRecording';
   const entries = [
     {
       text: isRecording ? 'app.commandMenu.stopListening' : 'app.commandMenu.startListening',
       act: props.onToggleListening,
     },
     ...(isRecording ? [] : [{ text: 'app.commandMenu.askAssistant', act: props.onAskAssistant }]),
-    ...(isRecording ? [] : [{ text: 'app.commandMenu.startMeetingRecording', act: props.onStartMeeting }]),
+    ...(isRecording ? [] : [{ text: meeting, act: props.onStartMeeting }]),
     { text: 'app.commandMenu.hideForNow', act: props.onHide },
   ];
   return (
