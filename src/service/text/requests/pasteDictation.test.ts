@@ -18,7 +18,8 @@ it.each([
 
 it.each([
   ['Thanks.', ' Thanks. '],
-  ['Thanks.\n\nSee you.', 'Thanks.\n\nSee you. '],
+  ['Thanks.\n\nSee you.', ' Thanks.\n\nSee you. '],
+  ['1. Milk\n2. Eggs', '1. Milk\n2. Eggs '],
   ['回', '回'],
 ])('writes %j behind a word as %j', (text, expected) => {
   expect(applySmartSpacing(text, '3')).toBe(expected);

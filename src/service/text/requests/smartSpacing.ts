@@ -3,11 +3,12 @@ const UNSPACED =
   /[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}\u3000-\u303f\uff00-\uff65\ufe10-\ufe1f\ufe30-\ufe4f]$/u;
 const ENDS_WORD = /[\p{L}\p{M}\p{N}.,;:!?…)\]”»]$/u;
 const BEGINS_WORD = /^(?![\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}])[\p{L}\p{N}]/u;
+/** A note puts it beneath the line of that word. */
+const BEGINS_LIST = /^\d+\.\s.*\n/;
 
 /** Ends a dictation with a space, so that the next one can follow it, and parts it from a word that it follows. */
 export function applySmartSpacing(text: string, letterBefore = ''): string {
   const followsWord = BEGINS_WORD.test(text) && ENDS_WORD.test(letterBefore) && !UNSPACED.test(letterBefore);
-  // With a space before the first of several lines, a note would take them for code
-  const start = followsWord && !text.includes('\n') ? ' ' : '';
+  const start = followsWord && !BEGINS_LIST.test(text) ? ' ' : '';
   return start + (text === '' || /\s$/.test(text) || UNSPACED.test(text) ? text : `${text} `);
 }

@@ -129,6 +129,7 @@ test.each([
   ['', '## Plan\n- [ ] pack', '## Plan\n\n- [ ] pack'],
   ['Hello', ' dear ', 'Hello dear'],
   ['', '**two** and _three_\n\n* a\n* b\n    * c', '**two** and *three*\n\n- a\n- b\n  - c'],
+  ['Need', ' tents.\nAnd mats:\n- a\n- b ', 'Need tents.\nAnd mats:\n\n- a\n- b'],
   ['Need:', '- a\n- b', 'Need:\n\n- a\n- b'],
   ['- one', '- a\n- b', '- one\n- a\n- b'],
   ['Say', '# Head\n\nrest', 'Say\n\n# Head\n\nrest'],
