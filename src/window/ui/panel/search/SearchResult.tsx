@@ -69,7 +69,7 @@ export const SearchResult = memo(({ row }: { row: SearchRow }) => {
           {title || t('notes.list.untitled')}
         </bdi>
         {/* Each in the direction of its own language, which the end is cut off in */}
-        <span className="flex max-w-full text-muted-foreground text-xs">
+        <span className="flex w-full text-muted-foreground text-xs">
           {place && <bdi className="max-w-1/2 flex-none truncate">{place}</bdi>}
           {place && details && <span className="flex-none whitespace-pre"> · </span>}
           {details && <bdi className="truncate">{details}</bdi>}
