@@ -146,6 +146,16 @@ test.each([
 );
 
 test.each([
+  ['one', '- one\n- a\n  - b\n- two'],
+  ['o', '- o\n- a\n  - b\n- ne\n- two'],
+])('a list that is pasted into one behind %j leaves no item empty', (before, after) => {
+  const editor = open('- one\n- two');
+  editor.commands.setTextSelection(3 + before.length);
+  editor.view.pasteText('- a\n  - b');
+  expect(saved(editor)).toBe(after);
+});
+
+test.each([
   ['a cell', '<table><tr><td>4200</td></tr></table>', '4200'],
   ['a row', '<table><tr><td>Oak</td><td>4200</td></tr></table>', 'Oak\t4200'],
   ['a column', '<table><tr><td>Oak</td></tr><tr><td>Ash</td></tr></table>', 'Oak\n\nAsh'],

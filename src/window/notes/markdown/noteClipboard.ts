@@ -44,9 +44,12 @@ function besideLine(slice: Slice, { $from, $to }: Selection): Slice {
     return hasTail ? new Slice(content.append(tail), openStart, end) : slice;
   if (!isItem(first.firstChild) || !isItem($from.node(-1)))
     return new Slice(empty.append(content).append(tail), 1, end);
-  const item = Fragment.from(first.child(0).copy(empty));
+  const item = Fragment.from(first.child(0).type.create(null, empty));
   const list = first.copy(item.append(first.content));
-  return new Slice(content.replaceChild(0, list).append(tail), 3, end);
+  if (first !== last) return new Slice(content.replaceChild(0, list).append(tail), 3, end);
+  // What stands behind the caret goes on in an item, too, be it only those beneath this one
+  const items = isAtEnd ? list : list.copy(list.content.append(item));
+  return new Slice(Fragment.from(items), 3, isAtEnd ? openEnd : 3);
 }
 
 /** Words that go into a line leave the list behind that they stood in. */
