@@ -1,6 +1,7 @@
 import { useTranslation } from 'react-i18next';
 import type { ActionItem, NoteItem } from '../../../shared/bridge/noteRecords.ts';
 import type { IpcResult } from '../../../shared/ipcResult.ts';
+import { hasTranscript } from '../../../shared/notes/noteWhen.ts';
 import { DETAILED_NOTES_KEY } from '../../../shared/storage/builtinActions.ts';
 import { bridge } from '../../bridge/index.ts';
 import {
@@ -86,7 +87,12 @@ function LoadedNote({ note, commands, onManageActions }: OpenNotePaneProps & { n
       onDiscardStoppedAction={() => noteActions.discardStoppedAction(note.id)}
       onGenerateSummary={() => run(summaryAction)}
       actionPicker={
-        <NoteActionPicker onRunAction={run} onManageActions={onManageActions} disabled={!canRun} />
+        <NoteActionPicker
+          onRunAction={run}
+          onManageActions={onManageActions}
+          disabled={!canRun}
+          ownOnly={!summary && hasTranscript(note)}
+        />
       }
     />
   );

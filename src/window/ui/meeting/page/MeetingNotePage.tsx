@@ -85,9 +85,6 @@ function NotesTab({ page, editorRef }: { page: MeetingNote; editorRef: RefObject
   );
 }
 
-/** Its summary is the next thing to write, and other texts wait for that. */
-const lacksSummary = ({ showsStored, contents }: MeetingNote): boolean => showsStored && !contents.hasSummary;
-
 /** The next step that the page offers, above the field for questions. */
 function Callout({ page }: { page: MeetingNote }) {
   const { t } = useTranslation();
@@ -105,7 +102,7 @@ function Callout({ page }: { page: MeetingNote }) {
       />
     );
   }
-  if (tabs.active === 'summary' || !lacksSummary(page)) return null;
+  if (tabs.active === 'summary' || !page.showsStored || page.contents.hasSummary) return null;
   return (
     <Button size="sm" className="self-center rounded-full px-3.5" onClick={page.onGenerateSummary}>
       <SparklesIcon size={13} />
@@ -219,7 +216,7 @@ export function MeetingNotePage(props: NotePageProps) {
         hasTranscript={transcript.segments.length > 0}
         isRecording={page.isRecording}
         suggestions={marks.insights?.questions.slice(0, SUGGESTED_QUESTIONS)}
-        actionPicker={lacksSummary(page) ? null : page.actionPicker}
+        actionPicker={page.actionPicker}
         callout={<Callout page={page} />}
         player={
           (page.showsStored || (page.pass.hasAudio && !page.isLive)) && (
