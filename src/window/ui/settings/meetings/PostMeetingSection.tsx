@@ -6,11 +6,9 @@ import type { JobLane } from '../../../settings/jobs/jobLanes.ts';
 import { jobLabel } from '../../../settings/jobs/jobs.ts';
 import {
   engineLogoId,
-  isEngineDownloadable,
   postMeetingFallbackText,
   resolvePostMeetingEngineChoice,
 } from '../../../settings/jobs/postMeetingEngines.ts';
-import { runningPercent } from '../../../settings/models/useQwenAsrDownloads.ts';
 import { CardBlock, CardRow } from '../../kit/cards/index.ts';
 import { ProviderLogo } from '../../kit/providers/ProviderLogo.tsx';
 import { EnginesPending, type PostMeetingEngines } from '../pickers/localModelRows.tsx';
@@ -58,17 +56,11 @@ export function PostMeetingSection({
   onOpenPicker(): void;
 }) {
   const { t } = useTranslation();
-  const { postMeetingEngineId, setPostMeetingEngineId } = useSettingsStore();
+  const { postMeetingEngineId } = useSettingsStore();
   const { engines, downloads } = list;
   const choice = resolvePostMeetingEngineChoice(engines, postMeetingEngineId);
   const cards = buildPostMeetingChoices(engines ?? [], downloads, t);
   const fallback = postMeetingFallbackText(choice, t);
-
-  function choose(engine: ReprocessEngine): void {
-    if (isEngineDownloadable(engine) && runningPercent(downloads, engine.model) === null)
-      void list.startDownload(engine.model);
-    setPostMeetingEngineId(engine.id);
-  }
 
   return (
     <SettingsCardSection id="post-meeting" label={t('settingsView.meetings.clean.title')}>
@@ -88,7 +80,7 @@ export function PostMeetingSection({
               label={t('settingsView.meetings.clean.row')}
               cards={cards}
               value={choice.chosenId}
-              onChange={choose}
+              onChange={list.choose}
             />
           ) : (
             <EnginesPending loadFailed={list.loadFailed} />

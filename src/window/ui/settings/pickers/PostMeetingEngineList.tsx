@@ -12,7 +12,6 @@ import {
 } from '../../../settings/jobs/postMeetingEngines.ts';
 import { sizeOrFallback } from '../../../settings/models/modelSizes.ts';
 import { usePostMeetingEngines } from '../../../settings/models/usePostMeetingEngines.ts';
-import { runningPercent } from '../../../settings/models/useQwenAsrDownloads.ts';
 import { TextLink } from '../../kit/texts/index.ts';
 import { SettingsButton } from '../shared/index.ts';
 import {
@@ -32,27 +31,19 @@ import {
 
 export function PostMeetingEngineList({ onClose, onOpenLibrary }: PickerExits) {
   const { t } = useTranslation();
-  const { postMeetingEngineId, setPostMeetingEngineId } = useSettingsStore();
+  const { postMeetingEngineId } = useSettingsStore();
   const list = usePostMeetingEngines();
   const currentId = postMeetingEngineId || DEFAULT_POST_MEETING_ENGINE_ID;
   const [selectedId, select] = useState(currentId);
   const { engines } = list;
 
-  /** An engine is stored before its download has ended: meetings use the default one until then. */
   function actionFor(engine: ReprocessEngine | undefined): PickerAction {
     if (!engine) return pickModelAction(t);
     if (engine.id === currentId) return doneAction(t);
-    const use = () => setPostMeetingEngineId(engine.id);
+    const use = () => list.choose(engine);
     if (engine.downloaded)
       return { label: t('settingsView.picker.use', { model: engineLabel(engine.id, engines) }), apply: use };
-    const downloadAndUse = () => {
-      if (runningPercent(list.downloads, engine.model) === null) void list.startDownload(engine.model);
-      use();
-    };
-    return {
-      label: t('settingsView.picker.downloadAndUse'),
-      apply: isEngineDownloadable(engine) && downloadAndUse,
-    };
+    return { label: t('settingsView.picker.downloadAndUse'), apply: isEngineDownloadable(engine) && use };
   }
 
   if (!engines) {
