@@ -131,6 +131,8 @@ test.each([
   ['', '**two** and _three_\n\n* a\n* b\n    * c', '**two** and *three*\n\n- a\n- b\n  - c'],
   ['Need', ' tents.\nAnd mats:\n- a\n- b ', 'Need tents.\nAnd mats:\n\n- a\n- b'],
   ['Need:', '- a\n- b', 'Need:\n\n- a\n- b'],
+  ['One.', '\n\nTwo. ', 'One.\n\nTwo.'],
+  ['', '\n\nOne.\n', 'One.'],
   ['- one', '- a\n- b', '- one\n- a\n- b'],
   ['Say', '# Head\n\nrest', 'Say\n\n# Head\n\nrest'],
   ['', 'Outside:\n- 5 degrees', 'Outside:\n\\- 5 degrees'],
@@ -144,6 +146,15 @@ test.each([
     expect(saved(editor)).toBe(after);
   },
 );
+
+test.each([
+  ['Two.\n\n', 'Three.'],
+  ['Two.', '\n\n', 'Three.'],
+])('a new paragraph that was dictated parts what follows: %j', (...dictations) => {
+  const editor = open('One:');
+  for (const text of dictations) editor.view.pasteText(text);
+  expect(saved(editor)).toBe('One:Two.\n\nThree.');
+});
 
 test.each([
   ['one', '- one\n- a\n  - b\n- two'],

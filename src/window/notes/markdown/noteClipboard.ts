@@ -1,7 +1,7 @@
 // What goes into a note by paste, drop or dictation, and what is copied out of it.
 import { Extension } from '@tiptap/core';
 import { DOMSerializer, Fragment, type Node, type Schema, Slice } from '@tiptap/pm/model';
-import { Plugin, type Selection, TextSelection } from '@tiptap/pm/state';
+import { type EditorState, Plugin, type Selection, TextSelection } from '@tiptap/pm/state';
 import type { EditorView } from '@tiptap/pm/view';
 import { renderCopiedTable } from './copiedTable.ts';
 import { writeCopiedText } from './copiedText.ts';
@@ -12,8 +12,8 @@ import { readPastedText } from './pastedText.ts';
 const isOwnCopy = (data: DataTransfer | null) =>
   data?.getData('text/html').includes('data-pm-slice') === true;
 
-const readPasted = (text: string, schema: Schema): Slice =>
-  Slice.maxOpen(Fragment.fromJSON(schema, readPastedText(text, schema)));
+const readPasted = (text: string, { schema, selection }: EditorState): Slice =>
+  Slice.maxOpen(Fragment.fromJSON(schema, readPastedText(text, schema, selection.$from.parentOffset > 0)));
 
 /** A single line joins the one at the caret, whatever it was. Code and tables never do. */
 function standsAlone(content: Fragment): boolean {
@@ -92,7 +92,7 @@ function transformPastedHTML(html: string, view: EditorView): string {
   if (html.includes('data-pm-slice')) return html;
   const read = readPastedHtml(html);
   if ('html' in read) return read.html;
-  return view.serializeForClipboard(readPasted(read.text, view.state.schema)).dom.innerHTML;
+  return view.serializeForClipboard(readPasted(read.text, view.state)).dom.innerHTML;
 }
 
 function clipboardSerializer(schema: Schema): DOMSerializer {
@@ -133,7 +133,7 @@ export const NoteClipboard = Extension.create({
           handleDrop,
           transformPastedHTML,
           transformPasted,
-          clipboardTextParser: (text, _place, _plain, view) => readPasted(text, view.state.schema),
+          clipboardTextParser: (text, _place, _plain, view) => readPasted(text, view.state),
           clipboardTextSerializer: writeCopiedText,
         },
       }),

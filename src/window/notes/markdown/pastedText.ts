@@ -131,7 +131,12 @@ function readLines(text: string, schema: Schema): JSONContent[] {
   return lines.flatMap(({ json, start, end }) => json ?? plainParagraphs(text.slice(start, end)));
 }
 
-export function readPastedText(pasted: string, schema: Schema): JSONContent[] {
-  const text = pasted.replace(/\r\n?/g, '\n').replace(/^(?:[ \t]*\n)+|\n\s*$/g, '');
-  return text.includes('\n') ? readLines(text, schema) : plainParagraphs(text);
+/** Breaks around a text were dictated, and part it from that which it follows. A single one behind it comes with any copied line. */
+export function readPastedText(pasted: string, schema: Schema, isBehindText = false): JSONContent[] {
+  const lines = pasted.replace(/\r\n?/g, '\n');
+  const text = lines.replace(/^(?:[ \t]*\n)+|\n\s*$/g, '');
+  const blocks = text.includes('\n') ? readLines(text, schema) : plainParagraphs(text);
+  const before = isBehindText && /^[ \t]*\n/.test(lines) ? plainParagraphs('') : [];
+  const behind = text && /\n[ \t]*\n[ \t]*$/.test(lines) ? plainParagraphs('') : [];
+  return [...before, ...blocks, ...behind];
 }
