@@ -12,10 +12,12 @@ import {
   hasMultipleSpeakers,
   meetingClock,
   type SpeakerRoster,
+  type SpeakerRosterEntry,
   speakersWithTurns,
   turnsSpanSeconds,
 } from '../../../../shared/meetings/view/index.ts';
 import { useUiLocale } from '../../../settings/index.ts';
+import { classNames } from '../../kit/classNames.ts';
 import { Button } from '../../kit/controls/index.ts';
 import { SpeakerName } from './SpeakerName.tsx';
 
@@ -125,6 +127,7 @@ export function SpeakerTimeline(props: SpeakerTimelineProps) {
   if (!hasMultipleSpeakers(roster, turns.length)) return null;
   const speakers = speakersWithTurns(roster);
   const hasUnnamed = speakers.some((entry) => canBeNamed(entry) && !entry.resolvedName);
+  const offersRename = (entry: SpeakerRosterEntry) => !hasUnnamed && !readOnly && canBeNamed(entry);
   return (
     <section
       aria-label={t('notes.transcript.whoSpoke')}
@@ -149,15 +152,25 @@ export function SpeakerTimeline(props: SpeakerTimelineProps) {
               onBlur={() => setHighlighted(null)}
             >
               <SpeakerName entry={entry} readOnly={readOnly} />
-              <span className="text-muted-foreground tabular-nums">{formatPercent(entry.share, locale)}</span>
-              {!hasUnnamed && !readOnly && canBeNamed(entry) && (
+              {/* Both in one place: the next name must not move away from under a press */}
+              <span className="grid text-muted-foreground *:[grid-area:1/1]">
                 <span
-                  aria-hidden="true"
-                  className="hidden text-muted-foreground group-focus-within:inline group-hover:inline"
+                  className={classNames(
+                    'tabular-nums',
+                    offersRename(entry) && 'group-focus-within:opacity-0 group-hover:opacity-0',
+                  )}
                 >
-                  {t('notes.transcript.rename')}
+                  {formatPercent(entry.share, locale)}
                 </span>
-              )}
+                {offersRename(entry) && (
+                  <span
+                    aria-hidden="true"
+                    className="opacity-0 group-focus-within:opacity-100 group-hover:opacity-100"
+                  >
+                    {t('notes.transcript.rename')}
+                  </span>
+                )}
+              </span>
             </li>
           ))}
         </ul>
