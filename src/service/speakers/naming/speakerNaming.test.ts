@@ -53,6 +53,20 @@ describe('naming a voice', () => {
     expect(await bed.ask('getSpeakerProfiles')).toMatchObject([{ display_name: 'Ann Lee', sample_count: 3 }]);
   });
 
+  it.each([
+    ['Annie', 'ann@firm.test'],
+    ['Bob', null],
+  ])('%s, after it was taken for Ann, leaves the address %s', async (corrected, email) => {
+    const here = bed.meeting([ANN]);
+    await name(here, 'Ann', 'ann@firm.test');
+    await name(here, corrected);
+    expect(await bed.ask('getSpeakerProfiles')).toMatchObject([{ display_name: corrected, email }]);
+    await name(here, 'Ann', 'ann@firm.test');
+    expect(await bed.ask('getSpeakerProfiles')).toMatchObject([
+      { display_name: 'Ann', email: 'ann@firm.test' },
+    ]);
+  });
+
   it('as somebody who is saved already makes the two one person, with one name everywhere', async () => {
     const [here, alsoHere] = [bed.meeting([ANN]), bed.meeting([ANN])];
     await name(here, 'Ann');

@@ -5,6 +5,8 @@ import type {
   SpeakerMapping,
   SpeakerRefusal,
 } from '../../../shared/bridge/speakerRecords.ts';
+import { editDistance } from '../../../shared/editDistance.ts';
+import { mailboxOf } from '../../../shared/emailAddress.ts';
 import {
   isRecordingWrite,
   transcriptBusyRefusal,
@@ -29,6 +31,22 @@ import { renamePerson } from './renamePerson.ts';
 
 /** A profile this close to a voice was made from it, not merely matched to it: a new name renames the person. */
 const SAME_VOICE_RENAME = 0.97;
+
+const wordsOf = (text: string) => text.toLowerCase().match(/\p{L}+/gu) ?? [];
+
+/**
+ * Corrects or shortens the person's name. A wholly different one says that somebody else spoke, who must not get the
+ * person's address: later invitations would bring that name in place of the person's own.
+ */
+function isLikeNameOf(name: string, { display_name, email }: SpeakerProfileRow): boolean {
+  const known = wordsOf(`${display_name} ${mailboxOf(email ?? '')}`);
+  return wordsOf(name).some((word) =>
+    known.some((other) => {
+      const [shorter, longer] = word.length < other.length ? [word, other] : [other, word];
+      return longer.startsWith(shorter) || editDistance(word, other) <= longer.length / 3;
+    }),
+  );
+}
 
 export interface SpeakerName {
   noteId: number;
@@ -169,6 +187,8 @@ export class SpeakerNaming {
     const known = target ?? addressee;
     const name = keepPersonName(displayName, known?.display_name);
     const people = [speakers.findSpeakerProfile(name, email, target?.id), addressee];
+    if (target?.email && !profileId && !email && !isLikeNameOf(name, target))
+      speakers.attachEmailToProfile(target.id, null);
     if (voice) {
       // Makes one person of the two, where the address belongs to another profile.
       target = speakers.upsertSpeakerProfile(name, email, toBlob(voice), target?.id);
