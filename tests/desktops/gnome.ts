@@ -18,7 +18,7 @@ const DEVICES = `
 const NOW = 'imports.gi.GLib.get_monotonic_time()';
 
 /** GNOME's shell without a screen. Its own scripts are the hands and the eyes. */
-export async function startGnome(): Promise<WaylandDesktop> {
+export async function startGnome({ monitors = 1 } = {}): Promise<WaylandDesktop> {
   const session = await openWaylandSession({
     XDG_CURRENT_DESKTOP: 'GNOME',
     XDG_SESSION_DESKTOP: 'gnome',
@@ -56,7 +56,8 @@ export async function startGnome(): Promise<WaylandDesktop> {
     await set('org.gnome.desktop.interface', 'enable-animations', 'false');
     await set('org.gnome.shell', 'welcome-dialog-last-shown-version', '99');
     await set('org.gnome.desktop.background', 'picture-options', 'none');
-    start('gnome-shell', ['--headless', '--wayland', '--unsafe-mode', '--virtual-monitor', '1600x900']);
+    const screens = Array.from({ length: monitors }, () => ['--virtual-monitor', '1600x900']).flat();
+    start('gnome-shell', ['--headless', '--wayland', '--unsafe-mode', ...screens]);
     bus = await SessionBus.connect({ address: env.DBUS_SESSION_BUS_ADDRESS as string });
     // Until then it swallows keys and clicks
     await untilReady('GNOME', async () => !(await evaluate('Main.layoutManager._startingUp')));

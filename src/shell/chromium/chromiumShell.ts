@@ -133,7 +133,7 @@ export class ChromiumShell extends EventEmitter<ShellEvents> implements Shell {
       onForeignNavigation: (frameId, url) => opener.foreignNavigation(frameId, url),
     });
     const [displays, version] = await Promise.all([
-      X11Displays.read(server, scale, way.readRooms),
+      X11Displays.read(server, scale, way),
       browser.pipe.browser.send('Browser.getVersion'),
       opener.start(),
       privateOrigin.start(),

@@ -24,6 +24,10 @@ export interface DesktopWay {
   findsNextWindow: boolean;
   /** Whether the user's session ends with a window that ceases to be the window manager's own while it maps it. */
   crashesOverTakenWindows?: boolean;
+  /**
+   * Whether X11 programs know where the pointer is only over their own windows. New windows appear on its display there.
+   */
+  hidesPointer?: boolean;
   /** What panels leave of each display, where X11 programs cannot see them. */
   readRooms?(): Promise<Rect[]>;
   /** Tells whether windows can be seen through, where X11 programs learn it late. Answers how to stop. */

@@ -17,4 +17,5 @@ export const gnome: DesktopWay = {
   floating: { kind: 'normal', isManaged: false, renewalMs: 80 },
   browserHearsDesktop,
   findsNextWindow: true,
+  hidesPointer: true,
 };

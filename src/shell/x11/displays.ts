@@ -4,6 +4,7 @@ import { clamp } from '../../shared/clamp.ts';
 import type { DesktopWay } from '../desktops/desktopWay.ts';
 import { intersection, samePlace, toPage, toScreen } from '../geometry.ts';
 import type { Display, Displays, Point, Rect, Size } from '../index.ts';
+import { newWindowPlace } from './newWindowPlace.ts';
 import { eventMask, reply, type XServer } from './server.ts';
 import { unseenPanels, workAreas } from './workAreas.ts';
 
@@ -16,7 +17,7 @@ export class X11Displays extends EventEmitter<{ changed: [] }> implements Displa
   readonly #server: XServer;
   readonly #xinerama: XineramaExtension;
   readonly #scale: number;
-  readonly #readRooms: DesktopWay['readRooms'];
+  readonly #way: Pick<DesktopWay, 'readRooms' | 'hidesPointer'>;
   #displays: readonly Display[] = [];
   #startOfPointer: Point = { x: 0, y: 0 };
   #rest: NodeJS.Timeout | undefined;
@@ -25,10 +26,10 @@ export class X11Displays extends EventEmitter<{ changed: [] }> implements Displa
     server: XServer,
     xinerama: XineramaExtension,
     scale: number,
-    readRooms: DesktopWay['readRooms'],
+    way: Pick<DesktopWay, 'readRooms' | 'hidesPointer'>,
   ) {
     super();
-    this.#readRooms = readRooms;
+    this.#way = way;
     this.#server = server;
     this.#xinerama = xinerama;
     this.#scale = scale;
@@ -39,12 +40,8 @@ export class X11Displays extends EventEmitter<{ changed: [] }> implements Displa
     });
   }
 
-  static async read(
-    server: XServer,
-    scale: number,
-    readRooms?: DesktopWay['readRooms'],
-  ): Promise<X11Displays> {
-    const displays = new X11Displays(server, await server.extension('xinerama'), scale, readRooms);
+  static async read(server: XServer, scale: number, way: DesktopWay): Promise<X11Displays> {
+    const displays = new X11Displays(server, await server.extension('xinerama'), scale, way);
     displays.#displays = await displays.#read();
     return displays;
   }
@@ -73,6 +70,9 @@ export class X11Displays extends EventEmitter<{ changed: [] }> implements Displa
 
   /** While nobody knows where it is, the user is taken to look at his first display. */
   async cursor(): Promise<Point> {
+    const isHidden = this.#way.hidesPointer && this.#displays.length > 1;
+    const place = isHidden ? await newWindowPlace(this.#server) : null;
+    if (place) return toPage({ ...place, width: 1, height: 1 }, this.#scale);
     const { rootX: x, rootY: y } = await reply<{ rootX: number; rootY: number }>((done) =>
       this.#server.x.QueryPointer(this.#server.root, done),
     );
@@ -121,7 +121,7 @@ export class X11Displays extends EventEmitter<{ changed: [] }> implements Displa
       reply<Rect[]>((done) => this.#xinerama.QueryScreens(done)),
       this.#struts(),
       this.#server.numbers(root, '_NET_WORKAREA'),
-      this.#readRooms?.().catch(() => []) ?? [],
+      this.#way.readRooms?.().catch(() => []) ?? [],
     ]);
     const wholeScreen = { x: 0, y: 0, width: screen.width, height: screen.height };
     const bounds = monitors.length > 0 ? monitors : [wholeScreen];

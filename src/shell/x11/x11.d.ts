@@ -129,6 +129,7 @@ declare module 'x11' {
     ): void;
     ChangeWindowAttributes(wid: number, attributes: WindowAttributes): void;
     GetWindowAttributes(wid: number, done: Done<{ visual: number; mapState: number }>): void;
+    DestroyWindow(wid: number): void;
     MapWindow(wid: number): void;
     UnmapWindow(wid: number): void;
     MoveWindow(wid: number, x: number, y: number): void;
