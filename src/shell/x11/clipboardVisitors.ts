@@ -1,8 +1,8 @@
 import { answerWithin } from '../../shared/async/answerWithin.ts';
 import { deferred } from '../../shared/async/deferred.ts';
 import { delay } from '../../shared/async/delay.ts';
+import { watchProgram } from '../programAtWork.ts';
 import { processNameOf } from './clipboardHistories.ts';
-import { watchProgram } from './programAtWork.ts';
 import type { SelectionOwner } from './selectionOwner.ts';
 import { reply, type XServer } from './server.ts';
 
@@ -12,7 +12,6 @@ const KEEPERS = ['gnome-shell', 'mutter', 'cinnamon', 'muffin', 'budgie-wm', 'ga
 /** A program that reads a text in several forms or steps asks for the next one sooner, on a busy machine too. */
 const REST_MS = 500;
 const LOOK_MS = 20;
-const WORK_LOOK_MS = 100;
 
 /** What other programs have done with the content that we last offered. */
 export class ClipboardVisitors {
@@ -77,27 +76,26 @@ export class ClipboardVisitors {
     return answer;
   }
 
+  /** A page without a text field never comes back, and looks like a busy one but for the work that it does. */
   async untilRead(limitMs: number, busyMs = 0): Promise<boolean> {
     const end = Date.now() + limitMs;
-    const isReading = () => this.#comingBack.size > 0 || Date.now() - this.#askedAt < REST_MS;
-    while (!this.#successor && isReading() && Date.now() < end) await delay(LOOK_MS);
-    await this.#untilPageRests(end + busyMs);
+    let busyAt: (() => number) | undefined;
+    const isReading = async () => {
+      const isAwaited = this.#comingBack.size > 0;
+      if (isAwaited) busyAt ??= await this.#watchPage(end);
+      const lastSign = Math.max(this.#askedAt, isAwaited && busyAt ? busyAt() : 0);
+      // A browser that has come back reads on for a moment
+      return Date.now() - lastSign < REST_MS && Date.now() < end + (busyAt ? busyMs : 0);
+    };
+    while (!this.#successor && (await isReading())) await delay(LOOK_MS);
     return this.#successor !== undefined || this.#comingBack.size === 0;
   }
 
-  /** A page without a text field never comes back, and looks like a busy one but for the work that it does. */
-  async #untilPageRests(latest: number): Promise<void> {
-    const isAwaited = () => !this.#successor && this.#comingBack.size > 0 && Date.now() < latest;
-    const [window] = this.#comingBack;
-    if (!window || !isAwaited()) return;
+  /** Whether one on another machine works nobody can see, so it counts as busy until the time is up. */
+  async #watchPage(end: number): Promise<() => number> {
+    const [window = 0] = this.#comingBack;
     const program = await this.#server.processOf(window).catch(() => undefined);
-    if (program === undefined) return;
-    const isAtWork = watchProgram(program);
-    let workedAt = Date.now();
-    while (isAwaited() && Date.now() - Math.max(workedAt, this.#askedAt) < REST_MS) {
-      if (isAtWork()) workedAt = Date.now();
-      await delay(WORK_LOOK_MS);
-    }
+    return program === undefined ? () => Math.min(Date.now(), end) : watchProgram(program);
   }
 
   /** Under Wayland a keeper also fetches for the native program that pastes, so only its first fetch doesn't count. */

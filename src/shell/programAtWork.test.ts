@@ -1,14 +1,21 @@
 import { spawn } from 'node:child_process';
 import { expect, it, onTestFinished } from 'vitest';
+import { delay } from '../shared/async/delay.ts';
 import { watchProgram } from './programAtWork.ts';
 
 it.each([
   ['works', 'while :; do :; done', true],
   ['rests', 'sleep 60', false],
+  ['works, but pauses', 'while :; do sleep 0.02; done', false],
 ])('knows whether a program that another one has started %s', async (_what, command, expected) => {
   const program = spawn('sh', ['-c', `sh -c '${command}' & wait`], { detached: true });
   onTestFinished(() => void process.kill(-(program.pid ?? 0)));
-  const isAtWork = () => watchProgram(program.pid ?? 0)();
   // Both take a moment to begin
-  await expect.poll(isAtWork).toBe(expected);
+  await delay(500);
+  const isBusy = async () => {
+    const busyAt = watchProgram(program.pid ?? 0);
+    for (const end = Date.now() + 600; Date.now() < end; await delay(5)) busyAt();
+    return Date.now() - busyAt() < 100;
+  };
+  await expect.poll(isBusy).toBe(expected);
 });
