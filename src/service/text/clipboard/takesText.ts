@@ -12,18 +12,24 @@ const HAS_TEXT_FIELD = `(() => {
 /** All that anybody writes in these are titles, words, and names to find something by. */
 const HAS_NAME_FIELD = "document.activeElement?.matches('input, [data-title]') === true";
 
-const LETTER_BEFORE_CARET = `(() => {
+const LETTERS_BESIDE_CARET = `(() => {
   const field = document.activeElement;
-  if (typeof field?.selectionStart === 'number') return field.value.slice(0, field.selectionStart).slice(-1);
+  if (typeof field?.selectionStart === 'number')
+    return [field.value.slice(0, field.selectionStart).slice(-1), field.value.slice(field.selectionEnd)[0] ?? ''];
   const marked = field?.isContentEditable && getSelection();
-  if (!marked?.rangeCount) return '';
-  const { startContainer, startOffset } = marked.getRangeAt(0);
-  const line = document.createRange();
-  line.selectNodeContents(startContainer.parentElement.closest('p, h1, h2, h3, pre') ?? startContainer);
+  if (!marked?.rangeCount) return ['', ''];
+  const { startContainer, startOffset, endContainer, endOffset } = marked.getRangeAt(0);
+  const lineOf = (node) => {
+    const line = document.createRange();
+    line.selectNodeContents(node.parentElement.closest('p, h1, h2, h3, pre') ?? node);
+    return line;
+  };
+  const [line, rest] = [lineOf(startContainer), lineOf(endContainer)];
   line.setEnd(startContainer, startOffset);
+  rest.setStart(endContainer, endOffset);
   const before = line.cloneContents();
   for (const end of before.querySelectorAll('br')) end.replaceWith(' ');
-  return before.textContent.slice(-1);
+  return [before.textContent.slice(-1), rest.toString().slice(0, 1)];
 })()`;
 
 /** Answers `otherwise` where none of our own windows has the focus, or its page doesn't tell in time. */
@@ -51,6 +57,7 @@ export const takesName = (ownWindows: readonly ShellWindow[]): Promise<boolean> 
 export const takesQuestion = (ownWindows: readonly ShellWindow[]): Promise<boolean> =>
   askInFront(ownWindows, "document.activeElement?.matches('[data-question]') === true", false);
 
-/** What stands right before the caret in one of our own windows, if one has the focus. */
-export const letterBeforeCaret = (ownWindows: readonly ShellWindow[]): Promise<string> =>
-  askInFront(ownWindows, LETTER_BEFORE_CARET, '');
+/** What stands right before and behind the caret, or what is marked, in one of our own windows, if one has the focus. */
+export const lettersBesideCaret = (
+  ownWindows: readonly ShellWindow[],
+): Promise<[before: string, behind: string]> => askInFront(ownWindows, LETTERS_BESIDE_CARET, ['', '']);

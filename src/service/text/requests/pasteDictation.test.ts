@@ -133,16 +133,16 @@ it.each([
 });
 
 it.each([
-  [true, '', 'Lindqvist '],
-  [false, '', 'Lindqvist. '],
-  [false, ' ', 'Lindqvist. '],
-  [false, 'a', ' Lindqvist. '],
-  [false, ',', ' Lindqvist. '],
-  [false, '(', 'Lindqvist. '],
-  [false, '画', 'Lindqvist. '],
-])('into our own field, for a name: %s, and behind %j, it writes %j', async (isName, before, expected) => {
+  [true, ['', ''], 'Lindqvist '],
+  [false, ['', ''], 'Lindqvist. '],
+  [false, [' ', 'a'], 'Lindqvist. '],
+  [false, ['a', ' '], ' Lindqvist.'],
+  [false, [',', ')'], ' Lindqvist.'],
+  [false, ['(', ''], 'Lindqvist. '],
+  [false, ['画', ''], 'Lindqvist. '],
+])('into our own field, for a name: %s, and between %j, it writes %j', async (isName, beside, expected) => {
   const { needs, pill, pasteText } = aRequest('linux');
-  const evaluate = async (question: string) => (question.includes('data-title') ? isName : before) as never;
+  const evaluate = async (question: string) => (question.includes('data-title') ? isName : beside) as never;
   const panel = Object.assign(new FakeWindow(5, { path: '/?panel=true' }), { evaluate });
   panel.focused = true;
   await pasteDictation({ ...needs, windows: () => [pill, panel] }, 'Lindqvist.', {});

@@ -4,7 +4,7 @@ import { delay } from '../../../shared/async/delay.ts';
 import type { Platform } from '../../../shared/platform.ts';
 import type { ShellWindow } from '../../../shell/index.ts';
 import type { ClipboardManager } from '../clipboard/clipboardManager.ts';
-import { letterBeforeCaret, takesName } from '../clipboard/takesText.ts';
+import { lettersBesideCaret, takesName } from '../clipboard/takesText.ts';
 import type { LearnedCorrections } from '../learning/learnedCorrections.ts';
 import type { PasteOptions } from '../paste/pasteRequest.ts';
 import { PasteSimulationError } from '../paste/pasteSimulationError.ts';
@@ -44,7 +44,9 @@ export async function pasteDictation(
   const isFileName = await isFileManager(await needs.selection.settledTarget());
   const isName = isFileName || (await takesName(needs.windows()));
   const written = isName ? withoutStop(text) : text;
-  const spaced = isFileName ? written : applySmartSpacing(written, await letterBeforeCaret(needs.windows()));
+  const spaced = isFileName
+    ? written
+    : applySmartSpacing(written, ...(await lettersBesideCaret(needs.windows())));
   // Nobody has taken the focus over
   if (needs.platform === 'linux' && options.sendingWindow?.focused) {
     await needs.clipboard.writeClipboard(spaced, options.sendingWindow);

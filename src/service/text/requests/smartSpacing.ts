@@ -6,9 +6,12 @@ const BEGINS_WORD = /^(?![\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}])
 /** A note puts it beneath the line of that word. */
 const BEGINS_LIST = /^\d+\.\s.*\n/;
 
+const NEEDS_NO_SPACE = /^[ \t\u00a0.,;:!?…)\]”»]/;
+
 /** Ends a dictation with a space, so that the next one can follow it, and parts it from a word that it follows. */
-export function applySmartSpacing(text: string, letterBefore = ''): string {
+export function applySmartSpacing(text: string, letterBefore = '', letterBehind = ''): string {
   const followsWord = BEGINS_WORD.test(text) && ENDS_WORD.test(letterBefore) && !UNSPACED.test(letterBefore);
   const start = followsWord && !BEGINS_LIST.test(text) ? ' ' : '';
-  return start + (text === '' || /\s$/.test(text) || UNSPACED.test(text) ? text : `${text} `);
+  const isApart = text === '' || /\s$/.test(text) || UNSPACED.test(text) || NEEDS_NO_SPACE.test(letterBehind);
+  return start + text + (isApart ? '' : ' ');
 }
