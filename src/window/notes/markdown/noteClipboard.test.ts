@@ -209,6 +209,16 @@ test('a list of boxes comes in with its ticks', () => {
   expect(saved(editor)).toBe('- [x] done\n  - [ ] **open**\n\n- a');
 });
 
+test('dictated words are as bold as those that they follow or replace', () => {
+  const editor = open('Pay **Ana** now');
+  editor.commands.setTextSelection({ from: 5, to: 8 });
+  editor.view.pasteText('Bob');
+  editor.view.pasteText(' Smith');
+  editor.commands.setTextSelection(4);
+  editor.view.pasteText(' quickly');
+  expect(saved(editor)).toBe('Pay quickly **Bob Smith** now');
+});
+
 test('words that get a pasted address as their link stay when one types on', () => {
   const editor = open('Plan for May');
   editor.commands.setTextSelection({ from: 10, to: 13 });

@@ -12,8 +12,16 @@ import { readPastedText } from './pastedText.ts';
 const isOwnCopy = (data: DataTransfer | null) =>
   data?.getData('text/html').includes('data-pm-slice') === true;
 
-const readPasted = (text: string, { schema, selection }: EditorState): Slice =>
-  Slice.maxOpen(Fragment.fromJSON(schema, readPastedText(text, schema, selection.$from.parentOffset > 0)));
+function readPasted(text: string, { schema, selection, storedMarks }: EditorState): Slice {
+  const { $from, $to, empty } = selection;
+  const blocks = Fragment.fromJSON(schema, readPastedText(text, schema, $from.parentOffset > 0));
+  const { childCount, firstChild: line } = blocks;
+  if (childCount !== 1 || line?.type.name !== 'paragraph') return Slice.maxOpen(blocks);
+  // One line goes on in the words at the caret, as if it were typed: in bold ones, too
+  const marks = storedMarks ?? (empty ? $from.marks() : $from.marksAcross($to)) ?? [];
+  const words = line.content.content.map((word) => word.mark(marks));
+  return Slice.maxOpen(Fragment.from(line.copy(Fragment.from(words))));
+}
 
 /** A single line joins the one at the caret, whatever it was. Code and tables never do. */
 function standsAlone(content: Fragment): boolean {
