@@ -85,3 +85,13 @@ test('whoever is writing stays in the text with Tab, whoever comes by goes on', 
   editor.view.dom.dispatchEvent(new KeyboardEvent('keydown', { key: 'Escape', bubbles: true }));
   expect(leaves()).toBe(true);
 });
+
+test('the keys for the beginning of a text find it before a box, and mark up to it', () => {
+  const editor = open('- [ ] one\n\nend');
+  const press = (shiftKey: boolean) =>
+    editor.view.dom.dispatchEvent(new KeyboardEvent('keydown', { key: 'Home', ctrlKey: true, shiftKey }));
+  press(true);
+  const marked = editor.state.doc.textBetween(editor.state.selection.from, editor.state.selection.to, ' ');
+  press(false);
+  expect([marked, editor.state.selection.from, editor.state.selection.empty]).toEqual(['one end', 3, true]);
+});

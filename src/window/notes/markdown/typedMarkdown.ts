@@ -1,7 +1,7 @@
 // What becomes of Markdown that is typed. What only looks like it stays as it is.
 import { Extension, InputRule, markInputRule, nodeInputRule } from '@tiptap/core';
 import { Fragment, type MarkType, type Node, type NodeType, type ResolvedPos } from '@tiptap/pm/model';
-import { Plugin, TextSelection, type Transaction } from '@tiptap/pm/state';
+import { Plugin, Selection, TextSelection, type Transaction } from '@tiptap/pm/state';
 import type { EditorView } from '@tiptap/pm/view';
 import { readTable, writeTable } from './tableText.ts';
 import { writeTextblock } from './writeTextblock.ts';
@@ -169,13 +169,27 @@ function leaveList({ state, dispatch }: EditorView): boolean {
   return true;
 }
 
+/** A browser doesn't find the beginning of a text where that is a box to tick. */
+function goToStart({ state, dispatch }: EditorView, marks = false): boolean {
+  const start = Selection.atStart(state.doc);
+  const marked = TextSelection.between(state.selection.$anchor, start.$from);
+  dispatch(state.tr.setSelection(marks ? marked : start).scrollIntoView());
+  return true;
+}
+
 export const TypedMarkdown = Extension.create({
   name: 'typedMarkdown',
   addInputRules() {
     const { link } = this.editor.schema.marks;
     return [repeatedMark, taskBox, tableRule, ...(link ? [linkRule(link)] : [])];
   },
-  addKeyboardShortcuts: () => ({ Enter: ({ editor: { view } }) => leaveBlock(view) || leaveList(view) }),
+  addKeyboardShortcuts: () => ({
+    Enter: ({ editor: { view } }) => leaveBlock(view) || leaveList(view),
+    'Ctrl-Home': ({ editor: { view } }) => goToStart(view),
+    'Ctrl-Shift-Home': ({ editor: { view } }) => goToStart(view, true),
+    'Meta-ArrowUp': ({ editor: { view } }) => goToStart(view),
+    'Meta-Shift-ArrowUp': ({ editor: { view } }) => goToStart(view, true),
+  }),
 });
 
 /**
