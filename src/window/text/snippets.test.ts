@@ -36,12 +36,16 @@ test.each([
   ['Ask my name.', 'Ask Ada Fenn.'],
   ['Thank you, my signature.', 'Thank you, Best regards,\nAda Fenn'],
   ['Is it my name?', 'Is it Ada Fenn?'],
-])('the full stop that was heard in "%s" spoils no text', (text, expanded) => {
+  ['Thank you.\n\nMy signature,', 'Thank you.\n\nBest regards,\nAda Fenn'],
+  ['My greeting, I write to you.', 'Dear Sirs, I write to you.'],
+  ['My name, my firm, and', 'Ada Fenn, Northlight Ltd., and'],
+])('the mark that was heard in "%s" spoils no text', (text, expanded) => {
   const snippets = snippetsOf({
     'my mail': 'ada@example.com',
     'my firm': 'Northlight Ltd.',
     'my name': 'Ada Fenn',
     'my signature': 'Best regards,\nAda Fenn',
+    'my greeting': 'Dear Sirs,',
   });
   expect(expandSnippets(text, snippets)).toBe(expanded);
 });

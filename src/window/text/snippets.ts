@@ -3,8 +3,8 @@ import type { Snippet } from '../../shared/bridge/dictionary.ts';
 /** Finds every trigger at once. Its pattern knows more spellings than there are keys, so a match may have no text. */
 interface SnippetMatcher {
   readonly pattern: RegExp;
-  /** The trigger, and the full stop that was heard behind it. */
-  readonly withStop: RegExp;
+  /** The trigger, and the full stop or comma that was heard behind it. */
+  readonly withMark: RegExp;
   readonly replacements: ReadonlyMap<string, string>;
 }
 
@@ -40,8 +40,8 @@ function buildMatcher(snippets: readonly Snippet[]): SnippetMatcher | null {
   const longestFirst = [...replacements.keys()].sort((one, other) => other.length - one.length);
   const triggers = longestFirst.map(patternOf).join('|');
   const pattern = new RegExp(`(?<=^|${BOUNDARY})(?:${triggers})(?=$|${BOUNDARY})`, 'giu');
-  const withStop = new RegExp(String.raw`(${pattern.source})(\.(?=\s|$))?`, pattern.flags);
-  return { pattern, withStop, replacements };
+  const withMark = new RegExp(String.raw`(${pattern.source})([.,](?=\s|$))?`, pattern.flags);
+  return { pattern, withMark, replacements };
 }
 
 /** The settings replace the whole list at every change, so the list itself is the key. */
@@ -59,13 +59,16 @@ const resolveReplacement = ({ replacements }: SnippetMatcher, match: string): st
   replacements.get(keyOf(match)) ?? replacements.get(dotlessKeyOf(match));
 
 /**
- * Whether the full stop that was heard behind a trigger would spoil its text: one that ends with a mark of its own, a
- * block of lines, an address at the very end, and whatever stands there alone.
+ * Whether the mark that was heard behind a trigger would spoil its text: one that ends with a mark of its own, or a block
+ * of lines. A full stop also spoils an address at the very end, and what stands there alone; a comma may follow "Ltd.".
  */
-function needsNoStop(replacement: string, before: string, after: string): boolean {
+function isSpoiltBy(mark: string, replacement: string, before: string, after: string): boolean {
+  const text = replacement.trim();
+  const isBlock = text.includes('\n');
+  if (/[!?…:,;]$/.test(text)) return true;
+  if (mark === ',') return isBlock && /^\s*(?:\n|$)/.test(after);
   const isAddress = /^\S*[@/]\S*$/.test(replacement) && after.trim() === '';
-  const isAlone = /(?:^|[.!?…]|\n)\s*$/.test(before);
-  return isAddress || isAlone || /\n|[.!?…:,;]$/.test(replacement.trim());
+  return isBlock || isAddress || text.endsWith('.') || /(?:^|[.!?…]|\n)\s*$/.test(before);
 }
 
 /** Puts the saved text in place of every spoken trigger. */
@@ -74,12 +77,12 @@ export function expandSnippets(text: string, snippets: readonly Snippet[]): stri
   if (!text || !matcher) return text;
   const spoken = text.normalize('NFC');
   return spoken.replace(
-    matcher.withStop,
-    (match: string, trigger: string, stop: string | undefined, at: number) => {
+    matcher.withMark,
+    (match: string, trigger: string, mark: string | undefined, at: number) => {
       const replacement = resolveReplacement(matcher, trigger);
       if (replacement === undefined) return match;
-      const isSpoilt = needsNoStop(replacement, spoken.slice(0, at), spoken.slice(at + match.length));
-      return stop && !isSpoilt ? replacement + stop : replacement;
+      const [before, after] = [spoken.slice(0, at), spoken.slice(at + match.length)];
+      return mark && !isSpoiltBy(mark, replacement, before, after) ? replacement + mark : replacement;
     },
   );
 }
