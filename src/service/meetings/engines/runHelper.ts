@@ -22,7 +22,7 @@ export function assertNotCancelled(signal: AbortSignal | undefined): void {
 
 /** For so long an engine may work on one track. */
 export const runLimitMs = (wav: string): number =>
-  Math.max(SHORTEST_LIMIT_MS, LIMIT_FACTOR * wavSeconds(wav) * 1000);
+  Math.max(SHORTEST_LIMIT_MS, Math.ceil(LIMIT_FACTOR * wavSeconds(wav) * 1000));
 
 /** Another try would take as long and come to the same end. */
 export class TimeLimitError extends Error {
