@@ -1,6 +1,6 @@
 // Everything that the control panel can show. Each part is loaded when it is first needed.
-import type { ComponentType } from 'react';
-import type { ControlPanelView } from '../../panel/panelNavigation.ts';
+import { type ComponentType, createElement } from 'react';
+import { type ControlPanelView, usePanelStore } from '../../panel/panelNavigation.ts';
 import {
   BarChartIcon,
   BookIcon,
@@ -12,6 +12,7 @@ import {
   UploadIcon,
   UsersIcon,
 } from '../kit/icons/index.ts';
+import { TypedEarly } from '../kit/keys/TypedEarly.tsx';
 import { lazyPart } from '../kit/lazyPart.tsx';
 import { HomePage } from './home/HomePage.tsx';
 
@@ -34,7 +35,11 @@ export const PANEL_VIEWS: Readonly<Record<ControlPanelView, PanelView>> = {
   chat: {
     label: 'sidebar.chat',
     icon: ChatIcon,
-    page: lazyPart(() => import('../chat/ChatView.tsx'), 'ChatView'),
+    page: lazyPart(
+      () => import('../chat/ChatView.tsx'),
+      'ChatView',
+      createElement(TypedEarly, { label: 'sidebar.chat' }),
+    ),
   },
   'personal-notes': {
     label: 'sidebar.notes',
@@ -68,9 +73,14 @@ export const SettingsDialog = lazyPart(() => import('../settings/SettingsModal.t
 /** So long after its start the panel loads nothing that home does not need. */
 export const HOME_FIRST_MS = 600;
 
+function EarlySearch() {
+  const isOpen = usePanelStore(({ commandSearchOpen }) => commandSearchOpen);
+  return isOpen && createElement(TypedEarly, { label: 'commandSearch.title' });
+}
+
 /** What lives over every view for as long as the panel does: controllers, hosts of dialogs, notices. */
 export const PANEL_COMPANIONS: Readonly<Record<string, ComponentType>> = {
-  search: lazyPart(() => import('./search/CommandSearch.tsx'), 'CommandSearch'),
+  search: lazyPart(() => import('./search/CommandSearch.tsx'), 'CommandSearch', createElement(EarlySearch)),
   notices: lazyPart(() => import('./PanelNotices.tsx'), 'PanelNotices'),
   meeting: lazyPart(
     () => import('../meeting/recording/MeetingRecordingController.tsx'),

@@ -1,0 +1,46 @@
+import { useLayoutEffect } from 'react';
+import { useTranslation } from 'react-i18next';
+
+type TextField = HTMLInputElement | HTMLTextAreaElement;
+
+const isTextField = (element: unknown): element is TextField =>
+  element instanceof HTMLInputElement || element instanceof HTMLTextAreaElement;
+
+/** As if the user had typed it there: what reads the field hears of it. */
+function typeInto(field: TextField, typed: string): void {
+  const prototype = field instanceof HTMLInputElement ? HTMLInputElement : HTMLTextAreaElement;
+  const value = Object.getOwnPropertyDescriptor(prototype.prototype, 'value');
+  value?.set?.call(field, field.value + typed);
+  field.dispatchEvent(new Event('input', { bubbles: true }));
+  field.setSelectionRange(field.value.length, field.value.length);
+}
+
+/** Has the focus until a text field takes it. */
+function catchTyping(label: string): void {
+  const catcher = document.createElement('input');
+  catcher.className = 'sr-only';
+  catcher.ariaLabel = label;
+  document.body.append(catcher);
+  catcher.focus({ preventScroll: true });
+  catcher.addEventListener('blur', ({ relatedTarget }) => {
+    // The whole window has lost it, and gives it back here
+    if (document.activeElement === catcher) return;
+    const { value } = catcher;
+    // A dialog marks the text of the field that it opens with
+    queueMicrotask(() => {
+      catcher.remove();
+      if (value && isTextField(relatedTarget)) typeInto(relatedTarget, value);
+    });
+  });
+}
+
+/**
+ * Stands for a part whose code is on its way, and which opens with the focus in a text field: that gets what is typed until
+ * then. The label is the key of its name.
+ */
+export function TypedEarly({ label }: { label: string }) {
+  const { t } = useTranslation();
+  const name = t(label);
+  useLayoutEffect(() => catchTyping(name), [name]);
+  return null;
+}
