@@ -2,6 +2,7 @@ import { tmpdir } from 'node:os';
 import type { ProcessUploadOptions, UploadProgress } from '../../../shared/bridge/audioFiles.ts';
 import type { NoteItem } from '../../../shared/bridge/noteRecords.ts';
 import { codedError } from '../../../shared/codedError.ts';
+import { messageOf } from '../../../shared/messageOf.ts';
 import { withPrivateFolder } from '../../core/processes/safeTempDir.ts';
 import { buildNoteSegments } from '../../meetings/alignment/buildNoteSegments.ts';
 import { MeetingAudioArchive } from '../../meetings/archive/meetingAudioArchive.ts';
@@ -69,6 +70,7 @@ async function hear(
       const options = { ...given, onHeard };
       if (isLocal && !engineId.startsWith('cohere:')) {
         return needs.transcribe(engineId, wav, options).catch((failure) => {
+          needs.logger.warn('An upload could not be heard', { error: messageOf(failure) }, 'upload');
           throw engineTrouble(failure);
         });
       }
