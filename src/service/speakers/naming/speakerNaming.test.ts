@@ -1,5 +1,5 @@
 import { describe, expect, it } from 'vitest';
-import { cosineSimilarity, toFloat32 } from '../../../shared/speakers/voiceVector.ts';
+import { cosineSimilarity, toBlob, toFloat32 } from '../../../shared/speakers/voiceVector.ts';
 import { like, voice } from '../testing/madeVectors.ts';
 import { speakersTestBed } from '../testing/speakersTestBed.ts';
 
@@ -65,6 +65,22 @@ describe('naming a voice', () => {
     expect(await bed.ask('getSpeakerProfiles')).toMatchObject([
       { display_name: 'Ann', email: 'ann@firm.test' },
     ]);
+  });
+
+  it.each([
+    ['renames the person', [], ['Angus Wood']],
+    ['leaves a person whom another meeting knows, too,', [ANN], ['Angus Wood', 'angus']],
+  ])('%s after the pass has heard the voice anew', async (_case, elsewhere, people) => {
+    const here = bed.meeting([ANN]);
+    await name(here, 'angus');
+    for (const heard of elsewhere) await name(bed.meeting([heard]), 'angus');
+    const { success } = bed.database.speakers.saveNoteSpeakerEmbeddings(here, {
+      speaker_0: toBlob(like(ANN, 0.95, 2)),
+    });
+    expect(success).toBe(true);
+    await name(here, 'Angus Wood', 'angus@firm.test');
+    const saved = bed.database.speakers.getSpeakerProfiles().map(({ display_name }) => display_name);
+    expect(saved.toSorted()).toEqual(people);
   });
 
   it('as somebody who is saved already makes the two one person, with one name everywhere', async () => {

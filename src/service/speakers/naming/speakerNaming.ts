@@ -211,9 +211,20 @@ export class SpeakerNaming {
     prior: SpeakerMapping | null,
     voice: Float32Array | null | undefined,
   ): SpeakerProfileRow | null {
-    const profile = this.#needs.database.speakers.getProfile(prior?.profile_id);
+    const { database, settings } = this.#needs;
+    const profile = database.speakers.getProfile(prior?.profile_id);
     const saved = voiceOf(profile?.embedding);
-    return voice && saved && cosineSimilarity(voice, saved) >= SAME_VOICE_RENAME ? profile : null;
+    if (!prior || !profile || !voice || !saved) return null;
+    const likeness = cosineSimilarity(voice, saved);
+    if (likeness >= SAME_VOICE_RENAME) return profile;
+    // The pass after a meeting has heard the voice anew. Nobody else has taught the person anything
+    const isNamedHereAlone =
+      profile.sample_count === 1 &&
+      prior.source === MAPPING_SOURCES.USER &&
+      database.speakers
+        .getProfileMappings(profile.id)
+        .every((other) => other.note_id === prior.note_id || isAutomaticSource(mappingSource(other, null)));
+    return isNamedHereAlone && likeness >= settings.speakerConfirmThreshold ? profile : null;
   }
 
   /** The user's own rename is saved already, and stands whatever happens here. */
