@@ -180,6 +180,23 @@ it('goes on where the caret was after a save, and never shows the text from befo
   expect(lengths).toEqual(lengths.toSorted((one, other) => one - other));
 });
 
+it('keeps the caret clear of the question field, and finds the beginning before a task', async () => {
+  await openNewNote('Long', '- [ ] first');
+  await hands.keys(...Array.from({ length: 30 }, () => 'Return'));
+  const field = panel.getByPlaceholder('Ask anything...');
+  const isClear = async () => {
+    const [line, question] = await Promise.all([
+      text().locator('p').last().boundingBox(),
+      field.boundingBox(),
+    ]);
+    return line && question && line.y + line.height < question.y;
+  };
+  await expect.poll(isClear).toBe(true);
+  await hands.keys('ctrl+Home');
+  await hands.type('The ');
+  await expect.poll(() => stored('Long')?.content).toMatch(/^- \[ \] The first/);
+});
+
 it('has a model write about a note, and answer about it and about its folder', async () => {
   await orvane.bridge.saveOpenAIKey(KEYS.openai);
   providers.world.reply = ({ first, user }) => {

@@ -2,6 +2,7 @@ import { Editor } from '@tiptap/core';
 import { Placeholder } from '@tiptap/extensions';
 import type { Slice } from '@tiptap/pm/model';
 import { Selection } from '@tiptap/pm/state';
+import type { EditorView } from '@tiptap/pm/view';
 import type { MentionPerson } from '../../../../shared/notes/mentionMarkdown.ts';
 import { changeDocument } from '../../../notes/markdown/changeDocument.ts';
 import { readDocument, writeBlocks } from '../../../notes/markdown/noteMarkdown.ts';
@@ -18,6 +19,18 @@ interface TextHost {
   onChange?: ((markdown: string) => void) | undefined;
   /** A picture was pasted or dropped, which no text can hold. */
   onLoss(): void;
+}
+
+/** The editor's own way to bring the caret into view knows nothing of what floats over the end of the page. */
+function scrollClear(view: EditorView): boolean {
+  const pane = view.dom.closest('.note-pane');
+  if (!pane) return false;
+  const end =
+    pane.getBoundingClientRect().bottom - Number.parseFloat(getComputedStyle(pane).scrollPaddingBottom);
+  const hidden = view.coordsAtPos(view.state.selection.head).bottom - end;
+  if (!(hidden > 0)) return false;
+  pane.scrollTop += hidden;
+  return true;
 }
 
 /** One text and its editor, with the caret and the steps back, which outlive the view. */
@@ -47,6 +60,7 @@ export class TextSession {
           'aria-multiline': 'true',
           role: 'textbox',
         },
+        handleScrollToSelection: scrollClear,
         handlePaste: (_view, { clipboardData }, slice) => this.#isAllLost(clipboardData, slice),
         handleDrop: (_view, { dataTransfer }, slice) => this.#isAllLost(dataTransfer, slice),
       },
