@@ -9,7 +9,7 @@ test('a meeting without a summary can get its first one from an action of the us
   const [builtIn, own] = [
     { id: 1, name: 'Tidy', is_builtin: 1 },
     { id: 2, name: 'For the board', is_builtin: 0 },
-  ] as ActionItem[];
+  ] as [ActionItem, ActionItem];
   onTestFinished(fakeService({ getActions: () => [builtIn, own] }).stop);
   const run = vi.fn();
   render(<NoteActionPicker ownOnly onRunAction={run} onManageActions={() => undefined} />);
