@@ -6,7 +6,7 @@ import { lettersBesideCaret } from './takesText.ts';
 it.each([
   ['<p>one</p><p>two</p>', 1, ['o', '']],
   ['<p>one</p><p><b>two</b></p>', 1, ['o', '']],
-  ['<p>one<br>two</p>', 2, [' ', 't']],
+  ['<p>one<br>two</p>', 2, [' ', 'tw']],
   ['<p>one</p><p><br></p>', 0, ['', '']],
 ])('reads what stands beside the caret in its own line: %s', async (text, offset, expected) => {
   document.body.innerHTML = `<div contenteditable="true" tabindex="0">${text}</div>`;

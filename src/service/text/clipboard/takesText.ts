@@ -15,7 +15,7 @@ const HAS_NAME_FIELD = "document.activeElement?.matches('input, [data-title]') =
 const LETTERS_BESIDE_CARET = `(() => {
   const field = document.activeElement;
   if (typeof field?.selectionStart === 'number')
-    return [field.value.slice(0, field.selectionStart).slice(-1), field.value.slice(field.selectionEnd)[0] ?? ''];
+    return [field.value.slice(0, field.selectionStart).slice(-1), field.value.slice(field.selectionEnd).slice(0, 2)];
   const marked = field?.isContentEditable && getSelection();
   if (!marked?.rangeCount) return ['', ''];
   const { startContainer, startOffset, endContainer, endOffset } = marked.getRangeAt(0);
@@ -29,7 +29,7 @@ const LETTERS_BESIDE_CARET = `(() => {
   rest.setStart(endContainer, endOffset);
   const before = line.cloneContents();
   for (const end of before.querySelectorAll('br')) end.replaceWith(' ');
-  return [before.textContent.slice(-1), rest.toString().slice(0, 1)];
+  return [before.textContent.slice(-1), rest.toString().slice(0, 2)];
 })()`;
 
 /** Answers `otherwise` where none of our own windows has the focus, or its page doesn't tell in time. */
@@ -57,7 +57,7 @@ export const takesName = (ownWindows: readonly ShellWindow[]): Promise<boolean> 
 export const takesQuestion = (ownWindows: readonly ShellWindow[]): Promise<boolean> =>
   askInFront(ownWindows, "document.activeElement?.matches('[data-question]') === true", false);
 
-/** What stands right before and behind the caret, or what is marked, in one of our own windows, if one has the focus. */
+/** The letter before the caret, or what is marked, and two behind it, in one of our own windows, if one has the focus. */
 export const lettersBesideCaret = (
   ownWindows: readonly ShellWindow[],
 ): Promise<[before: string, behind: string]> => askInFront(ownWindows, LETTERS_BESIDE_CARET, ['', '']);

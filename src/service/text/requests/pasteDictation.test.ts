@@ -135,8 +135,10 @@ it.each([
 it.each([
   [true, ['', ''], 'Lindqvist '],
   [false, ['', ''], 'Lindqvist. '],
-  [false, [' ', 'a'], 'Lindqvist. '],
-  [false, ['a', ' '], ' Lindqvist.'],
+  [false, [' ', 'A'], 'Lindqvist. '],
+  [false, ['a', ' A'], ' Lindqvist.'],
+  [false, [' ', ' a'], 'Lindqvist'],
+  [false, ['a', '.'], ' Lindqvist'],
   [false, [',', ')'], ' Lindqvist.'],
   [false, ['(', ''], 'Lindqvist. '],
   [false, ['画', ''], 'Lindqvist. '],

@@ -26,6 +26,9 @@ export interface PasteDictationNeeds {
   isOnboardingDemoActive(): boolean;
 }
 
+/** Behind a word that is said anew in the middle of a sentence. */
+const GOES_ON = /^ ?\p{Ll}|^[.,;:!?]/u;
+
 /** Until the program that had the focus has it again. */
 const FOCUS_MS = { hidden: 120, blurred: 80 } as const;
 const BLUR_WITHIN_MS = 500;
@@ -43,10 +46,9 @@ export async function pasteDictation(
   if (!(await needs.monitor.activateTargetPid())) await yieldFocus(needs.platform, options.sendingWindow);
   const isFileName = await isFileManager(await needs.selection.settledTarget());
   const isName = isFileName || (await takesName(needs.windows()));
-  const written = isName ? withoutStop(text) : text;
-  const spaced = isFileName
-    ? written
-    : applySmartSpacing(written, ...(await lettersBesideCaret(needs.windows())));
+  const [before, behind] = isFileName ? ['', ''] : await lettersBesideCaret(needs.windows());
+  const written = isName || GOES_ON.test(behind) ? withoutStop(text) : text;
+  const spaced = isFileName ? written : applySmartSpacing(written, before, behind);
   // Nobody has taken the focus over
   if (needs.platform === 'linux' && options.sendingWindow?.focused) {
     await needs.clipboard.writeClipboard(spaced, options.sendingWindow);
