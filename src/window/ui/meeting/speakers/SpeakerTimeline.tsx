@@ -17,7 +17,6 @@ import {
   turnsSpanSeconds,
 } from '../../../../shared/meetings/view/index.ts';
 import { useUiLocale } from '../../../settings/index.ts';
-import { classNames } from '../../kit/classNames.ts';
 import { Button } from '../../kit/controls/index.ts';
 import { SpeakerName } from './SpeakerName.tsx';
 
@@ -152,20 +151,13 @@ export function SpeakerTimeline(props: SpeakerTimelineProps) {
               onBlur={() => setHighlighted(null)}
             >
               <SpeakerName entry={entry} readOnly={readOnly} />
-              {/* Both in one place: the next name must not move away from under a press */}
-              <span className="grid text-muted-foreground *:[grid-area:1/1]">
-                <span
-                  className={classNames(
-                    'tabular-nums',
-                    offersRename(entry) && 'group-focus-within:opacity-0 group-hover:opacity-0',
-                  )}
-                >
-                  {formatPercent(entry.share, locale)}
-                </span>
+              <span className="relative text-muted-foreground tabular-nums">
+                {formatPercent(entry.share, locale)}
                 {offersRename(entry) && (
+                  // It takes no room: the next name must not move away from under a press
                   <span
                     aria-hidden="true"
-                    className="opacity-0 group-focus-within:opacity-100 group-hover:opacity-100"
+                    className="pointer-events-none absolute start-0 z-1 hidden bg-surface-1 pe-1 group-focus-within:inline group-hover:inline"
                   >
                     {t('notes.transcript.rename')}
                   </span>
