@@ -84,6 +84,19 @@ it.each(['transcript', 'text'])(
   },
 );
 
+it.each([
+  ['the title that stands there', 'Call', 'Call with Ana'],
+  ['a newer one', 'Ana', 'Ana'],
+])('brings a title that lost a conflict back in place of %s', async (_what, title, after) => {
+  const { a, b } = await twoDevices();
+  a.edit('Plan', { title: 'Call with Ana' });
+  b.edit('Plan', { title: 'Call' });
+  await settle(a, b);
+  const { overruled = [] } = await b.bridge.syncGetStatus();
+  b.edit('Call', { title });
+  expect(b.database.notes.takeBackTexts(Number(overruled[0]?.keptId)).note?.title).toBe(after);
+});
+
 it('leaves no copy of a list whose boxes are cleared again each week', async () => {
   const { a, b } = await twoDevices();
   for (const day of [0, 1, 7]) {
