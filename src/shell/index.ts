@@ -451,3 +451,4 @@ export {
   portalToken,
 } from './freedesktop/portal.ts';
 export { type BusOptions, type Call, readProperty, SessionBus } from './freedesktop/sessionBus.ts';
+export { untilAtRest } from './programAtWork.ts';

@@ -1,7 +1,7 @@
 import { spawn } from 'node:child_process';
-import { expect, it, onTestFinished } from 'vitest';
+import { expect, it, onTestFinished, vi } from 'vitest';
 import { delay } from '../shared/async/delay.ts';
-import { watchProgram } from './programAtWork.ts';
+import { untilAtRest, watchProgram } from './programAtWork.ts';
 
 it.each([
   ['works', 'while :; do :; done', true],
@@ -18,4 +18,16 @@ it.each([
     return Date.now() - busyAt() < 100;
   };
   await expect.poll(isBusy).toBe(expected);
+});
+
+it('waits until a program goes on that was kept from its work', async () => {
+  const program = spawn('sleep', ['60']);
+  onTestFinished(() => void program.kill('SIGKILL'));
+  program.kill('SIGSTOP');
+  const isAtRest = vi.fn();
+  const waiting = untilAtRest(program.pid ?? 0, 60_000).then(isAtRest);
+  await delay(300);
+  expect(isAtRest).not.toHaveBeenCalled();
+  program.kill('SIGCONT');
+  await waiting;
 });

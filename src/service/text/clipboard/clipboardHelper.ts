@@ -70,7 +70,8 @@ function parseForms(output: Buffer): Record<string, Buffer> {
     const size = lineFrom(at + Buffer.byteLength(name) + 1);
     const start = at + Buffer.byteLength(name) + size.length + 2;
     at = start + Number(size);
-    if (at <= output.length) forms[name] = output.subarray(start, at);
+    // What the user has copied since the forms were listed may lack this one
+    if (Number(size) > 0 && at <= output.length) forms[name] = output.subarray(start, at);
   }
   return forms;
 }

@@ -57,7 +57,7 @@ it('gives the clipboard back before the next text may have it', async () => {
   const answers = [manager.pasteText('one'), manager.pasteText('two')];
   expect(await answers[0]).toMatchObject({ pasted: true, method: 'test' });
   await vi.advanceTimersByTimeAsync(799);
-  expect([pasted, shell.held.clipboard]).toEqual([['one'], { text: 'one' }]);
+  expect([pasted, shell.held.clipboard.text]).toEqual([['one'], 'one']);
   await vi.advanceTimersByTimeAsync(801);
   await manager.idle();
   expect(pasted).toEqual(['one', 'two']);
@@ -164,7 +164,7 @@ it('lends the text anew when the user has copied something before he answered a 
     shell.held = { clipboard: { text: 'new' }, primary: { text: 'marked anew' } };
     await lendAgain();
     await lendPrimarySelection();
-    expect(shell.held).toEqual({ clipboard: { text: 'said' }, primary: { text: 'said' } });
+    expect(shell.held).toMatchObject({ clipboard: { text: 'said' }, primary: { text: 'said' } });
     return { method: 'test', restoreAfterMs: 0 };
   });
   shell.held.clipboard = { text: 'old' };
@@ -203,13 +203,23 @@ it.each([
   },
 );
 
+it('leaves the user the very text that was pasted when he has copied it', async () => {
+  const { manager, shell } = aManager();
+  shell.held.clipboard = { text: 'old' };
+  const { restoreComplete } = await manager.pasteText('said');
+  shell.held.clipboard = { text: 'said' };
+  await vi.runAllTimersAsync();
+  await restoreComplete;
+  expect(shell.held.clipboard).toEqual({ text: 'said' });
+});
+
 it('takes the text back only when a busy program has read it to its end', async () => {
   const { manager, shell } = aManager();
   shell.held.clipboard = { text: 'mine' };
   shell.untilRead = () => delay(2000).then(() => true);
   const { restoreComplete } = await manager.pasteText('spoken');
   await vi.advanceTimersByTimeAsync(2700);
-  expect(shell.held.clipboard).toEqual({ text: 'spoken' });
+  expect(shell.held.clipboard.text).toBe('spoken');
   await vi.runAllTimersAsync();
   await restoreComplete;
   expect(shell.held.clipboard).toEqual({ text: 'mine' });

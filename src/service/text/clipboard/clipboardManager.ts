@@ -186,8 +186,9 @@ export class ClipboardManager {
   /** Otherwise the user has copied something since. */
   async #isStillLent(text: string, before?: ClipboardContent): Promise<boolean> {
     const current = await this.#needs.clipboard.readText().catch(() => null);
+    if (current === text) return !(await this.#needs.clipboard.wasCopiedSince(text));
     // A busy desktop may not have noticed yet that the text took the place of what was there
-    if (current === text || (current && current === before?.text)) return true;
+    if (current && current === before?.text) return true;
     if (current === '' && (await this.#needs.clipboard.isAbandoned())) return true;
     const lengths = { expectedLength: text.length, currentLength: current?.length };
     this.#needs.logger.debug('The clipboard has changed since the text was lent', lengths, 'clipboard');

@@ -82,6 +82,22 @@ it('never takes a lent text for the user’s own that a busy desktop still hands
   expect(await clipboard.save()).toEqual({ text: 'copied since' });
 });
 
+it.each([
+  ['Plasma 6', PLASMA_6, true],
+  // `wl-copy` marks nothing there
+  ['sway without our helper', SWAY, false],
+])(
+  'knows on %s that the user has copied the very text that was lent, where it can',
+  async (_, session, knows) => {
+    const native: ClipboardContent = { text: 'dictated', forms: SECRET };
+    const { clipboard } = aDesktop(session, native);
+    await clipboard.lendText('dictated', {});
+    expect(await clipboard.wasCopiedSince('dictated')).toBe(false);
+    Object.assign(native, { forms: {} });
+    expect(await clipboard.wasCopiedSince('dictated')).toBe(knows);
+  },
+);
+
 it('gives a picture back that a native program copied', async () => {
   const picture = { forms: { 'image/png': PICTURE } };
   const { programs, clipboard } = aDesktop(SWAY, picture);

@@ -10,6 +10,8 @@ export interface DesktopClipboard {
   lendText(text: string, before: ClipboardContent, sendingWindow?: ShellWindow): Promise<void>;
   /** False: no program has fetched the text within the time. True at once where nobody can tell. */
   untilFetched(limitMs: number): Promise<boolean>;
+  /** Whether the user has copied the very text that was lent. False where nobody can tell. */
+  wasCopiedSince(text: string): Promise<boolean>;
   /** Whether a program has taken the text, and not only looked at it. Null where nobody can tell. */
   untilTaken(limitMs: number): Promise<boolean | null>;
   /** Whoever took the text back earlier would leave a busy program with nothing to paste. */

@@ -1,4 +1,5 @@
-import type { ClipboardContent, ShellWindow } from '../../../shell/index.ts';
+import { type ClipboardContent, type ShellWindow, untilAtRest } from '../../../shell/index.ts';
+import { type PasteTarget, processOf } from '../target/pasteTarget.ts';
 import { ShellClipboard } from './shellClipboard.ts';
 
 const MIRRORED_WITHIN_MS = 500;
@@ -18,6 +19,13 @@ export class MirroredClipboard extends ShellClipboard {
   /** It offers what it keeps itself. */
   override async isAbandoned(): Promise<false> {
     return false;
+  }
+
+  /** No native program can be asked whether it is busy, but it can be seen at work. */
+  override async untilAnswered(target: PasteTarget, limitMs: number): Promise<void> {
+    const program = processOf(target);
+    if (program === null) await super.untilAnswered(target, limitMs);
+    else await untilAtRest(program, limitMs);
   }
 
   /** It is the desktop that fetches it for them. */

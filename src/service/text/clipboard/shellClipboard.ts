@@ -1,6 +1,6 @@
 import { answerWithin } from '../../../shared/async/answerWithin.ts';
 import { delay } from '../../../shared/async/delay.ts';
-import { isSameContent } from '../../../shared/clipboardForms.ts';
+import { isSameContent, isSecret } from '../../../shared/clipboardForms.ts';
 import type { Platform } from '../../../shared/platform.ts';
 import type { Clipboard, ClipboardContent } from '../../../shell/index.ts';
 import type { OutsidePrograms } from '../outsidePrograms.ts';
@@ -49,6 +49,12 @@ export class ShellClipboard implements DesktopClipboard {
     const hadAnother = await this.shell.lend(text, before, this.#savedAt);
     this.#served = { text };
     if (hadAnother) await delay(LETTING_GO_MS);
+  }
+
+  /** Only what was lent bears the mark of a secret. */
+  async wasCopiedSince(text: string): Promise<boolean> {
+    const content = await this.readAll().catch(() => null);
+    return content?.text === text && !isSecret(content);
   }
 
   untilFetched(limitMs: number): Promise<boolean> {

@@ -1,5 +1,5 @@
 import { delay } from '../../../shared/async/delay.ts';
-import { isSameContent, SECRET } from '../../../shared/clipboardForms.ts';
+import { isSameContent, isSecret, SECRET } from '../../../shared/clipboardForms.ts';
 import type { ClipboardContent, ShellWindow } from '../../../shell/index.ts';
 import { LETTING_GO_MS } from './shellClipboard.ts';
 import { WaylandReadingClipboard } from './waylandReadingClipboard.ts';
@@ -24,6 +24,11 @@ export class WaylandClipboard extends WaylandReadingClipboard {
     const hadAnother = Object.keys(before).length > 0 && !isSameContent(before, this.#last);
     if (!(await this.#keep({ text, forms: SECRET }))) await this.writeText(text, sendingWindow);
     if (hadAnother) await delay(LETTING_GO_MS);
+  }
+
+  /** `wl-copy` marks nothing. */
+  override async wasCopiedSince(text: string): Promise<boolean> {
+    return isSecret(this.#last) && super.wasCopiedSince(text);
   }
 
   /** The desktop fetches for its programs, and tells nobody when they have pasted. */

@@ -78,7 +78,7 @@ it.each<[string, Answers, string | null, PasteTarget, object]>([
     'no safe way where the window may be a terminal',
     helper,
     'text',
-    { kind: 'kde-window', id: 'a', windowClass: null },
+    { kind: 'kde-window', id: 'a', windowClass: null, pid: null },
     { status: 'unavailable', code: 'copy_failed' },
   ],
   [
@@ -140,6 +140,15 @@ it.each<[string, Answers, string | null, PasteTarget, object]>([
 ])('finds %s on Linux', async (_, answers, copied, inFront, expected) => {
   const { read } = aDesktop('linux', answers, copied, inFront);
   expect(await read(inFront)).toMatchObject(expected);
+});
+
+it.each([
+  [42, { status: 'selected', text: 'text' }],
+  [43, { status: 'target_changed' }],
+])('knows a busy program by its process when only the desktop names it: %s', async (pid, expected) => {
+  const window: PasteTarget = { kind: 'sway-window', id: '8', windowClass: 'libreoffice-writer', pid };
+  const { read } = aDesktop('linux', { wtype: {} }, 'text', window);
+  expect(await read(onBus)).toMatchObject(expected);
 });
 
 it('finds what is marked in a terminal without a copy', async () => {

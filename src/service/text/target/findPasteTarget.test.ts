@@ -13,7 +13,7 @@ const xdotool = ([question, about]: readonly string[]) => {
   };
   return about === undefined || about === '7' ? { stdout: `${answers[question ?? '']}\n` } : failed;
 };
-const hyprctl = { stdout: '{"address":"0x5","class":"Kitty"}' };
+const hyprctl = { stdout: '{"address":"0x5","class":"Kitty","pid":6}' };
 const WINDOWS_ANSWER = 'TARGET 0x1A\r\nWINDOW_CLASS Notepad\r\nEXE_NAME notepad.exe\r\nIS_TERMINAL true\r\n';
 
 it.each<[string, Platform, Answers, Partial<LinuxSessionInfo> | undefined, object | null]>([
@@ -37,14 +37,14 @@ it.each<[string, Platform, Answers, Partial<LinuxSessionInfo> | undefined, objec
     'linux',
     { hyprctl },
     { desktop: 'hyprland' },
-    { kind: 'hyprland-window', id: '0x5', windowClass: 'kitty' },
+    { kind: 'hyprland-window', id: '0x5', windowClass: 'kitty', pid: 6 },
   ],
   [
     'by sway',
     'linux',
     { swaymsg: { stdout: '{"nodes":[{"id":8,"focused":true,"pid":7,"app_id":"firefox"}]}' } },
     { desktop: 'sway' },
-    { kind: 'sway-window', id: '8', windowClass: 'firefox' },
+    { kind: 'sway-window', id: '8', windowClass: 'firefox', pid: 7 },
   ],
   [
     'by nobody on GNOME, though there is one',

@@ -4,10 +4,11 @@ import type { OutsidePrograms } from '../outsidePrograms.ts';
 export interface HyprlandWindow {
   address: string | null;
   windowClass: string | null;
+  pid: number | null;
 }
 
 const ANSWER_MS = 1000;
-const UNKNOWN: HyprlandWindow = { address: null, windowClass: null };
+const UNKNOWN: HyprlandWindow = { address: null, windowClass: null, pid: null };
 
 export async function findHyprlandWindow({
   programs,
@@ -22,7 +23,11 @@ export async function findHyprlandWindow({
   const textOf = (value: unknown) => (typeof value === 'string' && value) || null;
   try {
     const window = Object(JSON.parse(stdout)) as Record<string, unknown>;
-    return { address: textOf(window.address), windowClass: textOf(window.class)?.toLowerCase() ?? null };
+    return {
+      address: textOf(window.address),
+      windowClass: textOf(window.class)?.toLowerCase() ?? null,
+      pid: Number(window.pid) || null,
+    };
   } catch (error) {
     logger.warn('hyprctl window detection failed', { error: String(error) }, 'clipboard');
     return UNKNOWN;

@@ -9,10 +9,12 @@ export type PasteTarget =
       exeName: string | null;
       isTerminal: boolean;
     }
+  | { kind: 'x11-window'; id: string; windowClass: string | null }
   | {
-      kind: 'x11-window' | 'kde-window' | 'hyprland-window' | 'sway-window';
+      kind: 'kde-window' | 'hyprland-window' | 'sway-window';
       id: string;
       windowClass: string | null;
+      pid: number | null;
     }
   /** GNOME and others name no native window, and not every program is on the accessibility bus: browsers seldom are. */
   | { kind: 'unnamed'; id: 'in front' }
@@ -21,10 +23,18 @@ export type PasteTarget =
 
 export type WindowsTarget = Extract<PasteTarget, { kind: 'win-hwnd' }>;
 
-const identityOf = (target: PasteTarget) => String(target.kind === 'mac-pid' ? target.pid : target.id);
+/** Where the system tells it by itself. */
+export function processOf(target: PasteTarget): number | null {
+  if (target.kind === 'atspi-pid') return Number(target.id);
+  return 'pid' in target ? target.pid : null;
+}
 
-export const isSameTarget = (one: PasteTarget, other: PasteTarget): boolean =>
-  one.kind === other.kind && identityOf(one) === identityOf(other);
+/** While a program is busy the desktop may name its window, and the accessibility bus its process a moment later. */
+export function isSameTarget(one: PasteTarget, other: PasteTarget): boolean {
+  const process = processOf(one);
+  if (one.kind !== other.kind) return process !== null && process === processOf(other);
+  return 'id' in one && 'id' in other ? one.id === other.id : process === processOf(other);
+}
 
 /** All names that are known of a target, to look for parts of them. */
 export function signatureOf(target: PasteTarget): string {

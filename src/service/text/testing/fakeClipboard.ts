@@ -1,4 +1,5 @@
 import { delay } from '../../../shared/async/delay.ts';
+import { SECRET } from '../../../shared/clipboardForms.ts';
 import type { Clipboard, ClipboardContent, Selection } from '../../../shell/index.ts';
 
 /** Keeps what was written last, as a desktop without other programs would. */
@@ -13,7 +14,7 @@ export class FakeClipboard implements Clipboard {
   };
   moment = async () => 0;
   lend = async (text: string) => {
-    this.held.clipboard = { text };
+    this.held.clipboard = { text, forms: SECRET };
     return false;
   };
   clear = async (of: Selection = 'clipboard') => {
