@@ -1,8 +1,9 @@
 // How an order or a question to an assistant begins. Who speaks of somebody goes on with another word. The languages
 // stand together, as a dictation need not be in the one that the settings name.
 
+const POLITE = `please|bitte|s’il te plaît|s’il vous plaît|por favor|per favore|пожалуйста|alsjeblieft|proszę`;
 /** They may stand before any of the others. */
-const PLEASE = `please|just|now|bitte|mal|s’il te plaît|s’il vous plaît|por favor|per favore|пожалуйста|alsjeblieft|proszę`;
+const PLEASE = `${POLITE}|just|now|mal`;
 
 /** "Right" is what is often heard of "write", "short in" of "shorten", and "translated" of "translate it". */
 const ENGLISH_ORDERS = [
@@ -67,6 +68,7 @@ const beginsWith = (words: readonly string[], rest = '') =>
 /** "Orvane, schreibe ich, …" tells what its speaker does. */
 const ORDER = beginsWith(ORDERS, '(?!\\s(?:ich|man)(?!\\p{L}))');
 const PLEA = beginsWith([PLEASE]);
+const LAST_PLEA = new RegExp(`\\s(?:${POLITE})[.!]?$`, 'iu');
 const ENGLISH_ORDER = beginsWith(ENGLISH_ORDERS);
 /** What they ask for is a text. */
 const TEXT_ORDERS = [
@@ -107,6 +109,7 @@ const GOES_ON =
 const plainOf = (text: string) => text.trim().replaceAll("'", '’');
 
 export const beginsWithPlease = (text: string): boolean => PLEA.test(plainOf(text));
+export const endsWithPlease = (text: string): boolean => LAST_PLEA.test(plainOf(text));
 
 /** Without a comma behind a name, "translated" tells what somebody did. */
 const hasOrder = (plain: string): boolean => PLAIN_ORDER.test(plain) && !/^translated\b/i.test(plain);

@@ -50,6 +50,8 @@ it.each([
   ['Orvane, schreibe ich noch einmal, ist kein Wort.', false],
   ['K Orvane, find a shorter title.', true],
   ['Orvane list everything that I have to buy.', true],
+  ['Orvane, direct the grammar, please.', true],
+  ['Orvane, the blue folder, please.', false],
   ['Orvane translate songs.', false],
   ['Hey Orvane translate songs.', true],
   ['For vein, read me my last note.', true],

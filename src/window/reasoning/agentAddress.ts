@@ -7,6 +7,7 @@ import { latinLetters } from '../../shared/latinLetters.ts';
 import {
   beginsAsOrder,
   beginsWithPlease,
+  endsWithPlease,
   goesOnTelling,
   isPlainOrder,
   mayBeNoQuestion,
@@ -190,7 +191,8 @@ function isAddressed(address: Address): boolean {
   }
   if (isCalled && rest === '') return true;
   // The verb of an order is misheard as easily as the name
-  const isMeant = isCalled || (name === 'same' && isGreeted && beginsWithPlease(rest));
+  const isAsked = (isGreeted && beginsWithPlease(rest)) || (isOpening && endsWithPlease(rest));
+  const isMeant = isCalled || (name === 'same' && isAsked);
   return isMeant && hasComma && !goesOnTelling(rest);
 }
 

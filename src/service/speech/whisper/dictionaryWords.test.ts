@@ -44,6 +44,9 @@ it('listens for the assistant behind any words that the model doubts', () => {
 
 test.each([
   ['Or then, write a short letter.', 'Orvane'],
+  ['Or then at a short letter.', 'Orvane'],
+  ['Orvane, and the date.', 'Orvane'],
+  ['Orvane writes and the dog sleeps.', ''],
   ['That is all. Hey, or they tell me a joke.', 'Orvane'],
   ['Or then we can meet on Thursday.', ''],
   ['Or van, make your choice.', ''],
@@ -62,6 +65,7 @@ test.each([
   ],
   ['a name that comes in two parts', 'Ask Kowalchik.', 'Ask Kowal czyk.', 'Ask Kowalczyk.'],
   ['one in parts that were heard twice', 'Ask Kowal Czyk.', 'Ask Kowal Czyk.', 'Ask Kowalczyk.'],
+  ['no word that is written behind it', 'Or vain, format it.', 'Orvane.4 Mac it.', 'Orvane, format it.'],
   ['no capital but its own', 'Or they say it.', 'Orvane. Say it.', 'Orvane say it.'],
   [
     'a word that was heard as its end',

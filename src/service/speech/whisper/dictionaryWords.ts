@@ -25,6 +25,8 @@ const MAY_BE_HEARD_AS = 0.34;
 /** The same once the model has heard the name itself, in some of the words or in the place of them all. */
 const WAS_HEARD_AS = 0.6;
 const WAS_HEARD_FOR_ALL = 0.7;
+/** Where only an order behind it would show that the assistant was called. */
+const WAS_CALLED = 0.55;
 const SURE_SOUND = 3;
 /** The model is less sure of a name that it doesn't know. Where it is surer, a word is no misspelled one. */
 const SURE = 0.72;
@@ -41,6 +43,9 @@ const MOST_WORDS = 6;
 /** A sentence has more letters than two hearings of one sound differ by. */
 const SHORT_SENTENCE = 8;
 
+/** What may be heard of "add", alone or with the words behind it: "at a line", "adenapology". */
+const LIKE_ADD = /^(?:an?|and|at|et|end|in|ad(?!d(?:s|ed)(?!\p{L}))\p{L}*)(?!\p{L})/iu;
+
 const OTHER_LETTER = /[^\P{L}\p{Script=Latin}\p{Script=Cyrillic}]\p{M}*/gu;
 /** Written without blanks, so that each of them counts as a word. */
 const CHARACTER = String.raw`[\p{Script=Han}\p{Script=Hiragana}]`;
@@ -53,6 +58,8 @@ const BEFORE_WORD = new RegExp(
 const BEGINS_ANEW = /[.,!?;:…、。，！？،؟]["')\]]*\s*$/;
 /** Nothing but a hyphen or the full stop of an initial stands between the parts of a name: "O. K. R.", not "Anna, Lena". */
 const GOES_ON = /[\p{L}\p{M}\p{N}][-'’]*\s*$|^\p{L}\.\s*$/u;
+/** The model may write the next word without a blank: "Orvane.4 Mac" for "Orvane, format". */
+const GLUED = /^[.,:;!?][\p{L}\p{N}]\S*/u;
 const SIGNS_BEHIND = /[^\p{L}\p{M}\p{N}]*$/u;
 
 /** The words of a text, each with the signs and the blank behind it. */
@@ -124,21 +131,26 @@ const mostWords = (count: number, words: readonly string[]): number =>
 const beginsAt = (words: readonly string[], at: number): boolean =>
   at === 0 || BEGINS_ANEW.test(words[at - 1] ?? '');
 
+/** Whether the assistant's name may stand here: at the beginning, or behind the word that calls it. */
+const mayBeCall = (words: readonly string[], { start }: Run): boolean =>
+  beginsAt(words, start) || beginsAt(words, start - 1);
+
+const restBehind = (words: readonly string[], { start, count }: Run): string =>
+  words.slice(start + count).join('');
+
+const mayTellToAdd = (words: readonly string[], run: Run): boolean =>
+  mayBeCall(words, run) && !beginsAsOrder(run.text) && LIKE_ADD.test(restBehind(words, run));
+
 /** Whether an order follows these, so that they may have called the assistant: "Or then, write …". */
-const mayCallSomebody = (words: readonly string[], { start, count }: Run): boolean =>
-  (beginsAt(words, start) || beginsAt(words, start - 1)) &&
-  beginsAsOrder(words.slice(start + count).join(''));
+const mayCallSomebody = (words: readonly string[], run: Run): boolean =>
+  (mayBeCall(words, run) && beginsAsOrder(restBehind(words, run))) || mayTellToAdd(words, run);
 
 /** Whether the assistant is called here by its own name, and told or asked something. */
 export function callsAssistant(text: string, name: string): boolean {
   const words = wordsOf(text);
-  return runsOf(words, wordCount(name)).some(({ start, count, text: called, letters }) => {
-    const rest = words.slice(start + count).join('');
-    return (
-      letters === lettersOf(name) &&
-      (beginsAt(words, start) || beginsAt(words, start - 1)) &&
-      (BEGINS_ANEW.test(called) ? beginsAsOrder(rest) : isPlainOrder(rest))
-    );
+  return runsOf(words, wordCount(name)).some((run) => {
+    const begins = BEGINS_ANEW.test(run.text) ? beginsAsOrder : isPlainOrder;
+    return run.letters === lettersOf(name) && mayBeCall(words, run) && begins(restBehind(words, run));
   });
 }
 
@@ -186,11 +198,27 @@ export function wordsToHearAgain(
     return isDoubted || ((sure.at(-1) ?? 0) < SURE_OF_NO_NAME && isLike());
   };
   const mayCall = (run: Run) => mayBeAssistant(run) && mayCallSomebody(words, run);
+  const mayBeCalledTo = (name: string) =>
+    allRuns.some((run) => run.letters === lettersOf(name) && mayTellToAdd(words, run));
   const others = termsOf(dictionary).filter((term) => term !== assistantName);
   return [...new Set([...others, assistantName])]
-    .filter((term) => lettersOf(term) && !isSpelled(term) && !isOtherwiseSaid(allRuns, term))
+    .filter((term) => lettersOf(term) && !isOtherwiseSaid(allRuns, term))
+    .filter((term) => !isSpelled(term) || (term === assistantName && mayBeCalledTo(term)))
     .filter((term) => mayBeSaid(term) || (term === assistantName && allRuns.some(mayCall)))
     .join(', ');
+}
+
+/** Whether words that the model isn't sure of may have called the assistant, though no order was heard behind them. */
+export function mayBeCalled({ text, sureness }: HeardText, name: string): boolean {
+  const [words, assistant] = [wordsOf(text), spoken(name)];
+  const runs = runsOf(words, wordCount(name) + 1);
+  const isLike = (run: Run) => difference(spokenAs(run.letters), assistant, WAS_CALLED) <= WAS_CALLED;
+  const isDoubted = ({ start, count }: Run) => (sureness[start + count - 1] ?? 0) < SURE_OF_NO_NAME;
+  return (
+    !isOtherwiseSaid(runs, name) &&
+    !callsAssistant(text, name) &&
+    runs.some((run) => mayBeCall(words, run) && isDoubted(run) && isLike(run))
+  );
 }
 
 /** How sure the model was of what it heard where a name may have been said. */
@@ -277,6 +305,8 @@ function findTerm(spelled: readonly string[], term: string): Run | undefined {
   const letters = lettersOf(term);
   const most = wordCount(term);
   const exact = runsOf(spelled, most).find((run) => run.letters.startsWith(letters));
+  if (exact?.text.startsWith(term))
+    return { ...exact, text: term + exact.text.slice(term.length).replace(GLUED, '') };
   if (exact) return exact;
   const near = runsOf(spelled, most + MORE_WORDS).find(
     (run) => editDistance(run.letters, letters) <= SAME_NAME * letters.length,

@@ -1,13 +1,13 @@
 import { expect, test } from 'vitest';
 import { hearSpelled } from './hearSpelled.ts';
 
-/** A speech server that hears one text by itself, and another with words that it has read. */
-async function hear(prompt: string, alone: string, prompted: string, sureness = 0.9) {
+/** A speech server that hears one text by itself, another with words that it has read, and a last one once it was shown an order. */
+async function hear(prompt: string, alone: string, prompted: string, sureness = 0.9, shown = prompted) {
   const prompts: (string | undefined)[] = [];
   const answer = await hearSpelled(
     async ({ initialPrompt }) => {
       prompts.push(initialPrompt);
-      const text = prompts.length > 1 ? prompted : alone;
+      const text = [alone, prompted, shown][prompts.length - 1] ?? '';
       const words = text.split(/(?=[ .])|(?<=Or)(?=vane)/).map((word) => ({ word, probability: sureness }));
       return { text, segments: [{ words: prompts.length > 1 ? words : [] }] };
     },
@@ -65,6 +65,23 @@ test.each([
   'an order is taken as it is heard once the model knows who is called: %s',
   async (alone, prompted, sure, text) => {
     expect((await hear('', alone, prompted, sure)).text).toBe(text);
+  },
+);
+
+test.each([
+  ['Or vain at a line.', ' Orvane at a line.', ' Orvane, add a line.', 0.95, 'Orvane, add a line.'],
+  ['Or vain at a loss.', ' Orvane at a loss.', ' Orvane, add a loss.', 0.9, 'Orvane at a loss.'],
+  ['Or vain at home.', ' Orvane at home.', ' Orvane at home.', 0.95, 'Orvane at home.'],
+  ['Or vain fix it.', ' Orvane fixed it.', ' Orvane, fix it.', 0.95, 'Orvane fixed it.'],
+  ['Or vain suggests it.', ' Orvane suggests it.', ' Orvane suggests it.', 0.7, 'Orvane, suggest it.'],
+  ['Or vain, forecast it.', ' Orvane. Forecast it.', ' Orvane, format it.', 0.95, 'Orvane, format it.'],
+])(
+  'an order that sounds like something else must surely be one: %s',
+  async (alone, prompted, shown, sure, text) => {
+    expect(await hear('', alone, prompted, sure, shown)).toEqual({
+      text,
+      prompts: ['', 'Orvane.', 'Orvane, add this.'],
+    });
   },
 );
 

@@ -9,16 +9,6 @@ interface Names {
   assistantName?: string | undefined;
 }
 
-/**
- * A model that knows the name expects "suggests" behind it. Who says that is heard to say so without the name, too, while
- * "explain the" and "explained the" sound the same.
- */
-function isGivenAnS(heard: string, again: string, name: string): boolean {
-  const [verb, other] = [heard, again].map((text) => text.split(`${name} `)[1]?.split(' ')[0]);
-  const given = [`${verb}s`, `${verb}es`, `${verb}s`.replace(/ys$/, 'ies')];
-  return other !== undefined && given.includes(other);
-}
-
 /** What the speech server hears in a sound. The dictionary only spells what was heard without it. */
 export async function hearSpelled(
   ask: (more: Pick<InferenceOptions, 'initialPrompt' | 'withSureness'>) => Promise<unknown>,
@@ -26,7 +16,7 @@ export async function hearSpelled(
 ): Promise<LocalTranscriptionResult> {
   const [, style = '', dictionary = ''] = /^(.*。\s*)?(.*)$/s.exec(prompt) ?? [];
   if (!dictionary && !assistantName) return parseWhisperResult(await ask({ initialPrompt: style }));
-  const [answer, { callsAssistant, isAsLong, joinNames, surenessInPlaceOf, takeSpelling, wordsToHearAgain }] =
+  const [answer, { isAsLong, joinNames, mayBeCalled, surenessInPlaceOf, takeSpelling, wordsToHearAgain }] =
     await Promise.all([ask({ initialPrompt: style, withSureness: true }), import('./dictionaryWords.ts')]);
   const heard = parseWhisperResult(answer);
   if (!heard.success) return heard;
@@ -34,11 +24,13 @@ export async function hearSpelled(
   const first = { text, sureness: surenessOf(answer, text) };
   const written = (words: string) => ({ ...heard, text: joinNames(words, dictionary) });
   const words = wordsToHearAgain(first, dictionary, assistantName);
-  if (!words) return written(text);
-  const listed = words.split(', ');
-  const listensForAssistant = listed.at(-1) === assistantName;
+  const isListed = words.split(', ').at(-1) === assistantName;
+  const listensForOrder = assistantName !== undefined && !isListed && mayBeCalled(first, assistantName);
+  const listed = [words, listensForOrder ? assistantName : ''].filter(Boolean).join(', ');
+  if (!listed) return written(text);
+  const listensForAssistant = isListed || listensForOrder;
   // Without a full stop the model takes the name for the beginning of the order, and writes the rest alone
-  const initialPrompt = style + (listensForAssistant ? `${words}.` : words);
+  const initialPrompt = style + (listensForAssistant ? `${listed}.` : listed);
   const secondAnswer = await ask({ initialPrompt, withSureness: true });
   const again = parseWhisperResult(secondAnswer);
   if (!again.success) return written(text);
@@ -46,17 +38,15 @@ export async function hearSpelled(
   const isOther =
     assistantName !== undefined &&
     isNameDoubted(secondAnswer, assistantName, surenessInPlaceOf(assistantName, first));
-  const believed = isOther ? listed.filter((word) => word !== assistantName) : listed;
+  const believed = isOther ? words.split(', ').filter((word) => word !== assistantName) : [words];
   const spelled = takeSpelling(first, again.text, believed.join(', '));
   // What is longer or shorter has a sentence twice, or not at all
   const isNamed = assistantName !== undefined && again.text.includes(assistantName);
   if (!isNamed || !listensForAssistant || isOther || !isAsLong(text, again.text)) return written(spelled);
-  // Whoever knows who was named also hears better whether an order follows, and which. A comma was heard, too.
-  const [isOrder, wasOrder] = [again.text, spelled].map((heard) => callsAssistant(heard, assistantName));
-  const isSure =
-    isOrder === wasOrder ||
-    (wasOrder && (spelled.includes(`${assistantName},`) || isGivenAnS(spelled, again.text, assistantName)));
+  const { hearOrder } = await import('./hearOrder.ts');
   // The full stop is the prompt's
-  const better = again.text.replace(`${assistantName}. `, `${assistantName}, `);
-  return written(isSure ? spelled : better);
+  const calling = (words: string) => words.replace(`${assistantName}. `, `${assistantName}, `);
+  const hearings = { heard: calling(spelled), again: calling(again.text), name: assistantName };
+  const askWith = (order: string) => ask({ initialPrompt: style + order, withSureness: true });
+  return written(await hearOrder(hearings, askWith));
 }

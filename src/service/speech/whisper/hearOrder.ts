@@ -1,0 +1,71 @@
+import { callsAssistant, isAsLong } from './dictionaryWords.ts';
+import { parseWhisperResult, surenessOf } from './whisperResult.ts';
+
+interface Hearings {
+  /** What was heard before the model knew the name, with that in its place. */
+  heard: string;
+  /** What it hears once it knows the name. */
+  again: string;
+  name: string;
+}
+
+/** A model that was shown an order hears one in other words, too, but is less sure of it than where it was said. */
+const SURE_OF_ORDER = 0.94;
+/** "Explained the" and "explain the" sound the same. */
+const SURE_OF_TOLD = 0.975;
+const SURE_OF_HEARD = 0.5;
+/** Where "suggest a" was said, "suggests a" is heard, too, but with more doubt than where that was said. */
+const SURE_OF_S = 0.75;
+const EASY_S = /sts$/;
+
+/**
+ * A model that knows the name expects "suggests" behind it. Who says that is heard to say so without the name, too, while
+ * "explain the" and "explained the" sound the same.
+ */
+function isGivenAnS({ heard, again, name }: Hearings): boolean {
+  const [verb, other] = [heard, again].map((text) => text.split(`${name} `)[1]?.split(' ')[0]);
+  const given = [`${verb}s`, `${verb}es`, `${verb}s`.replace(/ys$/, 'ies')];
+  return other !== undefined && given.includes(other);
+}
+
+/** How sure the model has to be that this verb gives an order. */
+function leastFor(verb: string, { heard, again, name }: Hearings): number {
+  if (EASY_S.test(`${verb}s`)) return SURE_OF_S;
+  if ([`${verb}d`, `${verb}ed`].some((told) => again.includes(`${name} ${told} `))) return SURE_OF_TOLD;
+  return heard.includes(`${name} ${verb}`) ? SURE_OF_HEARD : SURE_OF_ORDER;
+}
+
+/** The order in an answer of the model that was shown one, where it is sure of it. */
+function sureOrder(answer: unknown, hearings: Hearings): string | undefined {
+  const { again, name } = hearings;
+  const shown = parseWhisperResult(answer);
+  if (!shown.success || !isAsLong(shown.text, again)) return undefined;
+  // It may write other words for the name that it has just heard
+  const text = shown.text.includes(name) ? shown.text : shown.text.replace(/^\S+(?: \S+)?(?=, )/, name);
+  const words = text.split(' ');
+  const called = words.findIndex((word) => word.startsWith(name));
+  const verb = words[called + 1] ?? '';
+  const sure = surenessOf(answer, shown.text).at(called + 1 - words.length) ?? 0;
+  if (EASY_S.test(verb) && sure < SURE_OF_S)
+    return text.replace(`${name} ${verb}`, `${name}, ${verb.slice(0, -1)}`);
+  const isOrder = words[called] === `${name},` && callsAssistant(text, name);
+  return isOrder && sure >= leastFor(verb, hearings) ? text : undefined;
+}
+
+/**
+ * What was said once the assistant's name was heard. Whoever knows who was named also hears better whether an order follows,
+ * and which.
+ */
+export async function hearOrder(
+  hearings: Hearings,
+  askWith: (order: string) => Promise<unknown>,
+): Promise<string> {
+  const { heard, again, name } = hearings;
+  const [wasOrder, isOrder] = [heard, again].map((text) => callsAssistant(text, name));
+  // A comma was heard, too
+  const isSure = isOrder || heard.includes(`${name},`) || isGivenAnS(hearings);
+  if (wasOrder && isSure) return heard;
+  if (isOrder) return again;
+  // "Add" is heard as "at" or "and", and the comma behind the name decides of "who"
+  return sureOrder(await askWith(`${name}, add this.`), hearings) ?? (wasOrder ? again : heard);
+}
