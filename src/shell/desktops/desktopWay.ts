@@ -1,4 +1,5 @@
 import type { Point, Rect, WindowKind } from '../index.ts';
+import type { XServer } from '../x11/server.ts';
 
 /** How a window floats: above all others, on every workspace, without a frame and without ever taking the focus. */
 export interface FloatingWay {
@@ -24,10 +25,8 @@ export interface DesktopWay {
   findsNextWindow: boolean;
   /** Whether the user's session ends with a window that ceases to be the window manager's own while it maps it. */
   crashesOverTakenWindows?: boolean;
-  /**
-   * Whether X11 programs know where the pointer is only over their own windows. New windows appear on its display there.
-   */
-  hidesPointer?: boolean;
+  /** A point on the display where the user works, for who sees the pointer only over the windows of X11 programs. */
+  findUser?(server: XServer): Promise<Point | null>;
   /** What panels leave of each display, where X11 programs cannot see them. */
   readRooms?(): Promise<Rect[]>;
   /** Tells whether windows can be seen through, where X11 programs learn it late. Answers how to stop. */

@@ -1,3 +1,4 @@
+import { newWindowPlace } from '../x11/newWindowPlace.ts';
 import type { DesktopWay } from './desktopWay.ts';
 import { x11 } from './x11.ts';
 
@@ -17,5 +18,5 @@ export const gnome: DesktopWay = {
   floating: { kind: 'normal', isManaged: false, renewalMs: 80 },
   browserHearsDesktop,
   findsNextWindow: true,
-  hidesPointer: true,
+  findUser: newWindowPlace,
 };

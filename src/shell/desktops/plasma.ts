@@ -1,4 +1,5 @@
 import { SessionBus } from '../freedesktop/sessionBus.ts';
+import { newWindowPlace } from '../x11/newWindowPlace.ts';
 import type { DesktopWay } from './desktopWay.ts';
 import { x11 } from './x11.ts';
 
@@ -7,6 +8,7 @@ export const plasma: DesktopWay = {
   floating: { kind: 'normal', isManaged: false, renewalMs: 0 },
   browserHearsDesktop: true,
   findsNextWindow: true,
+  findUser: newWindowPlace,
 };
 
 /** A game stops KWin's effects, and only two seconds later KWin lets X11 programs know. */

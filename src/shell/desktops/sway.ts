@@ -12,15 +12,26 @@ async function moveManaged(window: number, { x, y }: Point): Promise<void> {
 }
 
 interface Workspace {
+  focused: boolean;
   visible: boolean;
   rect: Rect;
 }
 
-/** Its bars are no X11 windows, and it names no work area. */
-async function readRooms(): Promise<Rect[]> {
+async function readWorkspaces(): Promise<Workspace[]> {
   const { stdout } = await run('swaymsg', ['--raw', '--type', 'get_workspaces']);
-  const workspaces = JSON.parse(stdout) as Workspace[];
-  return workspaces.filter(({ visible }) => visible).map(({ rect }) => rect);
+  return JSON.parse(stdout);
 }
 
-export const sway: DesktopWay = { ...wlroots, floating: { ...wlroots.floating, moveManaged }, readRooms };
+/** Its bars are no X11 windows, and it names no work area. */
+const readRooms = async (): Promise<Rect[]> =>
+  (await readWorkspaces()).filter(({ visible }) => visible).map(({ rect }) => rect);
+
+const findUser = async (): Promise<Point | null> =>
+  (await readWorkspaces()).find(({ focused }) => focused)?.rect ?? null;
+
+export const sway: DesktopWay = {
+  ...wlroots,
+  floating: { ...wlroots.floating, moveManaged },
+  readRooms,
+  findUser,
+};

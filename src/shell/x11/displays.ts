@@ -4,7 +4,6 @@ import { clamp } from '../../shared/clamp.ts';
 import type { DesktopWay } from '../desktops/desktopWay.ts';
 import { intersection, samePlace, toPage, toScreen } from '../geometry.ts';
 import type { Display, Displays, Point, Rect, Size } from '../index.ts';
-import { newWindowPlace } from './newWindowPlace.ts';
 import { eventMask, reply, type XServer } from './server.ts';
 import { unseenPanels, workAreas } from './workAreas.ts';
 
@@ -17,17 +16,12 @@ export class X11Displays extends EventEmitter<{ changed: [] }> implements Displa
   readonly #server: XServer;
   readonly #xinerama: XineramaExtension;
   readonly #scale: number;
-  readonly #way: Pick<DesktopWay, 'readRooms' | 'hidesPointer'>;
+  readonly #way: DesktopWay;
   #displays: readonly Display[] = [];
   #startOfPointer: Point = { x: 0, y: 0 };
   #rest: NodeJS.Timeout | undefined;
 
-  private constructor(
-    server: XServer,
-    xinerama: XineramaExtension,
-    scale: number,
-    way: Pick<DesktopWay, 'readRooms' | 'hidesPointer'>,
-  ) {
+  private constructor(server: XServer, xinerama: XineramaExtension, scale: number, way: DesktopWay) {
     super();
     this.#way = way;
     this.#server = server;
@@ -70,8 +64,7 @@ export class X11Displays extends EventEmitter<{ changed: [] }> implements Displa
 
   /** While nobody knows where it is, the user is taken to look at his first display. */
   async cursor(): Promise<Point> {
-    const isHidden = this.#way.hidesPointer && this.#displays.length > 1;
-    const place = isHidden ? await newWindowPlace(this.#server) : null;
+    const place = this.#displays.length > 1 && (await this.#way.findUser?.(this.#server).catch(() => null));
     if (place) return toPage({ ...place, width: 1, height: 1 }, this.#scale);
     const { rootX: x, rootY: y } = await reply<{ rootX: number; rootY: number }>((done) =>
       this.#server.x.QueryPointer(this.#server.root, done),
