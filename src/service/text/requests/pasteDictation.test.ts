@@ -132,24 +132,28 @@ it.each([
   expect(pasteText).toHaveBeenCalledWith(expected, expect.anything());
 });
 
-it.each([
+it.each<[isName: boolean, beside: string[], expected: string, text?: string]>([
   [true, ['', ''], 'Lindqvist '],
   [false, ['', ''], 'Lindqvist. '],
   [false, [' ', 'A'], 'Lindqvist. '],
   [false, ['a', ' A'], ' Lindqvist.'],
   [false, [' ', ' a'], 'Lindqvist'],
   [false, ['a', '.'], ' Lindqvist'],
+  [false, [' ', ' a'], 'Lindqvist.\n\n', 'Lindqvist.\n\n'],
   [false, [',', ')'], ' Lindqvist.'],
   [false, ['(', ''], 'Lindqvist. '],
   [false, ['画', ''], 'Lindqvist. '],
-])('into our own field, for a name: %s, and between %j, it writes %j', async (isName, beside, expected) => {
-  const { needs, pill, pasteText } = aRequest('linux');
-  const evaluate = async (question: string) => (question.includes('data-title') ? isName : beside) as never;
-  const panel = Object.assign(new FakeWindow(5, { path: '/?panel=true' }), { evaluate });
-  panel.focused = true;
-  await pasteDictation({ ...needs, windows: () => [pill, panel] }, 'Lindqvist.', {});
-  expect(pasteText).toHaveBeenCalledWith(expected, expect.anything());
-});
+])(
+  'into our own field, for a name: %s, and between %j, it writes %j',
+  async (isName, beside, expected, text = 'Lindqvist.') => {
+    const { needs, pill, pasteText } = aRequest('linux');
+    const evaluate = async (question: string) => (question.includes('data-title') ? isName : beside) as never;
+    const panel = Object.assign(new FakeWindow(5, { path: '/?panel=true' }), { evaluate });
+    panel.focused = true;
+    await pasteDictation({ ...needs, windows: () => [pill, panel] }, text, {});
+    expect(pasteText).toHaveBeenCalledWith(expected, expect.anything());
+  },
+);
 
 it('writes no word for a text that is missing', async () => {
   const { needs, pasteText } = aRequest('linux');

@@ -47,7 +47,8 @@ export async function pasteDictation(
   const isFileName = await isFileManager(await needs.selection.settledTarget());
   const isName = isFileName || (await takesName(needs.windows()));
   const [before, behind] = isFileName ? ['', ''] : await lettersBesideCaret(needs.windows());
-  const written = isName || GOES_ON.test(behind) ? withoutStop(text) : text;
+  const isPart = GOES_ON.test(behind) && !/\n\s*$/.test(text);
+  const written = isName || isPart ? withoutStop(text) : text;
   const spaced = isFileName ? written : applySmartSpacing(written, before, behind);
   // Nobody has taken the focus over
   if (needs.platform === 'linux' && options.sendingWindow?.focused) {
