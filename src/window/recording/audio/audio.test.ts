@@ -127,6 +127,18 @@ describe('the 16 kHz copy of a recording', () => {
     expect(audio.contexts[0]?.state).toBe('closed');
   });
 
+  it('tells where it has missed something, and not what only came late', async () => {
+    const { tap, worklet } = await createTap();
+    tap.transcribe({ take: () => undefined, finish: async () => null });
+    tap.attach(new FakeStream().asMediaStream());
+    vi.advanceTimersByTime(1500);
+    worklet.hear(second);
+    vi.advanceTimersByTime(500);
+    worklet.hear(second.slice(0, 12_800));
+    expect(await tap.stop()).toBeNull();
+    expect([tap.early === null, tap.missedBy]).toEqual([false, [3200, 3200]]);
+  });
+
   it.each<[string, number, { heard: number[]; attached?: boolean; flushes?: boolean }]>([
     ['lost more than a moment', 1200, { heard: second }],
     ['was never attached', 0, { heard: second, attached: false }],

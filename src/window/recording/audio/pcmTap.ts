@@ -5,20 +5,40 @@ import { buildWav } from './wavBuilder.ts';
 
 /** Bounds the WAV, which crosses to the service as one message. */
 export const MAX_WAV_SECONDS = 240;
-const COVERAGE_TOLERANCE_MS = 100;
+/** So little may be missing of a copy: no word is as short. */
+export const MOST_MISSED_SAMPLES = PCM_SAMPLE_RATE / 10;
+
+/** What a busy machine has kept from the copy of a recording. */
+export interface MissedSound {
+  /** For each frame, how many samples were missing by its end. */
+  by: readonly number[];
+  /** The samples of the recording itself. */
+  decode(): Promise<Int16Array<ArrayBuffer>>;
+}
 
 /** Transcribes a recording while it lasts. */
 export interface EarlyTranscript {
   /** Gets every frame as it comes. */
   take(samples: Int16Array<ArrayBuffer>): void;
   /** The text of all of it. Null where the recording has to be heard as a whole. */
-  finish(): Promise<string | null>;
+  finish(missed?: MissedSound): Promise<string | null>;
 }
 
 interface PcmTapNeeds {
   platform: Pick<AudioPlatform, 'createListeningContext' | 'createWorkletNode'>;
   workletUrl: string;
   maxSamples?: number;
+}
+
+/** Frames may come late. What is still missing behind them was lost. */
+function lostBy(behind: readonly number[], missed: number): number[] {
+  const lost: number[] = [];
+  let least = missed;
+  for (const samples of behind.toReversed()) {
+    least = Math.min(least, samples);
+    lost.push(Math.max(0, Math.round(least)));
+  }
+  return lost.reverse();
 }
 
 /**
@@ -29,10 +49,13 @@ export class PcmTap {
   readonly #capture: PcmCapture;
   readonly #maxSamples: number;
   #early: EarlyTranscript | null = null;
-  #hasHeardAll = false;
+  #missedBy: readonly number[] | null = null;
+  /** For each frame, how far the clock was ahead of the samples when it came. */
+  #behind: number[] = [];
   #frames: Int16Array<ArrayBuffer>[] = [];
   #samples = 0;
   #attachedAt: number | null = null;
+  #hasChanged = false;
 
   constructor({ platform, workletUrl, maxSamples = MAX_WAV_SECONDS * PCM_SAMPLE_RATE }: PcmTapNeeds) {
     this.#maxSamples = maxSamples;
@@ -45,28 +68,36 @@ export class PcmTap {
     for (const frame of this.#frames) early?.take(frame);
   }
 
-  /** Has heard the whole recording, however long it was; null as long as it may have missed a part. */
+  /** Has heard the recording, however long it was, but for `missedBy`. Null where nobody can tell what it has missed. */
   get early(): EarlyTranscript | null {
-    return this.#hasHeardAll ? this.#early : null;
+    return this.#missedBy && this.#early;
+  }
+
+  /** See `MissedSound`. Known once it has stopped. */
+  get missedBy(): readonly number[] {
+    return this.#missedBy ?? [];
   }
 
   /** A second microphone continues the copy of the first; the gap between them counts as missed. */
   attach(stream: MediaStream): void {
     this.#capture.attach(stream);
+    this.#hasChanged = this.#attachedAt !== null;
     this.#attachedAt ??= performance.now();
   }
 
   async stop(): Promise<Uint8Array<ArrayBuffer> | null> {
-    const heardMs = this.#attachedAt === null ? Infinity : performance.now() - this.#attachedAt;
+    const lasted = this.#attachedAt === null ? Infinity : this.#elapsedSamples();
     const flushed = await this.#capture.flush();
     const frames = this.#frames;
-    this.#hasHeardAll =
-      flushed &&
-      this.#samples > 0 &&
-      this.#samples >= ((heardMs - COVERAGE_TOLERANCE_MS) / 1000) * PCM_SAMPLE_RATE;
+    const missed = lasted - this.#samples;
+    const isHeard = flushed && this.#samples > 0 && missed < Infinity;
+    const isWhole = isHeard && missed <= MOST_MISSED_SAMPLES;
+    // The recording itself has no gap between two microphones
+    if (isWhole) this.#missedBy = [];
+    else if (isHeard && !this.#hasChanged) this.#missedBy = lostBy(this.#behind, missed);
     const fits = this.#samples <= this.#maxSamples;
     this.close();
-    return this.#hasHeardAll && fits ? buildWav(frames, PCM_SAMPLE_RATE) : null;
+    return isWhole && fits ? buildWav(frames, PCM_SAMPLE_RATE) : null;
   }
 
   close(): void {
@@ -77,8 +108,13 @@ export class PcmTap {
   #keep(frame: ArrayBuffer): void {
     const samples = new Int16Array(frame);
     this.#samples += samples.length;
+    this.#behind.push(this.#elapsedSamples() - this.#samples);
     this.#early?.take(samples);
     if (this.#samples <= this.#maxSamples) this.#frames.push(samples);
     else this.#frames = [];
+  }
+
+  #elapsedSamples(): number {
+    return ((performance.now() - (this.#attachedAt ?? Infinity)) / 1000) * PCM_SAMPLE_RATE;
   }
 }

@@ -52,7 +52,8 @@ export class ActiveRecording {
   }
 
   get early() {
-    return this.#needs.capture.pcmTap?.early;
+    const { early, missedBy } = this.#needs.capture.pcmTap ?? {};
+    return early ? { early, missedBy } : null;
   }
 
   /** Nothing when speech from before the meter could hide a silent rest. */

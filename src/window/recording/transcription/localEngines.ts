@@ -4,6 +4,7 @@ import { NOTHING_HEARD } from '../../../shared/speech/nothingHeard.ts';
 import { getAgentName } from '../../settings/agentName.ts';
 import { explained } from '../../speech/speechFailures.ts';
 import { getBaseLanguageCode } from '../../text/index.ts';
+import { decodeSpeech } from '../audio/audioContainer.ts';
 import type { Dictation } from '../engine/dictation.ts';
 import { localModelOf } from '../recordingSettings.ts';
 import type { BatchRecording, DictationTranscriptionResult } from '../types.ts';
@@ -67,8 +68,10 @@ export function createWhisperEngine(needs: SpeechEngineNeeds): SpeechEngine {
     const startedAt = performance.now();
     const model = localModelOf(needs.getSettings());
     const hear = createWhisperEar(needs, dictation);
+    const { early, missedBy: by, audio } = recording;
     const rawText =
-      (await recording.early?.finish()) ?? (await hear(await bytesFor(recording), recording.durationSeconds));
+      (await early?.finish(by && { by, decode: () => decodeSpeech(audio) })) ??
+      (await hear(await bytesFor(recording), recording.durationSeconds));
     return finish(needs, { rawText, source: 'local', model, startedAt, recording, dictation });
   };
 }
