@@ -169,7 +169,10 @@ it('goes on waiting for a page that is at work', async () => {
   const reading = clipboard.untilRead(100, 5000);
   await delay(2000);
   await reader.read(CLIPBOARD, UTF8_STRING);
+  const cameBackAt = Date.now();
   expect(await reading).toBe(true);
+  // It drops the text when the clipboard changes before it has read all of it
+  expect(Date.now() - cameBackAt).toBeGreaterThan(400);
   page.kill();
   browser.stop();
 });
