@@ -221,6 +221,10 @@ export function mayBeCalled({ text, sureness }: HeardText, name: string): boolea
   );
 }
 
+/** Whether the model wrote a name before it knew it, if only in parts: "or Vane". */
+export const isHeardInParts = (text: string, name: string): boolean =>
+  runsOf(wordsOf(text), wordCount(name) + MORE_WORDS).some(({ letters }) => letters === lettersOf(name));
+
 /** How sure the model was of what it heard where a name may have been said. */
 export function surenessInPlaceOf(name: string, { text, sureness }: HeardText): number {
   const nearest = nearestTo(spoken(name), runsOf(wordsOf(text), wordCount(name) + 1));

@@ -1,5 +1,5 @@
 import { callsAssistant, isAsLong } from './dictionaryWords.ts';
-import { parseWhisperResult, surenessOf } from './whisperResult.ts';
+import { isNameDoubted, parseWhisperResult, surenessOf } from './whisperResult.ts';
 
 interface Hearings {
   /** What was heard before the model knew the name, with that in its place. */
@@ -7,7 +7,12 @@ interface Hearings {
   /** What it hears once it knows the name. */
   again: string;
   name: string;
+  /** The model doubted the name, so another one may have been said. */
+  isOther: boolean;
 }
+
+/** In a whole window, in which the model knows names better. */
+const SURE_OF_NAME = 0.5;
 
 /** A model that was shown an order hears one in other words, too, but is less sure of it than where it was said. */
 const SURE_OF_ORDER = 0.94;
@@ -52,20 +57,29 @@ function sureOrder(answer: unknown, hearings: Hearings): string | undefined {
   return isOrder && sure >= leastFor(verb, hearings) ? text : undefined;
 }
 
+/** The order in such an answer where the model is sure of the name. */
+function orderByName(answer: unknown, name: string): string | undefined {
+  const shown = parseWhisperResult(answer);
+  const isOrder = shown.success && callsAssistant(shown.text, name);
+  return isOrder && !isNameDoubted(answer, name, 1, SURE_OF_NAME) ? shown.text : undefined;
+}
+
 /**
- * What was said once the assistant's name was heard. Whoever knows who was named also hears better whether an order follows,
+ * What was said where the assistant's name was heard. Whoever knows who was named also hears better whether an order follows,
  * and which.
  */
 export async function hearOrder(
   hearings: Hearings,
-  askWith: (order: string) => Promise<unknown>,
+  askWith: (order: string, inWholeWindow: boolean) => Promise<unknown>,
 ): Promise<string> {
-  const { heard, again, name } = hearings;
+  const { heard, again, name, isOther } = hearings;
+  const shown = `${name}, add this.`;
   const [wasOrder, isOrder] = [heard, again].map((text) => callsAssistant(text, name));
+  if (isOther) return (isOrder && orderByName(await askWith(shown, true), name)) || heard;
   // A comma was heard, too
   const isSure = isOrder || heard.includes(`${name},`) || isGivenAnS(hearings);
   if (wasOrder && isSure) return heard;
   if (isOrder) return again;
   // "Add" is heard as "at" or "and", and the comma behind the name decides of "who"
-  return sureOrder(await askWith(`${name}, add this.`), hearings) ?? (wasOrder ? again : heard);
+  return sureOrder(await askWith(shown, false), hearings) ?? (wasOrder ? again : heard);
 }

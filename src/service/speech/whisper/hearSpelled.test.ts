@@ -2,13 +2,21 @@ import { expect, test } from 'vitest';
 import { hearSpelled } from './hearSpelled.ts';
 
 /** A speech server that hears one text by itself, another with words that it has read, and a last one once it was shown an order. */
-async function hear(prompt: string, alone: string, prompted: string, sureness = 0.9, shown = prompted) {
+async function hear(
+  prompt: string,
+  alone: string,
+  prompted: string,
+  sureness = 0.9,
+  shown = prompted,
+  lastSureness = sureness,
+) {
   const prompts: (string | undefined)[] = [];
   const answer = await hearSpelled(
     async ({ initialPrompt }) => {
       prompts.push(initialPrompt);
       const text = [alone, prompted, shown][prompts.length - 1] ?? '';
-      const words = text.split(/(?=[ .])|(?<=Or)(?=vane)/).map((word) => ({ word, probability: sureness }));
+      const probability = prompts.length > 2 ? lastSureness : sureness;
+      const words = text.split(/(?=[ .,])|(?<=Or)(?=vane)/).map((word) => ({ word, probability }));
       return { text, segments: [{ words: prompts.length > 1 ? words : [] }] };
     },
     { prompt, assistantName: 'Orvane' },
@@ -84,6 +92,13 @@ test.each([
     });
   },
 );
+
+test('an order behind a name that the model doubts counts if a whole window makes it sure', async () => {
+  const hearAs = (sure: number) =>
+    hear('', 'For vain, list it.', ' Orvane, list it.', 0.5, ' Orvane, list it.', sure);
+  expect((await hearAs(0.8)).text).toBe('Orvane, list it.');
+  expect((await hearAs(0.6)).text).toBe('For vain, list it.');
+});
 
 test('an order stays where the second hearing has read other names alone', async () => {
   const heard = await hear('Hofmann', 'Orvane write to Hoffman.', ' Or vain write to Hofmann.');

@@ -11,13 +11,15 @@ interface Names {
 
 /** What the speech server hears in a sound. The dictionary only spells what was heard without it. */
 export async function hearSpelled(
-  ask: (more: Pick<InferenceOptions, 'initialPrompt' | 'withSureness'>) => Promise<unknown>,
+  ask: (more: Pick<InferenceOptions, 'initialPrompt' | 'inWholeWindow' | 'withSureness'>) => Promise<unknown>,
   { prompt = '', assistantName }: Names,
 ): Promise<LocalTranscriptionResult> {
   const [, style = '', dictionary = ''] = /^(.*。\s*)?(.*)$/s.exec(prompt) ?? [];
   if (!dictionary && !assistantName) return parseWhisperResult(await ask({ initialPrompt: style }));
-  const [answer, { isAsLong, joinNames, mayBeCalled, surenessInPlaceOf, takeSpelling, wordsToHearAgain }] =
-    await Promise.all([ask({ initialPrompt: style, withSureness: true }), import('./dictionaryWords.ts')]);
+  const [
+    answer,
+    { isAsLong, isHeardInParts, joinNames, mayBeCalled, surenessInPlaceOf, takeSpelling, wordsToHearAgain },
+  ] = await Promise.all([ask({ initialPrompt: style, withSureness: true }), import('./dictionaryWords.ts')]);
   const heard = parseWhisperResult(answer);
   if (!heard.success) return heard;
   const { text } = heard;
@@ -37,16 +39,18 @@ export async function hearSpelled(
   // Who only sounds like the assistant must not be taken for it
   const isOther =
     assistantName !== undefined &&
+    !isHeardInParts(text, assistantName) &&
     isNameDoubted(secondAnswer, assistantName, surenessInPlaceOf(assistantName, first));
   const believed = isOther ? words.split(', ').filter((word) => word !== assistantName) : [words];
   const spelled = takeSpelling(first, again.text, believed.join(', '));
   // What is longer or shorter has a sentence twice, or not at all
   const isNamed = assistantName !== undefined && again.text.includes(assistantName);
-  if (!isNamed || !listensForAssistant || isOther || !isAsLong(text, again.text)) return written(spelled);
+  if (!isNamed || !listensForAssistant || !isAsLong(text, again.text)) return written(spelled);
   const { hearOrder } = await import('./hearOrder.ts');
   // The full stop is the prompt's
   const calling = (words: string) => words.replace(`${assistantName}. `, `${assistantName}, `);
-  const hearings = { heard: calling(spelled), again: calling(again.text), name: assistantName };
-  const askWith = (order: string) => ask({ initialPrompt: style + order, withSureness: true });
+  const hearings = { heard: calling(spelled), again: calling(again.text), name: assistantName, isOther };
+  const askWith = (order: string, inWholeWindow: boolean) =>
+    ask({ initialPrompt: style + order, withSureness: true, inWholeWindow });
   return written(await hearOrder(hearings, askWith));
 }

@@ -80,7 +80,7 @@ export function surenessOf(output: unknown, text: string): number[] {
 }
 
 /** Whether the model doubted a name, as it does where a similar one was said. It was so sure of that `before`. */
-export function isNameDoubted(output: unknown, name: string, before = 1): boolean {
+export function isNameDoubted(output: unknown, name: string, before = 1, sureOfName = SURE_OF_NAME): boolean {
   const words = piecesOf(output);
   const endsBefore = (index: number) => index === 0 || /[\p{P}]$/u.test(textOf(words[index - 1] ?? []));
   return words.some((pieces, index) => {
@@ -90,7 +90,7 @@ export function isNameDoubted(output: unknown, name: string, before = 1): boolea
     const isCalled = index > 0 && !endsBefore(index) && endsBefore(index - 1);
     const said = isCalled ? letters.slice(1) : letters;
     const sure = said.reduce((all, { probability }) => all * probability, 1);
-    return sure < (sure > before ? SURER_THAN_BEFORE : SURE_OF_NAME);
+    return sure < (sure > before ? SURER_THAN_BEFORE : sureOfName);
   });
 }
 
