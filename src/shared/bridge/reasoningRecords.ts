@@ -26,6 +26,8 @@ export interface ReasoningConfig {
   requireCompleteOutput?: boolean;
   /** The same for an answer that may well be short, but not end in the middle without a word. */
   tellCutOutput?: boolean;
+  /** Its server was out of reach just now, and one attempt shows whether it still is. */
+  triesOnce?: boolean;
   screenContext?: ScreenContextImage;
   webSearch?: boolean;
   /** Tags a request to the maker's cloud. */

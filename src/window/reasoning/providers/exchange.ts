@@ -58,11 +58,12 @@ export async function withinDeadline<Result>(
 }
 
 export const retryUnlessAborted = <Result>(
-  context: ProviderContext,
+  { context, config }: InferenceRequest,
   signal: AbortSignal | undefined,
   attempt: () => Promise<Result>,
 ): Promise<Result> =>
   withRetry(() => (signal?.aborted ? Promise.reject(cancellationError()) : attempt()), {
+    ...(config.triesOnce && { maxRetries: 0 }),
     initialDelay: context.retryDelayMs,
     shouldRetry: (failure) => !signal?.aborted && isRetryable(failure),
   });
@@ -84,7 +85,7 @@ export const jsonWithinDeadline = (request: InferenceRequest, open: Open): Promi
 
 /** A whole reply: each attempt has a deadline of its own. */
 export const requestJson = (request: InferenceRequest, open: Open): Promise<unknown> =>
-  retryUnlessAborted(request.context, request.signal, () => jsonWithinDeadline(request, open));
+  retryUnlessAborted(request, request.signal, () => jsonWithinDeadline(request, open));
 
 /** A streamed reply: one deadline for all of it, and no retry once it has begun. */
 export const requestStream = <Opened, Reply>(
@@ -93,7 +94,7 @@ export const requestStream = <Opened, Reply>(
   read: (opened: Opened, signal: AbortSignal) => Promise<Reply>,
 ): Promise<Reply> =>
   withinDeadline(request, async (signal) =>
-    read(await retryUnlessAborted(request.context, signal, () => open(signal)), signal),
+    read(await retryUnlessAborted(request, signal, () => open(signal)), signal),
   );
 
 export interface JsonPost {

@@ -114,7 +114,7 @@ export function createOpenAiAdapter(
   return {
     async call(request) {
       const walk = await plan(request);
-      const json = await retryUnlessAborted(request.context, request.signal, () =>
+      const json = await retryUnlessAborted(request, request.signal, () =>
         walk((open) => jsonWithinDeadline(request, open)),
       );
       return finishOpenAiReply(parseOpenAiReply(json, request), request, OPENAI);

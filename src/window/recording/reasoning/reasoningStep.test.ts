@@ -143,6 +143,18 @@ it.each([
   expect(await say()).toEqual({ text: 'Spoken.' });
 });
 
+it('tries a clean-up that is out of reach again and again for one dictation only, until it is back', async () => {
+  const { say, scripts, requests } = dictation('dictation', CLEANUP);
+  const isGone = () => Promise.reject(new TypeError('fetch failed'));
+  scripts.push(...Array.from({ length: 6 }, () => isGone));
+  const counts: number[] = [];
+  for (let number = 0; number < 3; number++) {
+    expect(await say()).toMatchObject({ text: 'spoken', cleanupFailure: {} });
+    counts.push(requests.length);
+  }
+  expect([counts, await say()]).toEqual([[4, 5, 6], { text: 'Spoken.' }]);
+});
+
 it.each([
   ['New paragraph, we wrote to her.', 'We wrote to her.', '\n\nWe wrote to her.'],
   ['We wrote to her. New line.', 'We wrote to her.', 'We wrote to her.\n'],

@@ -129,17 +129,19 @@ export class ReasoningStep implements ReasoningPart {
   async #follow(route: ReasoningRoute, text: string, dictation: Dictation): Promise<string> {
     const { models, state, getSettings, getAgentName, logger } = this.#needs;
     // After a cancelled clean-up the translation must not be sent.
-    const ask = async (input: string, { model, config }: ModelCall) =>
-      dictation.isCancelled ? input : models.processText(input, model, getAgentName(), config);
+    const ask = async (input: string, { model, config }: ModelCall, how = {}) =>
+      dictation.isCancelled ? input : models.processText(input, model, getAgentName(), { ...config, ...how });
     const settings = getSettings();
     const modelOf = (scope: 'dictationCleanup' | 'dictationTranslation') =>
       JSON.stringify(selectResolvedLLMConfig(settings, scope));
     const cleanUp = async (input: string, call: ModelCall) => {
-      const answer = this.#unansweredCleanup.ask(modelOf('dictationCleanup'), () => ask(input, call));
+      const answer = this.#unansweredCleanup.ask(modelOf('dictationCleanup'), (how) => ask(input, call, how));
       return checkedCleanup(input, await answer, settings);
     };
     const translate = async (input: string, call: ModelCall) => {
-      const answer = this.#unansweredTranslation.ask(modelOf('dictationTranslation'), () => ask(input, call));
+      const answer = this.#unansweredTranslation.ask(modelOf('dictationTranslation'), (how) =>
+        ask(input, call, how),
+      );
       return checkedTranslation(input, await answer, settings);
     };
     if (route.kind === 'skip') return text;
