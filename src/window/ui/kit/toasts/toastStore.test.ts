@@ -40,6 +40,12 @@ test('a toast goes when its time is over, and plays its exit first', () => {
   expect(shown()).toEqual(['lasting leaves']);
 });
 
+test('a notice that comes again takes the place of the one before, unless each has a button of its own', () => {
+  for (const title of ['server gone', 'saved', 'server gone']) store.toast({ title });
+  for (const action of ['Undo', 'Undo']) store.toast({ title: 'moved', action });
+  expect(shown()).toEqual(['saved', 'server gone', 'moved', 'moved']);
+});
+
 test('a toast waits while the pointer is over it, and for a moment after', () => {
   const id = store.toast({ title: 'read', duration: 1000 });
   vi.advanceTimersByTime(700);

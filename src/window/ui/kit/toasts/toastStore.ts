@@ -3,6 +3,14 @@ import { resolveDuration, type Toast, type ToastOptions, type ToastPresentation 
 
 const EXIT_MS = 200;
 
+/** One with a button is about what has just been done, and no other. */
+const saysTheSame = (one: ToastOptions, other: ToastOptions): boolean =>
+  !one.action &&
+  !other.action &&
+  one.title === other.title &&
+  one.description === other.description &&
+  one.secondaryDescription === other.secondaryDescription;
+
 /** The notices of one window, oldest first. Its functions keep their identity for the page's life. */
 export class ToastStore {
   #toasts: readonly Toast[] = [];
@@ -27,7 +35,8 @@ export class ToastStore {
     const { presentation = 'standard' } = options;
     const duration = resolveDuration(options);
     const isReplaced = (other: Toast) =>
-      presentation === 'dictation-error' && other.presentation === 'dictation-error';
+      presentation === other.presentation &&
+      (presentation === 'dictation-error' || saysTheSame(options, other));
     for (const replaced of this.#toasts.filter(isReplaced)) this.#stopCountdown(replaced.id);
     this.#show([
       ...this.#toasts.filter((other) => !isReplaced(other)),
