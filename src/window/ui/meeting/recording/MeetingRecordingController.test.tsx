@@ -54,9 +54,9 @@ test.each<[string, Partial<MeetingRecordingState>[], string[]]>([
     [],
   ],
   [
-    'an error that comes again',
+    'an error that comes again, in one notice',
     [{ error: 'microphoneOnly', errorNonce: 1 }, { errorNonce: 2 }],
-    ['Recording.*microphone only', 'Recording'],
+    ['Recording.*microphone only'],
   ],
 ])('tells of %s', (_what, changes, told) => {
   for (const state of changes) change(state);
