@@ -59,7 +59,7 @@ const BEGINS_ANEW = /[.,!?;:…、。，！？،؟]["')\]]*\s*$/;
 /** Nothing but a hyphen or the full stop of an initial stands between the parts of a name: "O. K. R.", not "Anna, Lena". */
 const GOES_ON = /[\p{L}\p{M}\p{N}][-'’]*\s*$|^\p{L}\.\s*$/u;
 /** The model may write the next word without a blank: "Orvane.4 Mac" for "Orvane, format". */
-const GLUED = /^[.,:;!?][\p{L}\p{N}]\S*/u;
+const GLUED = /[.,:;!?][\p{L}\p{N}]\S*/u;
 const SIGNS_BEHIND = /[^\p{L}\p{M}\p{N}]*$/u;
 
 /** The words of a text, each with the signs and the blank behind it. */
@@ -282,8 +282,12 @@ export function joinNames(text: string, dictionary: string): string {
 }
 
 function respell(heard: string[], sure: number[], spelled: readonly string[], term: string): void {
-  const said = findTerm(spelled, term);
-  if (!said) return;
+  const found = findTerm(spelled, term);
+  if (!found) return;
+  // "Orvane.com" may have been said, too
+  const isGlued = found.text.startsWith(term) && !heard.some((word) => GLUED.test(word));
+  const behind = found.text.slice(term.length).replace(GLUED, '');
+  const said = isGlued ? { ...found, text: term + behind } : found;
   const name = spoken(term);
   const isAll = said.count === spelled.length;
   // What the second hearing has left out beside it must have been said, if the first one was sure of it
@@ -309,8 +313,6 @@ function findTerm(spelled: readonly string[], term: string): Run | undefined {
   const letters = lettersOf(term);
   const most = wordCount(term);
   const exact = runsOf(spelled, most).find((run) => run.letters.startsWith(letters));
-  if (exact?.text.startsWith(term))
-    return { ...exact, text: term + exact.text.slice(term.length).replace(GLUED, '') };
   if (exact) return exact;
   const near = runsOf(spelled, most + MORE_WORDS).find(
     (run) => editDistance(run.letters, letters) <= SAME_NAME * letters.length,

@@ -23,6 +23,9 @@ const SURE_OF_HEARD = 0.5;
 const SURE_OF_S = 0.75;
 const EASY_S = /sts$/;
 
+/** What may stand before the name of somebody who is called at the beginning: "Hey". */
+const CALL = /^(?:\p{L}+,? )?$/u;
+
 /**
  * A model that knows the name expects "suggests" behind it. Who says that is heard to say so without the name, too, while
  * "explain the" and "explained the" sound the same.
@@ -40,27 +43,34 @@ function leastFor(verb: string, { heard, again, name }: Hearings): number {
   return heard.includes(`${name} ${verb}`) ? SURE_OF_HEARD : SURE_OF_ORDER;
 }
 
+/** The words behind the assistant's name, where it was called if it was. */
+function wordsBehind(text: string, name: string): string[] {
+  const called = [`${name}, `, `${name} `].find((words) => text.includes(words));
+  return called ? text.slice(text.indexOf(called) + called.length).split(' ') : [];
+}
+
 /** The order in an answer of the model that was shown one, where it is sure of it. */
 function sureOrder(answer: unknown, hearings: Hearings): string | undefined {
   const { again, name } = hearings;
   const shown = parseWhisperResult(answer);
   if (!shown.success || !isAsLong(shown.text, again)) return undefined;
   // It may write other words for the name that it has just heard
-  const text = shown.text.includes(name) ? shown.text : shown.text.replace(/^\S+(?: \S+)?(?=, )/, name);
-  const words = text.split(' ');
-  const called = words.findIndex((word) => word.startsWith(name));
-  const verb = words[called + 1] ?? '';
-  const sure = surenessOf(answer, shown.text).at(called + 1 - words.length) ?? 0;
-  if (EASY_S.test(verb) && sure < SURE_OF_S)
-    return text.replace(`${name} ${verb}`, `${name}, ${verb.slice(0, -1)}`);
-  const isOrder = words[called] === `${name},` && callsAssistant(text, name);
-  return isOrder && sure >= leastFor(verb, hearings) ? text : undefined;
+  const isRenamed = !shown.text.includes(name) && CALL.test(again.slice(0, again.indexOf(name)));
+  const text = isRenamed ? shown.text.replace(/^\S+(?: \S+)?(?=, )/, () => name) : shown.text;
+  const behind = wordsBehind(text, name);
+  const [verb = ''] = behind;
+  const sure = surenessOf(answer, shown.text).at(-behind.length);
+  if (!verb || sure === undefined) return undefined;
+  const isTold = EASY_S.test(verb) && sure < SURE_OF_S;
+  const order = isTold ? text.replace(`${name} ${verb}`, () => `${name}, ${verb.slice(0, -1)}`) : text;
+  const isOrder = order.includes(`${name}, `) && callsAssistant(order, name);
+  return isOrder && (isTold || sure >= leastFor(verb, hearings)) ? order : undefined;
 }
 
 /** The order in such an answer where the model is sure of the name. */
-function orderByName(answer: unknown, name: string): string | undefined {
+function orderByName(answer: unknown, { again, name }: Hearings): string | undefined {
   const shown = parseWhisperResult(answer);
-  const isOrder = shown.success && callsAssistant(shown.text, name);
+  const isOrder = shown.success && isAsLong(shown.text, again) && callsAssistant(shown.text, name);
   return isOrder && !isNameDoubted(answer, name, 1, SURE_OF_NAME) ? shown.text : undefined;
 }
 
@@ -75,7 +85,7 @@ export async function hearOrder(
   const { heard, again, name, isOther } = hearings;
   const shown = `${name}, add this.`;
   const [wasOrder, isOrder] = [heard, again].map((text) => callsAssistant(text, name));
-  if (isOther) return (isOrder && orderByName(await askWith(shown, true), name)) || heard;
+  if (isOther) return (isOrder && orderByName(await askWith(shown, true), hearings)) || heard;
   // A comma was heard, too
   const isSure = isOrder || heard.includes(`${name},`) || isGivenAnS(hearings);
   if (wasOrder && isSure) return heard;

@@ -9,6 +9,7 @@ async function hear(
   sureness = 0.9,
   shown = prompted,
   lastSureness = sureness,
+  assistantName = 'Orvane',
 ) {
   const prompts: (string | undefined)[] = [];
   const answer = await hearSpelled(
@@ -19,7 +20,7 @@ async function hear(
       const words = text.split(/(?=[ .,])|(?<=Or)(?=vane)/).map((word) => ({ word, probability }));
       return { text, segments: [{ words: prompts.length > 1 ? words : [] }] };
     },
-    { prompt, assistantName: 'Orvane' },
+    { prompt, assistantName },
   );
   return { text: answer.success && answer.text, prompts };
 }
@@ -98,6 +99,40 @@ test('an order behind a name that the model doubts counts if a whole window make
     hear('', 'For vain, list it.', ' Orvane, list it.', 0.5, ' Orvane, list it.', sure);
   expect((await hearAs(0.8)).text).toBe('Orvane, list it.');
   expect((await hearAs(0.6)).text).toBe('For vain, list it.');
+});
+
+test.each([
+  [
+    'Orvane',
+    'Yes. Or vain at a line.',
+    ' Yes. Orvane at a line.',
+    ' Yes, add a line.',
+    'Yes. Orvane at a line.',
+  ],
+  ['Orvane', 'Or vain costs a lot.', ' Orvane costs a lot.', ' Orvane costs a lot.', 'Orvane costs a lot.'],
+  [
+    'Orvane',
+    'Or vain at Kowalchik.',
+    ' Orvane at Kowalczyk.',
+    ' Orvane, add Kowalchik.',
+    'Orvane, add Kowalczyk.',
+  ],
+  [
+    'Blue Finch',
+    'Blue fin at a line.',
+    ' Blue Finch at a line.',
+    ' Blue Finch, add a line.',
+    'Blue Finch, add a line.',
+  ],
+])('what was said stays whole when %s is shown an order: %s', async (name, alone, prompted, shown, text) => {
+  const sure = shown.includes('costs') ? 0.7 : 0.98;
+  expect((await hear('Kowalczyk', alone, prompted, sure, shown, sure, name)).text).toBe(text);
+});
+
+test('an order that was heard without the rest replaces nothing', async () => {
+  const heard = 'For vain, list it. Then we all go home.';
+  const again = ' Orvane, list it. Then we all go home.';
+  expect((await hear('', heard, again, 0.5, ' Orvane, list it.', 0.9)).text).toBe(heard);
 });
 
 test('an order stays where the second hearing has read other names alone', async () => {

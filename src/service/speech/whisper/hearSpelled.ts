@@ -41,8 +41,8 @@ export async function hearSpelled(
     assistantName !== undefined &&
     !isHeardInParts(text, assistantName) &&
     isNameDoubted(secondAnswer, assistantName, surenessInPlaceOf(assistantName, first));
-  const believed = isOther ? words.split(', ').filter((word) => word !== assistantName) : [words];
-  const spelled = takeSpelling(first, again.text, believed.join(', '));
+  const others = words.split(', ').filter((word) => word !== assistantName);
+  const spelled = takeSpelling(first, again.text, isOther ? others.join(', ') : words);
   // What is longer or shorter has a sentence twice, or not at all
   const isNamed = assistantName !== undefined && again.text.includes(assistantName);
   if (!isNamed || !listensForAssistant || !isAsLong(text, again.text)) return written(spelled);
@@ -52,5 +52,8 @@ export async function hearSpelled(
   const hearings = { heard: calling(spelled), again: calling(again.text), name: assistantName, isOther };
   const askWith = (order: string, inWholeWindow: boolean) =>
     ask({ initialPrompt: style + order, withSureness: true, inWholeWindow });
-  return written(await hearOrder(hearings, askWith));
+  const order = await hearOrder(hearings, askWith);
+  if (order === hearings.heard) return written(order);
+  // The model was shown the order without the dictionary
+  return written(takeSpelling({ text: order, sureness: [] }, again.text, others.join(', ')));
 }

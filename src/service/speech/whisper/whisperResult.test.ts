@@ -66,3 +66,13 @@ test.each([
   expect(isNameDoubted({ segments: [{ words }] }, 'Orvane')).toBe(isDoubted);
   expect(isNameDoubted({ segments: [{ words }] }, 'Orvane', 0.2)).toBe(isDoubted && sureness.includes(0.3));
 });
+
+test.each([
+  ['Blue Finch', [' Blue', ' Fin', 'ch', ',']],
+  ['K.I.T.T.', [' K', '.', 'I', '.', 'T', '.', 'T', '.']],
+  ['Max', [' Hey', ' Max', ',']],
+])('a name of other words and signs is doubted, too: %s', (name, pieces) => {
+  const doubts = (probability: number) =>
+    isNameDoubted({ segments: [{ words: pieces.map((word) => ({ word, probability })) }] }, name);
+  expect([doubts(0.3), doubts(0.9)]).toEqual([true, false]);
+});

@@ -72,6 +72,9 @@ const textOf = (pieces: readonly HeardWord[]) =>
     .join('')
     .trim();
 
+/** Without the signs and blanks in a name: "K.I.T.T." */
+const plain = (text: string) => text.toLowerCase().replace(/[^\p{L}\p{M}\p{N}]/gu, '');
+
 /** How sure the model was of each word of a text, by its least sure piece. Empty where that is not known. */
 export function surenessOf(output: unknown, text: string): number[] {
   const words = piecesOf(output);
@@ -82,13 +85,14 @@ export function surenessOf(output: unknown, text: string): number[] {
 /** Whether the model doubted a name, as it does where a similar one was said. It was so sure of that `before`. */
 export function isNameDoubted(output: unknown, name: string, before = 1, sureOfName = SURE_OF_NAME): boolean {
   const words = piecesOf(output);
+  const count = name.split(' ').length;
   const endsBefore = (index: number) => index === 0 || /[\p{P}]$/u.test(textOf(words[index - 1] ?? []));
-  return words.some((pieces, index) => {
-    const letters = lettersOf(pieces);
-    if (textOf(letters).toLowerCase() !== name.toLowerCase()) return false;
+  return words.some((_, index) => {
+    const letters = lettersOf(words.slice(index, index + count).flat());
+    if (plain(textOf(letters)) !== plain(name)) return false;
     // Behind "hey" anybody may be called, so the beginning of a name is never sure there
     const isCalled = index > 0 && !endsBefore(index) && endsBefore(index - 1);
-    const said = isCalled ? letters.slice(1) : letters;
+    const said = isCalled && letters.length > 1 ? letters.slice(1) : letters;
     const sure = said.reduce((all, { probability }) => all * probability, 1);
     return sure < (sure > before ? SURER_THAN_BEFORE : sureOfName);
   });
