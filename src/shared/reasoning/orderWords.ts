@@ -68,7 +68,7 @@ const beginsWith = (words: readonly string[], rest = '') =>
 /** "Orvane, schreibe ich, …" tells what its speaker does. */
 const ORDER = beginsWith(ORDERS, '(?!\\s(?:ich|man)(?!\\p{L}))');
 const PLEA = beginsWith([PLEASE]);
-const LAST_PLEA = new RegExp(`\\s(?:${POLITE})[.!]?$`, 'iu');
+const LAST_PLEA = new RegExp(`^[^.!?]*\\s(?:${POLITE})(?:[.!]|$)`, 'iu');
 const ENGLISH_ORDER = beginsWith(ENGLISH_ORDERS);
 /** What they ask for is a text. */
 const TEXT_ORDERS = [
@@ -109,6 +109,7 @@ const GOES_ON =
 const plainOf = (text: string) => text.trim().replaceAll("'", '’');
 
 export const beginsWithPlease = (text: string): boolean => PLEA.test(plainOf(text));
+/** Only the first sentence counts: "Velmor, the train is late. Wait for me, please." */
 export const endsWithPlease = (text: string): boolean => LAST_PLEA.test(plainOf(text));
 
 /** Without a comma behind a name, "translated" tells what somebody did. */

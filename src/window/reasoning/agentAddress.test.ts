@@ -51,7 +51,9 @@ it.each([
   ['K Orvane, find a shorter title.', true],
   ['Orvane list everything that I have to buy.', true],
   ['Orvane, direct the grammar, please.', true],
+  ['Orvane, direct the grammar, please. It is for school.', true],
   ['Orvane, the blue folder, please.', false],
+  ['Orvane, Thursday works for me. Bring the contract, please.', false],
   ['Orvane translate songs.', false],
   ['Hey Orvane translate songs.', true],
   ['For vein, read me my last note.', true],
@@ -73,6 +75,16 @@ it.each([
   ['Hello Orvan, how are you today?', false],
 ])('in "%s" somebody speaks to the assistant: %s', (transcript, isCommand) => {
   expect(detectAgentName(transcript, 'Orvane', 'en')).toBe(isCommand);
+});
+
+it.each([
+  ['K.I.T.T.', 'K.I.T.T., write a letter.', 'write a letter.'],
+  ['K.I.T.T.', 'Done. Hey KITT, write a letter.', 'Done. write a letter.'],
+  ['C++', 'C++, write a letter.', 'write a letter.'],
+  ['...', 'Well ... write a letter.', null],
+])('hears a name with signs, %s, in "%s"', (name, transcript, command) => {
+  expect(detectAgentName(transcript, name, 'en')).toBe(command !== null);
+  if (command) expect(stripAgentAddress(transcript, name, 'en')).toBe(command);
 });
 
 it('takes no other name for its own where it was listened for', () => {

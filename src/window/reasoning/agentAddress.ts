@@ -146,7 +146,8 @@ type Likeness = 'same' | 'parted' | 'alike' | null;
  * its first sound may be another, where else "Irvane" is somebody else.
  */
 function compareNames(words: Word[], name: string, isGreeted: boolean): Likeness {
-  const wanted = name.toLowerCase().replace(/\s/g, '');
+  const wanted = name.replace(PUNCTUATION, '').toLowerCase().replace(/\s/g, '');
+  if (wanted.length < 2) return null;
   const heard = words.map(({ plain }) => plain).join('');
   if (heard === wanted) return words.length <= name.split(/\s+/).length ? 'same' : 'parted';
   if (wanted.length <= 4) return null;
