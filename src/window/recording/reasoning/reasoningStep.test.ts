@@ -165,6 +165,8 @@ it.each([
   ],
   ['New paragraph.', '', '\n\n'],
   ['New line dancing starts today.', 'New line dancing starts today.', 'New line dancing starts today.'],
+  ['New line dancing has begun.', 'The new line dancing has begun.', 'The new line dancing has begun.'],
+  ['Write on the next line.', 'Write on the next line, please.', 'Write on the next line, please.'],
 ])('keeps the breaks that were spoken around a text: %s', async (spoken, cleaned, text) => {
   const { say, model } = dictation('dictation', CLEANUP);
   model.reply = () => ({ text: cleaned });

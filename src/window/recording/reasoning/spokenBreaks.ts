@@ -10,6 +10,9 @@ const BETWEEN = '[\\s\\p{P}]*';
 const BREAK = `(?:(${PARAGRAPHS})|${LINES})(?![\\p{L}\\p{M}])${BETWEEN}`;
 const FIRST = new RegExp(`^${BETWEEN}${BREAK}`, 'iu');
 const LAST = new RegExp(`(?<![\\p{L}\\p{M}])${BREAK}$`, 'iu');
+/** Where a clean-up has kept these words, they were no break: "New line managers" has become "The new line managers". */
+const STILL_FIRST = new RegExp(`^(?:\\S+\\s+){0,2}${BETWEEN}${BREAK}`, 'iu');
+const STILL_LAST = new RegExp(`(?<![\\p{L}\\p{M}])${BREAK}(?:\\S+\\s*){0,2}$`, 'iu');
 
 const ALONE = new RegExp(`^${BETWEEN}${BREAK}$`, 'iu');
 
@@ -26,6 +29,7 @@ export function loneBreak(spoken: string): string | null {
  * around a text, and who dictates a letter by its paragraphs says them nowhere else.
  */
 export function withSpokenBreaks(spoken: string, cleaned: string): string {
-  const [first, last] = [FIRST, LAST].map((place) => (place.test(cleaned) ? null : place.exec(spoken)));
+  const first = STILL_FIRST.test(cleaned) ? null : FIRST.exec(spoken);
+  const last = STILL_LAST.test(cleaned) ? null : LAST.exec(spoken);
   return `${first ? breakOf(first) : ''}${cleaned.trim()}${last ? breakOf(last) : ''}`;
 }
