@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { createAbortError } from '../../../shared/async/abortError.ts';
 import { hearSpelled } from './hearSpelled.ts';
 
 /** A speech server that hears one text by itself, another with words that it has read, and a last one once it was shown an order. */
@@ -138,4 +139,17 @@ test('an order that was heard without the rest replaces nothing', async () => {
 test('an order stays where the second hearing has read other names alone', async () => {
   const heard = await hear('Hofmann', 'Orvane write to Hoffman.', ' Or vain write to Hofmann.');
   expect(heard).toEqual({ text: 'Orvane write to Hofmann.', prompts: ['', 'Hofmann'] });
+});
+
+test('what was heard stays where the server ends before it has heard it again, and not where the user does', async () => {
+  const hearUntil = (failure: Error) =>
+    hearSpelled(
+      async ({ initialPrompt }) => {
+        if (initialPrompt) throw failure;
+        return { text: 'Or vain, list it.' };
+      },
+      { assistantName: 'Orvane' },
+    );
+  expect(await hearUntil(new Error('whisper-server ended'))).toMatchObject({ text: 'Or vain, list it.' });
+  await expect(hearUntil(createAbortError())).rejects.toThrow('aborted');
 });

@@ -1,3 +1,4 @@
+import { isAbortError } from '../../../shared/async/abortError.ts';
 import type { LocalTranscriptionResult } from '../localTranscriptionResult.ts';
 import type { InferenceOptions } from './whisperInference.ts';
 import { isNameDoubted, parseWhisperResult, surenessOf } from './whisperResult.ts';
@@ -33,7 +34,12 @@ export async function hearSpelled(
   const listensForAssistant = isListed || listensForOrder;
   // Without a full stop the model takes the name for the beginning of the order, and writes the rest alone
   const initialPrompt = style + (listensForAssistant ? `${listed}.` : listed);
-  const secondAnswer = await ask({ initialPrompt, withSureness: true });
+  /** What was heard once is not lost with a server that ends meanwhile. */
+  const askAgain: typeof ask = (more) =>
+    ask({ ...more, withSureness: true }).catch((failure) =>
+      isAbortError(failure) ? Promise.reject(failure) : {},
+    );
+  const secondAnswer = await askAgain({ initialPrompt });
   const again = parseWhisperResult(secondAnswer);
   if (!again.success) return written(text);
   // Who only sounds like the assistant must not be taken for it
@@ -48,10 +54,10 @@ export async function hearSpelled(
   if (!isNamed || !listensForAssistant || !isAsLong(text, again.text)) return written(spelled);
   const { hearOrder } = await import('./hearOrder.ts');
   // The full stop is the prompt's
-  const calling = (words: string) => words.replace(`${assistantName}. `, `${assistantName}, `);
+  const calling = (words: string) => words.replace(`${assistantName}. `, () => `${assistantName}, `);
   const hearings = { heard: calling(spelled), again: calling(again.text), name: assistantName, isOther };
   const askWith = (order: string, inWholeWindow: boolean) =>
-    ask({ initialPrompt: style + order, withSureness: true, inWholeWindow });
+    askAgain({ initialPrompt: style + order, inWholeWindow });
   const order = await hearOrder(hearings, askWith);
   if (order === hearings.heard) return written(order);
   // The model was shown the order without the dictionary
