@@ -221,9 +221,11 @@ export function mayBeCalled({ text, sureness }: HeardText, name: string): boolea
   );
 }
 
-/** Whether the model wrote a name before it knew it, if only in parts: "or Vane". */
-export const isHeardInParts = (text: string, name: string): boolean =>
-  runsOf(wordsOf(text), wordCount(name) + MORE_WORDS).some(({ letters }) => letters === lettersOf(name));
+/** How often the model wrote a name, if only in parts: "or Vane". */
+export function timesHeard(name: string, text: string): number {
+  const runs = runsOf(wordsOf(text), wordCount(name) + MORE_WORDS);
+  return new Set(runs.filter(({ letters }) => letters === lettersOf(name)).map(({ start }) => start)).size;
+}
 
 /** How sure the model was of what it heard where a name may have been said. */
 export function surenessInPlaceOf(name: string, { text, sureness }: HeardText): number {

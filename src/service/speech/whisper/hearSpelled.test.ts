@@ -130,6 +130,11 @@ test.each([
   expect((await hear('Kowalczyk', alone, prompted, sure, shown, sure, name)).text).toBe(text);
 });
 
+test('who is asked about the assistant is not taken for it', async () => {
+  const heard = 'Ivan, ask Orvane about it.';
+  expect((await hear('', heard, ' Orvane, ask Orvane about it.', 0.5)).text).toBe(heard);
+});
+
 test('an order that was heard without the rest replaces nothing', async () => {
   const heard = 'For vain, list it. Then we all go home.';
   const again = ' Orvane, list it. Then we all go home.';

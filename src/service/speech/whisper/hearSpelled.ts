@@ -19,7 +19,7 @@ export async function hearSpelled(
   if (!dictionary && !assistantName) return parseWhisperResult(await ask({ initialPrompt: style }));
   const [
     answer,
-    { isAsLong, isHeardInParts, joinNames, mayBeCalled, surenessInPlaceOf, takeSpelling, wordsToHearAgain },
+    { isAsLong, joinNames, mayBeCalled, surenessInPlaceOf, takeSpelling, timesHeard, wordsToHearAgain },
   ] = await Promise.all([ask({ initialPrompt: style, withSureness: true }), import('./dictionaryWords.ts')]);
   const heard = parseWhisperResult(answer);
   if (!heard.success) return heard;
@@ -45,7 +45,7 @@ export async function hearSpelled(
   // Who only sounds like the assistant must not be taken for it
   const isOther =
     assistantName !== undefined &&
-    !isHeardInParts(text, assistantName) &&
+    timesHeard(assistantName, again.text) > timesHeard(assistantName, text) &&
     isNameDoubted(secondAnswer, assistantName, surenessInPlaceOf(assistantName, first));
   const others = words.split(', ').filter((word) => word !== assistantName);
   const spelled = takeSpelling(first, again.text, isOther ? others.join(', ') : words);
