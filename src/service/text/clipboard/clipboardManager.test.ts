@@ -115,13 +115,17 @@ it('pastes nothing while the screen is locked, also a text that waited for its t
   ]);
 });
 
-it.each([true, false])(
-  'pastes into our own panel only where a text field has the focus: %s',
-  async (hasField) => {
+it.each([
+  [true, true],
+  [false, true],
+  [false, false],
+])(
+  'pastes into our own panel only where a text field has the focus: %s, and loses nothing (clipboard restored: %s)',
+  async (hasField, restoreClipboard) => {
     const panel = Object.assign(new FakeWindow(5, { path: '/?panel=true' }), { focused: true });
     panel.evaluate = async () => hasField as never;
     const { manager, shell, pasted } = aManager(undefined, { ownWindows: () => [panel] });
-    const pasting = manager.pasteText('said');
+    const pasting = manager.pasteText('said', { restoreClipboard });
     if (hasField) await pasting;
     else await expect(pasting).rejects.toThrow('took no text');
     expect([pasted, shell.held.clipboard.text]).toEqual([hasField ? ['said'] : [], 'said']);

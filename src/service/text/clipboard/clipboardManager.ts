@@ -68,8 +68,13 @@ export class ClipboardManager {
     const { restoreClipboard, sendingWindow } = options;
     const restores = restoreClipboard !== false;
     let saved: ClipboardContent | null = null;
+    let isKept = false;
     const lend = async () => {
-      if (!restores) return clipboard.writeText(text, sendingWindow);
+      if (!restores) {
+        await clipboard.writeText(text, sendingWindow);
+        isKept = true;
+        return;
+      }
       const saveAndLend = async () => {
         saved = await this.#save();
         await clipboard.lendText(text, saved ?? {}, sendingWindow);
@@ -94,7 +99,10 @@ export class ClipboardManager {
     const putBack = async () => {
       if (saved && (await this.#isStillLent(text, saved))) await clipboard.restore(saved, sendingWindow);
     };
-    const leave = () => (options.hasOtherPlace ? putBack() : this.#leave(text, options));
+    const leave = async () => {
+      if (options.hasOtherPlace) await putBack();
+      else if (!isKept) await this.#leave(text, sendingWindow);
+    };
     let originalPrimary: string | null = null;
     const lendPrimarySelection = async () => {
       const marked = restores ? await clipboard.readPrimarySelection() : null;
@@ -172,8 +180,7 @@ export class ClipboardManager {
   }
 
   /** What was lent belongs to the user from here on, and to his clipboard's history. */
-  async #leave(text: string, { restoreClipboard, sendingWindow }: PasteOptions): Promise<void> {
-    if (restoreClipboard === false) return;
+  async #leave(text: string, sendingWindow?: ShellWindow): Promise<void> {
     await this.#needs.clipboard
       .writeText(text, sendingWindow)
       .catch((error) => this.#warn('The text could not stay on the clipboard', error));
