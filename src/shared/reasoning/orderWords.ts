@@ -103,8 +103,10 @@ const JAPANESE = /(?:て|で|ください|下さい|か)[。？?！!]?$/u;
 
 const TELLS = new RegExp(`^(?:${TELLING.join('|')})(?=$|[\\s\\p{P}])`, 'iu');
 /** "Based in Ashford", "Northlight and two others", and what stands between two commas. */
-const GOES_ON =
-  /^(?:\p{L}+(?:ed|ing)\s|\S+(?:\s\S+){0,2},?\s(?:and|or|und|oder|et|ou|y|o|e|и|или)\s|[^.!?]+,(?!\s*please\b))/iu;
+const GOES_ON = new RegExp(
+  `^(?:\\p{L}+(?:ed|ing)\\s|\\S+(?:\\s\\S+){0,2},?\\s(?:and|or|und|oder|et|ou|y|o|e|и|или)\\s|[^.!?]+,(?!\\s*(?:${POLITE})(?!\\p{L})))`,
+  'iu',
+);
 
 const plainOf = (text: string) => text.trim().replaceAll("'", '’');
 

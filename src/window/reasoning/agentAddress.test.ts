@@ -52,6 +52,8 @@ it.each([
   ['Orvane list everything that I have to buy.', true],
   ['Orvane, direct the grammar, please.', true],
   ['Orvane, direct the grammar, please. It is for school.', true],
+  ['Orvane, corregir esta carta, por favor.', true],
+  ['Orvane, Grammatik gerade rücken, bitte.', true],
   ['Orvane, the blue folder, please.', false],
   ['Orvane, Thursday works for me. Bring the contract, please.', false],
   ['Orvane translate songs.', false],
