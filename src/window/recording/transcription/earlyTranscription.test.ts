@@ -135,17 +135,18 @@ it('hears only those pieces again of which a busy machine has missed a part, in 
   const sound = Array.from({ length: 50 * FRAMES_A_SECOND }, (_, at) => frame(at % 420 > 400 ? 10 : SPEECH));
   const decode = async () => Int16Array.from(sound.flatMap((samples) => [...samples]));
   /** Without these frames, which came to nobody. */
-  async function hearWithout(from: number, to: number) {
+  async function hearWithout(from: number, to: number, slept = 0) {
     const seconds: Array<number | null> = [];
     const early = new EarlyTranscription(async (_wav, length) => `${seconds.push(length)}`, silentLogger);
     const kept = sound.filter((_, at) => at < from || at >= to);
     for (const samples of kept) early.take(samples);
     await delay(0);
-    const by = kept.map((_, at) => (at < from ? 0 : (to - from) * 800));
+    const by = kept.map((_, at) => (at < from ? 0 : (to - from + slept) * 800));
     return { text: await early.finish({ by, decode }), seconds };
   }
   expect(await hearWithout(0, 5)).toEqual({ text: '4 2 3', seconds: [20, 21, 8.75, 20.25] });
   expect(await hearWithout(500, 520)).toMatchObject({ text: '1 4 3' });
   expect(await hearWithout(990, 995)).toMatchObject({ text: '1 2 3' });
   expect(await hearWithout(500, 502)).toMatchObject({ text: '1 2 3' });
+  expect(await hearWithout(500, 500, 100)).toMatchObject({ text: null });
 });

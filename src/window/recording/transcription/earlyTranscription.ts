@@ -16,6 +16,8 @@ export type Hear = (bytes: Uint8Array<ArrayBuffer>, seconds: number | null) => P
 
 /** In frames. Where sound was missed, the place of a pause is known only so well. */
 const NEAR_CUT = 4;
+/** How much longer or shorter than its copy with all that was missed a recording may be. */
+const NEAR_END = PCM_SAMPLE_RATE / 2;
 
 /** The quietest place near this one. */
 function pauseNear(samples: Frame, at: number, frame: number): number {
@@ -35,6 +37,9 @@ async function missedPieces(
   const pieces = [...ends.keys()].filter((piece) => lackIn(piece) > MOST_MISSED_SAMPLES);
   if (pieces.length === 0) return new Map();
   const samples = await decode();
+  const lasted = by.length * frame + (by.at(-1) ?? 0);
+  // The computer may have slept: then nothing tells where the pieces lie, and they would have words twice
+  if (Math.abs(samples.length - lasted) > NEAR_END) throw new Error('The recording has missed a part, too');
   const cuts = ends.map((end, piece) => pauseNear(samples, end * frame + (missed[piece + 1] ?? 0), frame));
   const endOf = (piece: number) => (piece === ends.length - 1 ? samples.length : cuts[piece]);
   return new Map(pieces.map((piece) => [piece, samples.slice(cuts[piece - 1] ?? 0, endOf(piece))]));
