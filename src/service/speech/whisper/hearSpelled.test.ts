@@ -130,6 +130,11 @@ test.each([
   expect((await hear('Kowalczyk', alone, prompted, sure, shown, sure, name)).text).toBe(text);
 });
 
+test('a sentence may end in the name', async () => {
+  const heard = await hear('', 'We all like or vain. It is quick.', ' We all like Orvane. It is quick.');
+  expect(heard.text).toBe('We all like Orvane. It is quick.');
+});
+
 test('who is asked about the assistant is not taken for it', async () => {
   const heard = 'Ivan, ask Orvane about it.';
   expect((await hear('', heard, ' Orvane, ask Orvane about it.', 0.5)).text).toBe(heard);

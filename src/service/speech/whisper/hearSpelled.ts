@@ -19,7 +19,16 @@ export async function hearSpelled(
   if (!dictionary && !assistantName) return parseWhisperResult(await ask({ initialPrompt: style }));
   const [
     answer,
-    { isAsLong, joinNames, mayBeCalled, surenessInPlaceOf, takeSpelling, timesHeard, wordsToHearAgain },
+    {
+      callsAssistant,
+      isAsLong,
+      joinNames,
+      mayBeCalled,
+      surenessInPlaceOf,
+      takeSpelling,
+      timesHeard,
+      wordsToHearAgain,
+    },
   ] = await Promise.all([ask({ initialPrompt: style, withSureness: true }), import('./dictionaryWords.ts')]);
   const heard = parseWhisperResult(answer);
   if (!heard.success) return heard;
@@ -53,8 +62,11 @@ export async function hearSpelled(
   const isNamed = assistantName !== undefined && again.text.includes(assistantName);
   if (!isNamed || !listensForAssistant || !isAsLong(text, again.text)) return written(spelled);
   const { hearOrder } = await import('./hearOrder.ts');
-  // The full stop is the prompt's
-  const calling = (words: string) => words.replace(`${assistantName}. `, () => `${assistantName}, `);
+  // The full stop before an order is the prompt's
+  const calling = (words: string) =>
+    callsAssistant(words, assistantName)
+      ? words.replace(`${assistantName}. `, () => `${assistantName}, `)
+      : words;
   const hearings = { heard: calling(spelled), again: calling(again.text), name: assistantName, isOther };
   const askWith = (order: string, inWholeWindow: boolean) =>
     askAgain({ initialPrompt: style + order, inWholeWindow });
