@@ -9,11 +9,12 @@
  * paragraphs.
  */
 enum { ANSWER_MS = 250, BUS_MS = 1000, LOOK_MS = 2500 };
+enum { MOST_BARS = 32, FEW_BUTTONS = 4 };
 enum { MOST_PARTS = 2000, MOST_CHILDREN = 300, MOST_CHARACTERS = 50000, MOST_PARAGRAPHS = 200 };
 enum { ACTIVE = 1 << 1, EDITABLE = 1 << 7, FOCUSED = 1 << 12, SHOWING = 1 << 25 };
 /* It makes its parts up when it is asked for them. */
 static const guint32 MANAGES_DESCENDANTS = 1u << 31;
-enum { PASSWORD = 40, STATIC = 116 };
+enum { MENU_BAR = 34, PASSWORD = 40, STATUS_BAR = 54, TOOL_BAR = 63, STATIC = 116 };
 
 static const char accessible[] = "org.a11y.atspi.Accessible";
 static const char text[] = "org.a11y.atspi.Text";
@@ -130,7 +131,29 @@ static bool find_part_with_caret(const Element *within, Element *part) {
   return shown;
 }
 
+/* What does not tell may be a password. */
+static guint32 role_of(const Element *element) {
+  g_autoptr(GVariant) answer = ask(element, accessible, "GetRole", NULL, "(u)");
+  guint32 role = PASSWORD;
+  if (answer) g_variant_get(answer, "(u)", &role);
+  return role;
+}
+
 static bool search(const Element *within, Element *focused);
+
+/* Their hundreds of buttons seldom have the focus, and each has to be asked. So they are looked through last. */
+static struct {
+  Element list[MOST_BARS];
+  int count;
+  bool are_last;
+} bars;
+static bool leave_for_last(const Element *element, int buttons) {
+  if (!bars.are_last || buttons <= FEW_BUTTONS || bars.count == MOST_BARS) return false;
+  const guint32 role = role_of(element);
+  if (role != MENU_BAR && role != STATUS_BAR && role != TOOL_BAR) return false;
+  bars.list[bars.count++] = *element;
+  return true;
+}
 
 /* A document has those that can be seen, a sheet all of its cells. */
 static bool has_few_parts(const Element *element) {
@@ -155,6 +178,7 @@ static bool search_part(const Element *part, Element *focused) {
 static bool search(const Element *within, Element *focused) {
   Element part = {0};
   int count = read_number(within, accessible, "ChildCount");
+  if (leave_for_last(within, count)) return false;
   if (count > MOST_CHILDREN) return find_part_with_caret(within, &part) && search_part(&part, focused);
   for (GVariantIter *parts = count ? children(within) : NULL; next(parts, &part);)
     if (search_part(&part, focused)) return true;
@@ -163,7 +187,13 @@ static bool search(const Element *within, Element *focused) {
 
 bool find_focused(const Element *window, Element *focused) {
   begin_look();
-  return search(window, focused);
+  bars.count = 0;
+  bars.are_last = true;
+  if (search(window, focused)) return true;
+  bars.are_last = false;
+  for (int i = 0; i < bars.count; i++)
+    if (search(&bars.list[i], focused)) return true;
+  return false;
 }
 
 guint32 process_of(const Element *element) {
@@ -173,14 +203,6 @@ guint32 process_of(const Element *element) {
   guint32 process = 0;
   if (answer) g_variant_get(answer, "(u)", &process);
   return process;
-}
-
-/* What does not tell may be a password. */
-static guint32 role_of(const Element *element) {
-  g_autoptr(GVariant) answer = ask(element, accessible, "GetRole", NULL, "(u)");
-  guint32 role = PASSWORD;
-  if (answer) g_variant_get(answer, "(u)", &role);
-  return role;
 }
 
 bool is_open_field(const Element *element) { return states_of(element) & EDITABLE && role_of(element) != PASSWORD; }
