@@ -119,14 +119,19 @@ test('what was replaced comes back, and what had replaced it is kept instead', (
 
 test('a name that the user has given since stays when a text comes back', () => {
   const { notes } = bed.database;
-  const renamed = (changes: NoteChanges): NoteItem | undefined => {
+  const renamed = (changes: NoteChanges, later?: NoteChanges): NoteItem | undefined => {
     const id = madeDiary();
-    const { keptId = 0 } = notes.updateNote(id, changes);
+    const { keptId = 0 } = notes.updateNote(id, changes, { act: 'a' });
     notes.updateNote(id, { title: 'Mine' }, typing);
+    if (later) notes.updateNote(id, later, { act: 'a' });
     return notes.takeBackTexts(keptId).note;
   };
   expect(renamed({ title: 'Log', content: 'A' })).toMatchObject({ ...DIARY, title: 'Mine' });
   expect(renamed({ title: 'Log' })).toMatchObject({ ...DIARY, title: 'Mine' });
+  expect(renamed({ title: 'Log', content: 'A' }, { content: 'B' })).toMatchObject({
+    ...DIARY,
+    title: 'Mine',
+  });
 });
 
 test('a long text that goes with one key is kept, once', () => {

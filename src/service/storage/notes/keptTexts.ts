@@ -72,9 +72,11 @@ export class KeptTexts {
   /** Part of the caller's operation, after which the note bears `newTitle`. Answers the copy's id. */
   keep(note: NoteItem, names: readonly NoteText[], actName?: string, newTitle = note.title): number {
     const copyId = this.#keepWithAct(note, names, actName) ?? this.#insert(note, names);
+    // An act that writes on may meet a title that the user has given since its first change
+    const put = newTitle === note.title ? 'json_insert' : 'json_set';
     this.#store
       .sql(
-        "UPDATE notes SET transcript_meta = json_set(transcript_meta, '$.earlierOf.newTitle', ?) WHERE id = ?",
+        `UPDATE notes SET transcript_meta = ${put}(transcript_meta, '$.earlierOf.newTitle', ?) WHERE id = ?`,
       )
       .run(newTitle, copyId);
     const act = this.#acts.get(note.id);
