@@ -56,6 +56,7 @@ describe('naming a voice', () => {
   it.each([
     ['Annie', 'ann@firm.test'],
     ['Bob', null],
+    ['Bob A.', null],
   ])('%s, after it was taken for Ann, leaves the address %s', async (corrected, email) => {
     const here = bed.meeting([ANN]);
     await name(here, 'Ann', 'ann@firm.test');

@@ -32,7 +32,8 @@ import { renamePerson } from './renamePerson.ts';
 /** A profile this close to a voice was made from it, not merely matched to it: a new name renames the person. */
 const SAME_VOICE_RENAME = 0.97;
 
-const wordsOf = (text: string) => text.toLowerCase().match(/\p{L}+/gu) ?? [];
+/** An initial, as in "a.wood@firm.test", stands for any name. */
+const wordsOf = (text: string) => text.toLowerCase().match(/\p{L}{2,}/gu) ?? [];
 
 /**
  * Corrects or shortens the person's name. A wholly different one says that somebody else spoke, who must not get the
