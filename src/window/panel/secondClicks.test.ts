@@ -56,6 +56,8 @@ test('a menu that opens at the press, and closes at one beside it, hears of one 
   const pressed = vi.fn();
   document.addEventListener('pointerdown', pressed);
   const more = element('button', 'More');
+  // As menus do, so that no "mousedown" follows
+  more.addEventListener('pointerdown', (press) => press.preventDefault());
   const once = '[MouseLeft]';
   await userEvent.pointer([
     { target: more, keys: once },

@@ -33,7 +33,9 @@ export function followSecondClicks(): () => void {
       press.timeStamp - timeStamp < TWICE.withinMs &&
       Math.hypot(press.clientX - clientX, press.clientY - clientY) <= TWICE.withinPixels;
     lastPress = press;
-    if (isSecond && isOver(controlOf(press))) press.stopPropagation();
+    // No "mousedown" follows a press that has opened a menu
+    if (!isSecond) first = controlOf(press);
+    else if (isOver(controlOf(press))) press.stopPropagation();
   }
 
   const listening = new AbortController();
