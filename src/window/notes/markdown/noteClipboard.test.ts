@@ -219,6 +219,15 @@ test('dictated words are as bold as those that they follow or replace', () => {
   expect(saved(editor)).toBe('Pay quickly **Bob Smith** now');
 });
 
+test.each([
+  ['', 'See [the offer](https://x.test/a)\nand **come**', 'See [the offer](https://x.test/a)\nand **come**'],
+  ['See [the offer](https://x.test/a)', ' and come', 'See [the offer](https://x.test/a) and come'],
+])('links hold their own words and no others: into %j goes %j', (before, pasted, after) => {
+  const editor = open(before);
+  editor.view.pasteText(pasted);
+  expect(saved(editor)).toBe(after);
+});
+
 test('words that get a pasted address as their link stay when one types on', () => {
   const editor = open('Plan for May');
   editor.commands.setTextSelection({ from: 10, to: 13 });

@@ -1,6 +1,6 @@
 // What goes into a note by paste, drop or dictation, and what is copied out of it.
 import { Extension } from '@tiptap/core';
-import { DOMSerializer, Fragment, type Node, type Schema, Slice } from '@tiptap/pm/model';
+import { DOMSerializer, Fragment, type Mark, type Node, type Schema, Slice } from '@tiptap/pm/model';
 import { type EditorState, Plugin, type Selection, TextSelection } from '@tiptap/pm/state';
 import type { EditorView } from '@tiptap/pm/view';
 import { renderCopiedTable } from './copiedTable.ts';
@@ -12,14 +12,25 @@ import { readPastedText } from './pastedText.ts';
 const isOwnCopy = (data: DataTransfer | null) =>
   data?.getData('text/html').includes('data-pm-slice') === true;
 
-function readPasted(text: string, { schema, selection, storedMarks }: EditorState): Slice {
+/** What is written there is marked as the words around it: in bold, too. But nothing joins a link from outside. */
+function marksAt({ selection, storedMarks }: EditorState): readonly Mark[] {
   const { $from, $to, empty } = selection;
-  const blocks = Fragment.fromJSON(schema, readPastedText(text, schema, $from.parentOffset > 0));
+  if (storedMarks || !empty) return storedMarks ?? $from.marksAcross($to) ?? [];
+  const isAmid = (mark: Mark) =>
+    [$from.nodeBefore, $from.nodeAfter].every((words) => words && mark.isInSet(words.marks));
+  return $from.marks().filter((mark) => mark.type.name !== 'link' || isAmid(mark));
+}
+
+function readPasted(text: string, state: EditorState): Slice {
+  const isBehindText = state.selection.$from.parentOffset > 0;
+  const blocks = Fragment.fromJSON(state.schema, readPastedText(text, state.schema, isBehindText));
   const { childCount, firstChild: line } = blocks;
   if (childCount !== 1 || line?.type.name !== 'paragraph') return Slice.maxOpen(blocks);
-  // One line goes on in the words at the caret, as if it were typed: in bold ones, too
-  const marks = storedMarks ?? (empty ? $from.marks() : $from.marksAcross($to)) ?? [];
-  const words = line.content.content.map((word) => word.mark(marks));
+  // A paragraph alone goes on in the words at the caret, and keeps marks and links of its own
+  const around = marksAt(state);
+  const words = line.children.map((word) =>
+    word.mark(word.marks.reduce((marks, mark) => mark.addToSet(marks), around)),
+  );
   return Slice.maxOpen(Fragment.from(line.copy(Fragment.from(words))));
 }
 
