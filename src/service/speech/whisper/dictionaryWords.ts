@@ -40,6 +40,8 @@ const SAME_NAME = 0.1;
 const MORE_WORDS = 2;
 const MORE_CHARACTERS = 5;
 const MOST_WORDS = 6;
+/** By how many letters the words that were heard for a name may be longer than it. More are another word. */
+const MOST_MORE_LETTERS = 5;
 /** A sentence has more letters than two hearings of one sound differ by. */
 const SHORT_SENTENCE = 8;
 
@@ -306,6 +308,8 @@ function respell(heard: string[], sure: number[], spelled: readonly string[], te
   const withNext = [said.text, ...spelled.slice(end, end + 1)].join('');
   const isNearer = difference(spokenAs(nearest.letters), spoken(withNext)) < nearest.difference;
   const text = (isNearer ? withNext : said.text).replace(SIGNS_BEHIND, '') + signs;
+  // The second hearing has lost a word: "Oberlandesgericht" for "Oberland des Gerichthamburg"
+  if (nearest.letters.length > lettersOf(text).length + MOST_MORE_LETTERS) return;
   heard.splice(nearest.start, nearest.count, text);
   sure.splice(nearest.start, nearest.count, 1);
 }
