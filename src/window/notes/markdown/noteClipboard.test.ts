@@ -159,10 +159,10 @@ test.each([
 test.each([
   ['one', '- one\n- a\n  - b\n- two'],
   ['o', '- o\n- a\n  - b\n- ne\n- two'],
-])('a list that is pasted into one behind %j leaves no item empty', (before, after) => {
+])('a list that is pasted into one behind %j parts nothing and leaves no item empty', (before, after) => {
   const editor = open('- one\n- two');
   editor.commands.setTextSelection(3 + before.length);
-  editor.view.pasteText('- a\n  - b');
+  editor.view.pasteText('\n- a\n  - b\n\n');
   expect(saved(editor)).toBe(after);
 });
 

@@ -12,6 +12,8 @@ import { readPastedText } from './pastedText.ts';
 const isOwnCopy = (data: DataTransfer | null) =>
   data?.getData('text/html').includes('data-pm-slice') === true;
 
+const isItem = (node: Node | null | undefined) => node?.type.name.endsWith('Item') === true;
+
 /** What is written there is marked as the words around it: in bold, too. But nothing joins a link from outside. */
 function marksAt({ selection, storedMarks }: EditorState): readonly Mark[] {
   const { $from, $to, empty } = selection;
@@ -22,9 +24,14 @@ function marksAt({ selection, storedMarks }: EditorState): readonly Mark[] {
 }
 
 function readPasted(text: string, state: EditorState): Slice {
-  const isBehindText = state.selection.$from.parentOffset > 0;
-  const blocks = Fragment.fromJSON(state.schema, readPastedText(text, state.schema, isBehindText));
+  const { $from } = state.selection;
+  const read = readPastedText(text, state.schema, $from.parentOffset > 0);
+  const blocks = Fragment.fromJSON(state.schema, read);
   const { childCount, firstChild: line } = blocks;
+  // Breaks around a list would part the one that it goes into
+  const [list, ...others] = blocks.content.filter((block) => block.childCount > 0);
+  if (isItem(list?.firstChild) && others.length === 0 && isItem($from.node(-1)))
+    return Slice.maxOpen(Fragment.from(list));
   if (childCount !== 1 || line?.type.name !== 'paragraph') return Slice.maxOpen(blocks);
   // A paragraph alone goes on in the words at the caret, and keeps marks and links of its own
   const around = marksAt(state);
@@ -42,8 +49,6 @@ function standsAlone(content: Fragment): boolean {
   });
   return lines > 1;
 }
-
-const isItem = (node: Node | null | undefined) => node?.type.name.endsWith('Item') === true;
 
 /**
  * What joins a line loses the mark of its list, heading or quote, so it stands beneath that line. Behind code and
