@@ -89,7 +89,7 @@ export function findSpeakerChoices(
       contains(profile.display_name, profile.email) &&
       !attendees.some((attendee) => isSamePerson(profile, attendee)),
   );
-  const isTyped = (text: string | null) => text?.toLowerCase() === typed;
+  const isTyped = (text: string | null) => typed !== '' && text?.toLowerCase() === typed;
   const attendee = attendees.find(({ displayName, email }) => isTyped(displayName) || isTyped(email));
   const profile = known.find(({ display_name, email }) => isTyped(display_name) || isTyped(email));
   const inFull = attendee ? personFromAttendee(attendee, profiles) : profile && personFromProfile(profile);

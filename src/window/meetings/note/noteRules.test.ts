@@ -76,8 +76,9 @@ test.each([
   ['Clara Bell', 'Clara Bell'],
   ['Ann', undefined],
   ['Robert', 'Robert'],
+  ['', undefined],
 ])('"%s" and Enter names %s', (query, name) => {
-  const invited = ['Clara Bell', 'Clara Stone', 'Robert Fenn', null].map((displayName) => ({
+  const invited = ['Clara Bell', 'Clara Stone', 'Robert Fenn ', null].map((displayName) => ({
     displayName,
     email: displayName ? `${displayName}@x.test` : 'angus.wood@x.test',
     responseStatus: null,
@@ -87,7 +88,7 @@ test.each([
   const { named, newcomer } = findSpeakerChoices(query, invited, profiles);
   expect(named?.name).toBe(name);
   // Somebody else of that name can still be made
-  expect(newcomer).toBe(query.trim() === name ? null : query.trim());
+  expect(newcomer).toBe(query.trim() === name ? null : query.trim() || null);
 });
 
 test.each([
