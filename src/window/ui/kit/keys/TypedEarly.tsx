@@ -15,8 +15,15 @@ function typeInto(field: TextField, typed: string): void {
   field.setSelectionRange(field.value.length, field.value.length);
 }
 
-/** Has the focus until a text field takes it. */
-function catchTyping(label: string): void {
+/** How long the field may take to ask for the focus once it stands. */
+const ASKS_WITHIN_MS = 500;
+
+/**
+ * Has the focus until a text field takes it. Answers how to give it back where none does: a narrow window hides the
+ * chat's.
+ */
+function catchTyping(label: string): () => void {
+  const before = document.activeElement;
   const catcher = document.createElement('input');
   catcher.className = 'sr-only';
   catcher.ariaLabel = label;
@@ -32,6 +39,12 @@ function catchTyping(label: string): void {
       if (value && isTextField(relatedTarget)) typeInto(relatedTarget, value);
     });
   });
+  const giveBack = () => {
+    if (document.activeElement !== catcher) return;
+    catcher.blur();
+    if (before instanceof HTMLElement) before.focus();
+  };
+  return () => void setTimeout(giveBack, ASKS_WITHIN_MS);
 }
 
 /**
