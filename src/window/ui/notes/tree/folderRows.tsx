@@ -57,7 +57,12 @@ export function SpaceHeading({ row, tree }: RowProps<SpaceRow>) {
         </RowButton>
       }
     >
-      <button type="button" className="kit-focusable" onClick={() => toggleContainer(row.key)}>
+      <button
+        type="button"
+        aria-expanded={row.isExpanded}
+        className="kit-focusable"
+        onClick={() => toggleContainer(row.key)}
+      >
         <Twisty icon={isShared ? NotebookIcon : LockIcon} size={13} />
         <span className="kit-eyebrow truncate">{title}</span>
       </button>
