@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { madeNote } from '../../../shared/notes/testing/madeNote.ts';
 import { i18n } from '../../settings/index.ts';
-import { buildActionMaterial, hasActionMaterial, isSummaryStale } from './actionMaterial.ts';
+import { buildActionMaterial, hasActionMaterial, isSummaryStale, lacksSummary } from './actionMaterial.ts';
 
 const build = (content: string, transcript: string | null) =>
   buildActionMaterial({ content, transcript, participants: null }, { speaker_0: 'Ana' }, i18n.t);
@@ -30,6 +30,18 @@ test('a recording in which nothing was said is nothing to write a summary of', (
     true,
   ]);
 });
+
+test.each([
+  ['[{"text":"Hello"}]', null, true],
+  ['[{"text":"Hello"}]', 'Summary', false],
+  ['Hello', null, false],
+  ['[]', null, false],
+])(
+  'a note with the transcript %j and the summary %j gets the offer of one: %s',
+  (transcript, summary, lacks) => {
+    expect(lacksSummary({ transcript, enhanced_content: summary })).toBe(lacks);
+  },
+);
 
 test('a summary is stale once its note has changed', () => {
   const { contentHash } = build('abc', null);

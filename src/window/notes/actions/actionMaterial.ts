@@ -39,6 +39,13 @@ export function buildActionMaterial(
   };
 }
 
+/** The note's page offers to write its summary then. It offers nothing for a transcript of plain text. */
+export const lacksSummary = ({
+  enhanced_content,
+  transcript,
+}: Pick<NoteItem, 'enhanced_content' | 'transcript'>): boolean =>
+  !enhanced_content && hasTranscript({ transcript }) && transcript?.startsWith('[') === true;
+
 /** The note has changed since its summary was written. */
 export const isSummaryStale = ({
   enhanced_content,

@@ -1,14 +1,13 @@
 import { useTranslation } from 'react-i18next';
 import type { ActionItem, NoteItem } from '../../../shared/bridge/noteRecords.ts';
 import type { IpcResult } from '../../../shared/ipcResult.ts';
-import { hasTranscript } from '../../../shared/notes/noteWhen.ts';
 import { DETAILED_NOTES_KEY } from '../../../shared/storage/builtinActions.ts';
 import { bridge } from '../../bridge/index.ts';
 import {
   stopMeetingRecording,
   useMeetingRecordingStore,
 } from '../../meetings/recording/meetingRecordingStore.ts';
-import { hasActionMaterial, isSummaryStale } from '../../notes/actions/actionMaterial.ts';
+import { hasActionMaterial, isSummaryStale, lacksSummary } from '../../notes/actions/actionMaterial.ts';
 import { useNoteActions } from '../../notes/actions/noteActionsStore.ts';
 import { runNoteAction } from '../../notes/actions/runNoteAction.ts';
 import { folderDisplayName } from '../../notes/folderNames.ts';
@@ -91,7 +90,7 @@ function LoadedNote({ note, commands, onManageActions }: OpenNotePaneProps & { n
           onRunAction={run}
           onManageActions={onManageActions}
           disabled={!canRun}
-          ownOnly={!summary && hasTranscript(note)}
+          ownOnly={lacksSummary(note)}
         />
       }
     />
