@@ -255,6 +255,30 @@ it('takes what is dictated into it on a machine so busy that its page comes late
   await expect.poll(() => desktop.run('xclip', ['-selection', 'clipboard', '-out'])).toBe('mine');
 });
 
+it('takes what is dictated right behind a click in the list, where its caret was or else below its text', async () => {
+  const { note } = await orvane.bridge.saveNote('Clicked', '# Kit');
+  await orvane.bridge.updateNote(Number(note?.id), { enhanced_content: 'A kit.' });
+  const clickRow = async () => {
+    await hands.click(row('Clicked'));
+    await hasFocus(row('Clicked'));
+  };
+  await clickRow();
+  await panel.getByRole('tab', { name: 'Summary', selected: true }).waitFor();
+  await orvane.bridge.pasteText('A tent.');
+  await expect.poll(() => stored('Clicked')?.content).toBe('# Kit\n\nA tent.');
+  await hasFocus();
+  await hands.keys('ctrl+Home', 'shift+End');
+  await expect.poll(() => panel.evaluate('String(getSelection())')).toBe('Kit');
+  await clickRow();
+  await orvane.bridge.pasteText('Two stoves.');
+  await expect.poll(() => stored('Clicked')?.content).toBe('# Kit Two stoves.\n\nA tent.');
+
+  await hands.click(row(/^Recently deleted/));
+  await titleField().waitFor({ state: 'detached' });
+  await expect(orvane.bridge.pasteText('For nobody.')).rejects.toThrow('took no text');
+  expect(await orvane.bridge.readClipboard()).toBe('For nobody. ');
+});
+
 it('loses no letter when the note is left or the application ends in the same instant', async () => {
   await orvane.bridge.saveNote('Last', '');
   await openNewNote('Left'); // the newest stands above the others, which its saves then don't move

@@ -57,11 +57,12 @@ test('what is typed before the text of a new note stands goes into it, and the f
   field.value = 'Milk\n';
   await made;
   const take = vi.fn();
-  offerText({ noteId: noteId - 1, take });
+  const awaitWords = vi.fn();
+  offerText({ noteId: noteId - 1, take, awaitWords });
   const clipboardData = new DataTransfer();
   clipboardData.setData('text/html', '<b>bread</b>');
   field.dispatchEvent(new ClipboardEvent('paste', { clipboardData }));
-  offerText({ noteId, take });
+  offerText({ noteId, take, awaitWords });
   const [typed, hasFocus] = take.mock.lastCall ?? [];
   const written = typed.map((piece: string | DataTransfer) =>
     typeof piece === 'string' ? piece : piece.getData('text/html'),

@@ -1,9 +1,14 @@
-// Keys that are pressed for a note whose text is still on its way to the screen.
+// Keys that are pressed for a note whose text is still on its way to the screen, and words that are spoken beside it.
+
+import { WORDS_COMING } from '../../shared/windows/wordsComing.ts';
+import { LAYER } from '../ui/kit/layers.ts';
 
 /** The text of the note that is open. Takes the focus too, unless the user has gone elsewhere meanwhile. */
 interface OpenText {
   noteId: number;
   take(typed: ReadonlyArray<string | DataTransfer>, hasFocus: boolean): void;
+  /** Takes the focus for what was dictated. */
+  awaitWords(): void;
 }
 
 /** Stands for what was pasted, so that it can be deleted like any letter. */
@@ -77,6 +82,11 @@ export function catchTyping(label: string, typed = ''): void {
   // A menu takes it back once, before it closes
   setTimeout(() => field.isConnected && field.focus({ preventScroll: true }));
 }
+
+addEventListener(WORDS_COMING, () => {
+  // A question that stands over the page is answered first
+  if (!document.querySelector(LAYER)) openText?.awaitWords();
+});
 
 export function dropTyping(): void {
   catcher?.remove();

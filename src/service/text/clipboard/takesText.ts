@@ -1,4 +1,5 @@
 import { answerWithin } from '../../../shared/async/answerWithin.ts';
+import { WORDS_COMING } from '../../../shared/windows/wordsComing.ts';
 import type { ShellWindow } from '../../../shell/index.ts';
 
 const ANSWER_MS = 500;
@@ -48,6 +49,13 @@ async function askInFront<Answer>(
 /** False while one of our own windows has the focus, but no text field in it. Its page reads the clipboard all the same. */
 export const takesText = (ownWindows: readonly ShellWindow[], limitMs?: number): Promise<boolean> =>
   askInFront(ownWindows, HAS_TEXT_FIELD, true, limitMs);
+
+/**
+ * Who has clicked a note in the list sees its text, and speaks: where no field has the focus, the page in front gives it to
+ * the text that is open, if one is.
+ */
+export const leadToOpenText = (ownWindows: readonly ShellWindow[]): Promise<boolean> =>
+  askInFront(ownWindows, `${HAS_TEXT_FIELD} || dispatchEvent(new Event('${WORDS_COMING}'))`, true);
 
 /** Whether one of our own windows has the focus, in a field for a name. */
 export const takesName = (ownWindows: readonly ShellWindow[]): Promise<boolean> =>

@@ -4,7 +4,7 @@ import { delay } from '../../../shared/async/delay.ts';
 import type { Platform } from '../../../shared/platform.ts';
 import type { ShellWindow } from '../../../shell/index.ts';
 import type { ClipboardManager } from '../clipboard/clipboardManager.ts';
-import { lettersBesideCaret, takesName } from '../clipboard/takesText.ts';
+import { leadToOpenText, lettersBesideCaret, takesName } from '../clipboard/takesText.ts';
 import type { LearnedCorrections } from '../learning/learnedCorrections.ts';
 import type { PasteOptions } from '../paste/pasteRequest.ts';
 import { PasteSimulationError } from '../paste/pasteSimulationError.ts';
@@ -44,6 +44,7 @@ export async function pasteDictation(
   if (needs.isOnboardingDemoActive()) return { success: true, pasted: false };
   const { lastTargetPid } = needs.monitor;
   if (!(await needs.monitor.activateTargetPid())) await yieldFocus(needs.platform, options.sendingWindow);
+  await leadToOpenText(needs.windows().filter((window) => window !== options.sendingWindow));
   const isFileName = await isFileManager(await needs.selection.settledTarget());
   const isName = isFileName || (await takesName(needs.windows()));
   const [before, behind] = isFileName ? ['', ''] : await lettersBesideCaret(needs.windows());

@@ -8,6 +8,7 @@ import { editUnsavedNote, useUnsavedNote } from '../../notes/unsavedNote.ts';
 import { NoteTitle } from '../meeting/header/NoteTitle.tsx';
 import { ScrollingPane } from '../meeting/page/ScrollingPane.tsx';
 import { MarkdownNoteEditor } from './editor/MarkdownNoteEditor.tsx';
+import { awaitWords } from './editor/textSession.ts';
 import '../meeting/page/notePage.css';
 
 /** Title and text alone: all else of a note's page needs one that the database holds. */
@@ -24,6 +25,7 @@ export function UnsavedNotePane() {
           if (hasFocus) view?.focus();
           if (view) writeTyped(view, typed);
         },
+        awaitWords: () => editor.current && awaitWords(editor.current),
       }),
     [],
   );

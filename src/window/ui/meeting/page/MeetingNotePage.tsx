@@ -19,6 +19,7 @@ import { Button } from '../../kit/controls/index.ts';
 import { SparklesIcon } from '../../kit/icons/index.ts';
 import { LAYER } from '../../kit/layers.ts';
 import { MarkdownNoteEditor } from '../../notes/editor/MarkdownNoteEditor.tsx';
+import { awaitWords } from '../../notes/editor/textSession.ts';
 import { SelectedSpeakersBar } from '../speakers/SelectedSpeakersBar.tsx';
 import { SpeakerNamingContext } from '../speakers/speakerNaming.ts';
 import { MeetingPlayerBar } from '../transcript/MeetingPlayerBar.tsx';
@@ -111,8 +112,18 @@ function Callout({ page }: { page: MeetingNote }) {
   );
 }
 
-/** Where the keys go that were pressed before the page stood. */
-function useTypedAhead(noteId: number, tab: NoteTab, editor: RefObject<Editor | null>): void {
+/** Where the keys go that were pressed before the page stood, and words for which no field has the focus. */
+function useTypedAhead(
+  noteId: number,
+  tab: NoteTab,
+  editor: RefObject<Editor | null>,
+  showNotes: () => void,
+): void {
+  const awaitOwnWords = useEffectEvent(() => {
+    // A transcript takes none, and a summary is written anew
+    if (tab !== 'notes') flushSync(showNotes);
+    if (editor.current) awaitWords(editor.current);
+  });
   useEffect(
     () =>
       offerText({
@@ -122,6 +133,7 @@ function useTypedAhead(noteId: number, tab: NoteTab, editor: RefObject<Editor | 
           if (hasFocus) (view ?? document.getElementById(noteTabId(tab)))?.focus();
           if (view) writeTyped(view, typed);
         },
+        awaitWords: () => awaitOwnWords(),
       }),
     [noteId, tab, editor],
   );
@@ -145,7 +157,7 @@ function useFindKey(onFind: () => void): void {
 function PageColumn({ page }: { page: MeetingNote }) {
   const { active, available } = page.tabs;
   const editor = useRef<Editor>(null);
-  useTypedAhead(page.note.id, active, editor);
+  useTypedAhead(page.note.id, active, editor, () => page.tabs.choose('notes'));
   function writeText(): void {
     if (!editor.current) flushSync(() => page.tabs.choose('notes'));
     editor.current?.view.focus();

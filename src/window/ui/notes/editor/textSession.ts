@@ -33,6 +33,23 @@ function scrollClear(view: EditorView): boolean {
   return true;
 }
 
+/** Those in which the user has had his caret. */
+const visited = new WeakSet<Editor>();
+
+/** Takes the focus for words that were spoken beside the text: where the caret was, or else on a new line at its end. */
+export function awaitWords(editor: Editor): void {
+  const { state, view } = editor;
+  if (!visited.has(editor) && Selection.atEnd(state.doc).$head.parent.childCount > 0) {
+    // They are no part of a heading, list or table that stands there. The empty line alone is nothing to store
+    const line = state.tr.insert(state.doc.content.size, state.schema.node('paragraph'));
+    view.dispatch(line.setSelection(Selection.atEnd(line.doc)).setMeta('preventUpdate', true));
+  }
+  // What was marked before he went elsewhere is not meant to be replaced
+  const { selection } = editor.state;
+  if (!selection.empty) editor.commands.setTextSelection(selection.to);
+  view.focus();
+}
+
 /** One text and its editor, with the caret and the steps back, which outlive the view. */
 export class TextSession {
   readonly editor: Editor;
@@ -65,6 +82,7 @@ export class TextSession {
         handleDrop: (_view, { dataTransfer }, slice) => this.#isAllLost(dataTransfer, slice),
       },
       onUpdate: () => this.#tellChange(),
+      onFocus: ({ editor }) => void visited.add(editor),
     });
     const { state, view } = this.editor;
     adopt(state.doc);
