@@ -138,6 +138,7 @@ test.each([
   ['', 'Outside:\n- 5 degrees', 'Outside:\n\\- 5 degrees'],
   ['', '\\\\server\\_me\\*.txt\n2*3*4 = 24', '\\\\\\server\\\\\\_me\\\\\\*.txt\n2\\*3\\*4 = 24'],
   ['', 'steps:\n  - run: x\n    with: y', '```\nsteps:\n  - run: x\n    with: y\n```'],
+  ['', '{\n "a": 1,\n "b": 2\n}', '```\n{\n "a": 1,\n "b": 2\n}\n```'],
 ])(
   'several lines are read as Markdown only where they surely are that: into %j goes %j',
   (before, pasted, after) => {

@@ -7,8 +7,8 @@ import { readMarkdown } from './readMarkdown.ts';
 /** So large a part of its lines is indented in most code, and in no prose. */
 const CODE_FROM = 0.2;
 
-/** Word processors set in their lists, and a dictation begins with a space behind a word. */
-const INDENTED = /^(?:\t| [ \t])[ \t]*(?!\d+\.\s|[•◦▪])\S/gm;
+/** Word processors set in their lists, and a dictation begins with one space behind a word. */
+const INDENTED = /(?:^\t|^ [ \t]|\n[ \t])[ \t]*(?!\d+\.\s|[•◦▪])\S/g;
 const EMPHASIS = new Set(['bold', 'italic', 'strike']);
 /** Both ways to write it are common. */
 const ITALIC = /(^|[\s(])_([^_]+)_(?=$|[\s.,:;!?)])/g;
