@@ -6,8 +6,9 @@ import { lettersBesideCaret } from './takesText.ts';
 it.each([
   ['<p>one</p><p>two</p>', 1, ['o', '']],
   ['<p>one</p><p><b>two</b></p>', 1, ['o', '']],
-  ['<p>one<br>two</p>', 2, [' ', 'tw']],
-  ['<p>one</p><p><br></p>', 0, ['', '']],
+  ['<p>one<br>two</p>', 2, ['\n', 'tw']],
+  ['<p>one<br>two</p>', 1, ['e', '\nt']],
+  ['<p>one</p><p><br></p>', 0, ['', '\n']],
 ])('reads what stands beside the caret in its own line: %s', async (text, offset, expected) => {
   document.body.innerHTML = `<div contenteditable="true" tabindex="0">${text}</div>`;
   const field = document.body.firstElementChild as HTMLElement;

@@ -28,9 +28,12 @@ const LETTERS_BESIDE_CARET = `(() => {
   const [line, rest] = [lineOf(startContainer), lineOf(endContainer)];
   line.setEnd(startContainer, startOffset);
   rest.setStart(endContainer, endOffset);
-  const before = line.cloneContents();
-  for (const end of before.querySelectorAll('br')) end.replaceWith(' ');
-  return [before.textContent.slice(-1), rest.toString().slice(0, 2)];
+  const textOf = (part) => {
+    const copy = part.cloneContents();
+    for (const end of copy.querySelectorAll('br')) end.replaceWith('\\n');
+    return copy.textContent;
+  };
+  return [textOf(line).slice(-1), textOf(rest).slice(0, 2)];
 })()`;
 
 /** Answers `otherwise` where none of our own windows has the focus, or its page doesn't tell in time. */

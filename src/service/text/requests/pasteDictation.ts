@@ -27,7 +27,7 @@ export interface PasteDictationNeeds {
 }
 
 /** Behind a word that is said anew in the middle of a sentence. */
-const GOES_ON = /^ ?\p{Ll}|^[.,;:!?]/u;
+const GOES_ON = /^[ \u00a0\u202f]?[\p{Ll}.,;:!?。，、；：！？،؛؟]/u;
 
 /** Until the program that had the focus has it again. */
 const FOCUS_MS = { hidden: 120, blurred: 80 } as const;

@@ -6,7 +6,7 @@ const BEGINS_WORD = /^(?![\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}])
 /** A note puts it beneath the line of that word. */
 const BEGINS_LIST = /^\d+\.\s.*\n/;
 
-const NEEDS_NO_SPACE = /^[ \t\u00a0.,;:!?…)\]”»]/;
+const NEEDS_NO_SPACE = /^[ \t\u00a0\u202f.,;:!?…)\]”»،؛؟\u3000-\u303f\uff00-\uff65]/;
 
 /** Ends a dictation with a space, so that the next one can follow it, and parts it from a word that it follows. */
 export function applySmartSpacing(text: string, letterBefore = '', letterBehind = ''): string {
