@@ -1,7 +1,7 @@
 import type { LinuxDesktop, LinuxSessionInfo } from '../../shared/linuxSession.ts';
 import type { DesktopWay } from './desktopWay.ts';
 import { gnome, gnomeOnX11 } from './gnome.ts';
-import { plasma, plasmaOnX11 } from './plasma.ts';
+import { plasma, plasmaOnX11, untried } from './plasma.ts';
 import { sway } from './sway.ts';
 import { wlroots } from './wlroots.ts';
 import { x11 } from './x11.ts';
@@ -12,7 +12,7 @@ const ON_WAYLAND: Record<LinuxDesktop, DesktopWay> = {
   hyprland: wlroots,
   sway,
   wlroots,
-  other: plasma,
+  other: untried,
 };
 
 const ON_X11: Partial<Record<LinuxDesktop, DesktopWay>> = { gnome: gnomeOnX11, kde: plasmaOnX11 };
