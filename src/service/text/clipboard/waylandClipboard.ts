@@ -60,7 +60,7 @@ export class WaylandClipboard extends WaylandReadingClipboard {
 
   async #keep(content: ClipboardContent): Promise<boolean> {
     const isKept = await this.helper.keep(content);
-    if (isKept) this.#last = content;
+    this.#last = isKept ? content : {};
     return isKept;
   }
 }
