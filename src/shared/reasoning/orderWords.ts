@@ -86,7 +86,7 @@ const CLEAR_ORDERS = [
 ];
 /** Of the others many tell what somebody does, and without its object "Velmor test" may be a thing. */
 const PLAIN_ORDER = new RegExp(
-  `${ENGLISH_ORDER.source}\\s(?:this|that|it|these|those|the|an?|me|my|us|him|her|them|all|every\\p{L}*)\\b|${beginsWith([`(?:can|could|would|will) you`, ...CLEAR_ORDERS]).source}`,
+  `${ENGLISH_ORDER.source}\\s(?:this|that|it|these|those|the|an?|me|my|us|his|her|its|our|your|their|him|them|all|both|every\\p{L}*)\\b|${beginsWith([`(?:can|could|would|will) you`, ...CLEAR_ORDERS]).source}`,
   'iu',
 );
 /** "Velmor writes stories" and "Velmor, write stories" sound the same, but "summarizes" has a syllable more. */

@@ -89,7 +89,9 @@ export async function hearOrder(
   // A comma was heard, too
   const isSure = isOrder || heard.includes(`${name},`) || isGivenAnS(hearings);
   if (wasOrder && isSure) return heard;
-  if (isOrder) return again;
+  // A verb that stands alone is what the model makes of words that it doesn't understand: "Change. How I ride."
+  const [verb = '', ...others] = wordsBehind(again, name);
+  if (isOrder && !(others.length > 0 && /[.!?]$/.test(verb))) return again;
   // "Add" is heard as "at" or "and", and the comma behind the name decides of "who"
   return sureOrder(await askWith(shown, false), hearings) ?? (wasOrder ? again : heard);
 }
