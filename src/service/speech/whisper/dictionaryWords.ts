@@ -27,6 +27,8 @@ const WAS_HEARD_AS = 0.6;
 const WAS_HEARD_FOR_ALL = 0.7;
 /** Where only an order behind it would show that the assistant was called. */
 const WAS_CALLED = 0.55;
+/** What begins like the name may go on with other sounds: "Or they incorrect" for "Orvane, correct". */
+const ALIKE_BEGINNING = 2;
 const SURE_SOUND = 3;
 /** The model is less sure of a name that it doesn't know. Where it is surer, a word is no misspelled one. */
 const SURE = 0.72;
@@ -214,12 +216,18 @@ export function wordsToHearAgain(
 export function mayBeCalled({ text, sureness }: HeardText, name: string): boolean {
   const [words, assistant] = [wordsOf(text), spoken(name)];
   const runs = runsOf(words, wordCount(name) + 1);
-  const isLike = (run: Run) => difference(spokenAs(run.letters), assistant, WAS_CALLED) <= WAS_CALLED;
+  const calls = runs.filter((run) => mayBeCall(words, run));
+  const beginning = assistant.letters.slice(0, ALIKE_BEGINNING);
+  const isLike = ({ letters }: Run) => {
+    const most = letters.startsWith(beginning) ? WAS_HEARD_FOR_ALL : WAS_CALLED;
+    return difference(spokenAs(letters), assistant, most) <= most;
+  };
   const isDoubted = ({ start, count }: Run) => (sureness[start + count - 1] ?? 0) < SURE_OF_NO_NAME;
   return (
     !isOtherwiseSaid(runs, name) &&
     !callsAssistant(text, name) &&
-    runs.some((run) => mayBeCall(words, run) && isDoubted(run) && isLike(run))
+    !calls.some((run) => run.letters !== assistant.letters && beginsAsOrder(restBehind(words, run))) &&
+    calls.some((run) => isDoubted(run) && isLike(run))
   );
 }
 

@@ -40,7 +40,8 @@ function isGivenAnS({ heard, again, name }: Hearings): boolean {
 function leastFor(verb: string, { heard, again, name }: Hearings): number {
   if (EASY_S.test(`${verb}s`)) return SURE_OF_S;
   if ([`${verb}d`, `${verb}ed`].some((told) => again.includes(`${name} ${told} `))) return SURE_OF_TOLD;
-  return heard.includes(`${name} ${verb}`) ? SURE_OF_HEARD : SURE_OF_ORDER;
+  const [before = ''] = wordsBehind(heard, name);
+  return before.toLowerCase().startsWith(verb.toLowerCase()) ? SURE_OF_HEARD : SURE_OF_ORDER;
 }
 
 /** The words behind the assistant's name, where it was called if it was. */

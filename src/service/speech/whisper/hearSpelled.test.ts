@@ -95,6 +95,12 @@ test.each([
   },
 );
 
+test('an order counts where the first hearing has lost it in words that begin like the name, and nothing else does', async () => {
+  const heard = 'Or they incorrect my spelling.';
+  expect((await hear('', heard, ' Orvane, correct my spelling.')).text).toBe('Orvane, correct my spelling.');
+  expect((await hear('', heard, ' Orvane incorrect my spelling.')).text).toBe(heard);
+});
+
 test('an order behind a name that the model doubts counts if a whole window makes it sure', async () => {
   const hearAs = (sure: number) =>
     hear('', 'For vain, list it.', ' Orvane, list it.', 0.5, ' Orvane, list it.', sure);
