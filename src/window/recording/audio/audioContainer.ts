@@ -1,5 +1,5 @@
 import { WAV_HEADER_BYTES } from '../../../shared/speech/wav.ts';
-import { PCM_SAMPLE_RATE } from './pcmWorklet.ts';
+import { PCM_SAMPLE_RATE } from './pcmSampleRate.ts';
 import { encodeWav } from './wavBuilder.ts';
 
 /** What custom transcription endpoints take as it is; a relabelled upload would not satisfy them. */

@@ -1,6 +1,7 @@
 import { answerWithin } from '../../../shared/async/answerWithin.ts';
 import { type AudioPlatform, resumeInBackground } from './audioPlatform.ts';
-import { closeWorkletContext, PCM_PROCESSOR, PCM_SAMPLE_RATE } from './pcmWorklet.ts';
+import { PCM_SAMPLE_RATE } from './pcmSampleRate.ts';
+import { closeWorkletContext, PCM_PROCESSOR } from './pcmWorklet.ts';
 
 const FLUSH_WATCHDOG_MS = 1000;
 

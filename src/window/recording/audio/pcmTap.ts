@@ -1,6 +1,6 @@
 import type { AudioPlatform } from './audioPlatform.ts';
 import { PcmCapture } from './pcmCapture.ts';
-import { PCM_SAMPLE_RATE } from './pcmWorklet.ts';
+import { PCM_SAMPLE_RATE } from './pcmSampleRate.ts';
 import { buildWav } from './wavBuilder.ts';
 
 /** Bounds the WAV, which crosses to the service as one message. */

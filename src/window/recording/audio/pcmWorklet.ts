@@ -1,7 +1,6 @@
 import { delay } from '../../../shared/async/delay.ts';
 import processorSource from './pcmStreamingProcessor.js?raw';
 
-export const PCM_SAMPLE_RATE = 16_000;
 export const PCM_PROCESSOR = 'pcm-streaming-processor';
 /** By then the audio thread has heard of the stop and let go of the processor. */
 const PROCESSOR_END_MS = 300;

@@ -1,7 +1,7 @@
 import type { TranscriptionItem } from '../../../shared/bridge/history.ts';
 import { decodeSpeech } from '../audio/audioContainer.ts';
+import { PCM_SAMPLE_RATE } from '../audio/pcmSampleRate.ts';
 import { type EarlyTranscript, MAX_WAV_SECONDS } from '../audio/pcmTap.ts';
-import { PCM_SAMPLE_RATE } from '../audio/pcmWorklet.ts';
 import { buildWav } from '../audio/wavBuilder.ts';
 import type { BatchRecording } from '../types.ts';
 

@@ -1,0 +1,1 @@
+export const PCM_SAMPLE_RATE = 16_000;
