@@ -96,6 +96,8 @@ function difference(one: Spoken, other: Spoken, most = 1): number {
   return least > most ? 1 : average((key) => editDistance(one[key], other[key]) / longer(key));
 }
 
+const isLike = (one: Spoken, other: Spoken, most: number): boolean => difference(one, other, most) <= most;
+
 const productOf = (shares: readonly number[]): number => shares.reduce((all, share) => all * share, 1);
 
 interface Run {
@@ -192,14 +194,14 @@ export function wordsToHearAgain(
     const [name, most] = [spoken(term), mostWords(wordCount(term), words)];
     // With one letter more or less, "OKR" is "or"
     const other = name.letters.length > SURE_SOUND ? MAY_BE_HEARD_AS : 0;
-    return runs.some((run) => run.count <= most && difference(run, name, other) <= other);
+    return runs.some((run) => run.count <= most && isLike(run, name, other));
   };
   const assistant = spoken(assistantName);
   const mayBeAssistant = ({ start, count, letters }: Run) => {
     const sure = sureness.slice(start, start + count);
     const isDoubted = count <= wordCount(assistantName) + MORE_WORDS && productOf(sure) < DOUBTED;
-    const isLike = () => difference(spokenAs(letters), assistant, WAS_HEARD_FOR_ALL) <= WAS_HEARD_FOR_ALL;
-    return isDoubted || ((sure.at(-1) ?? 0) < SURE_OF_NO_NAME && isLike());
+    const isUnsure = (sure.at(-1) ?? 0) < SURE_OF_NO_NAME;
+    return isDoubted || (isUnsure && isLike(spokenAs(letters), assistant, WAS_HEARD_FOR_ALL));
   };
   const mayCall = (run: Run) => mayBeAssistant(run) && mayCallSomebody(words, run);
   const mayBeCalledTo = (name: string) =>
@@ -218,16 +220,15 @@ export function mayBeCalled({ text, sureness }: HeardText, name: string): boolea
   const runs = runsOf(words, wordCount(name) + 1);
   const calls = runs.filter((run) => mayBeCall(words, run));
   const beginning = assistant.letters.slice(0, ALIKE_BEGINNING);
-  const isLike = ({ letters }: Run) => {
-    const most = letters.startsWith(beginning) ? WAS_HEARD_FOR_ALL : WAS_CALLED;
-    return difference(spokenAs(letters), assistant, most) <= most;
-  };
+  const soundsCalled = ({ letters }: Run) =>
+    isLike(spokenAs(letters), assistant, letters.startsWith(beginning) ? WAS_HEARD_FOR_ALL : WAS_CALLED);
   const isDoubted = ({ start, count }: Run) => (sureness[start + count - 1] ?? 0) < SURE_OF_NO_NAME;
+  // Most dictations end here, before anything is read for orders
   return (
+    calls.some((run) => isDoubted(run) && soundsCalled(run)) &&
     !isOtherwiseSaid(runs, name) &&
     !callsAssistant(text, name) &&
-    !calls.some((run) => run.letters !== assistant.letters && beginsAsOrder(restBehind(words, run))) &&
-    calls.some((run) => isDoubted(run) && isLike(run))
+    !calls.some((run) => run.letters !== assistant.letters && beginsAsOrder(restBehind(words, run)))
   );
 }
 
