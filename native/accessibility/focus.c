@@ -8,7 +8,7 @@
  * than a few of its parts, and what it shows decides nothing: a sheet has billions of cells, and a page any number of
  * paragraphs.
  */
-enum { ANSWER_MS = 250, BUS_MS = 1000, LOOK_MS = 2500 };
+enum { ANSWER_MS = 250, BUS_MS = 1000, PATIENCE_MS = 1500, LOOK_MS = 2500 };
 enum { MOST_BARS = 32, FEW_BUTTONS = 4 };
 enum { MOST_PARTS = 2000, MOST_CHILDREN = 300, MOST_CHARACTERS = 50000, MOST_PARAGRAPHS = 200 };
 enum { ACTIVE = 1 << 1, EDITABLE = 1 << 7, FOCUSED = 1 << 12, SHOWING = 1 << 25 };
@@ -38,11 +38,35 @@ GDBusConnection *accessibility_bus(void) {
   return bus = g_dbus_connection_new_for_address_sync(address, as_client, NULL, NULL, NULL);
 }
 
+/* Of all that is looked at in one go. Parts may go on without an end, or hold each other. */
+static struct {
+  int parts;
+  gint64 ends, patient_until;
+  bool met_silence;
+} look;
+static void begin_look(void) {
+  const gint64 now = g_get_monotonic_time();
+  look.parts = MOST_PARTS;
+  look.ends = now + LOOK_MS * G_TIME_SPAN_MILLISECOND;
+  look.patient_until = now + PATIENCE_MS * G_TIME_SPAN_MILLISECOND;
+  look.met_silence = false;
+}
+/* A program that works hard, or has only just opened its window, answers a moment later. */
+static bool look_again(void) {
+  const bool again = look.met_silence && g_get_monotonic_time() < look.patient_until;
+  look.met_silence = false;
+  return again;
+}
+
 /* A program that hangs counts as one that has no answer. */
 static GVariant *ask(const Element *of, const char *interface, const char *method, GVariant *values,
                      const char *answer) {
-  return g_dbus_connection_call_sync(accessibility_bus(), of->program, of->path, interface, method, values,
-                                     G_VARIANT_TYPE(answer), G_DBUS_CALL_FLAGS_NO_AUTO_START, ANSWER_MS, NULL, NULL);
+  g_autoptr(GError) failure = NULL;
+  GVariant *told = g_dbus_connection_call_sync(accessibility_bus(), of->program, of->path, interface, method, values,
+                                               G_VARIANT_TYPE(answer), G_DBUS_CALL_FLAGS_NO_AUTO_START, ANSWER_MS,
+                                               NULL, &failure);
+  look.met_silence |= g_error_matches(failure, G_IO_ERROR, G_IO_ERROR_TIMED_OUT);
+  return told;
 }
 
 /* -1 when it is not told. */
@@ -71,15 +95,6 @@ static GVariantIter *each(GVariant *elements) {
 }
 static GVariantIter *children(const Element *of) { return each(ask(of, accessible, "GetChildren", NULL, "(a(so))")); }
 
-/* Of all that is looked at in one go. Parts may go on without an end, or hold each other. */
-static struct {
-  int parts;
-  gint64 ends;
-} look;
-static void begin_look(void) {
-  look.parts = MOST_PARTS;
-  look.ends = g_get_monotonic_time() + LOOK_MS * G_TIME_SPAN_MILLISECOND;
-}
 static bool next(GVariantIter *iter, Element *element) {
   return iter && look.parts-- > 0 && g_get_monotonic_time() < look.ends &&
          g_variant_iter_next(iter, "(so)", &element->program, &element->path);
@@ -105,12 +120,14 @@ bool find_active_window(Element *window) {
   begin_look();
   const Element desktop = {.program = "org.a11y.atspi.Registry", .path = root};
   Element program, own = {0};
-  for (GVariantIter *programs = children(&desktop); next(programs, &program);)
-    for (GVariantIter *windows = children(&program); next(windows, window);)
-      if (states_of(window) & ACTIVE) {
-        if (!is_own(window)) return true;
-        own = *window;
-      }
+  do
+    for (GVariantIter *programs = children(&desktop); next(programs, &program);)
+      for (GVariantIter *windows = children(&program); next(windows, window);)
+        if (states_of(window) & ACTIVE) {
+          if (!is_own(window)) return true;
+          own = *window;
+        }
+  while (look_again());
   *window = own;
   return own.program;
 }
@@ -185,14 +202,21 @@ static bool search(const Element *within, Element *focused) {
   return false;
 }
 
-bool find_focused(const Element *window, Element *focused) {
-  begin_look();
+static bool search_window(const Element *window, Element *focused) {
   bars.count = 0;
   bars.are_last = true;
   if (search(window, focused)) return true;
   bars.are_last = false;
   for (int i = 0; i < bars.count; i++)
     if (search(&bars.list[i], focused)) return true;
+  return false;
+}
+
+bool find_focused(const Element *window, Element *focused) {
+  begin_look();
+  do
+    if (search_window(window, focused)) return true;
+  while (look_again());
   return false;
 }
 

@@ -2,7 +2,7 @@ import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeEach, expect, it } from 'vitest';
 import { delay } from '../../src/shared/async/delay.ts';
-import { HELPER, startTextDesktop } from './textDesktop.ts';
+import { HELPER, startTextDesktop, TEXT_MONITOR } from './textDesktop.ts';
 
 const { desktop, text, user, open, windowInFront, press, stop } = await startTextDesktop();
 afterAll(stop);
@@ -62,6 +62,17 @@ it('waits for a program that hangs, and leaves the user what he has copied', asy
   expect(await capturing).toMatchObject({ status: 'selected', text: 'naïve words' });
   expect(await user.readText()).toBe('copied before');
   await press('ctrl+s', 'ctrl+q');
+});
+
+it('sees a field also while its program is too busy to say so at once', async () => {
+  await open('Zenity', 'zenity --entry', join(desktop.home, 'any.txt'));
+  const [, pid = ''] = /PID (\d+)/.exec(await windowInFront()) ?? [];
+  process.kill(Number(pid), 'SIGSTOP');
+  const probing = desktop.run(TEXT_MONITOR, ['--probe-editable']);
+  await delay(1000);
+  process.kill(Number(pid), 'SIGCONT');
+  expect(await probing).toBe('EDITABLE\n');
+  await press('Escape');
 });
 
 it('finds it on the accessibility bus as well, where Wayland tells nothing, but no password', async () => {

@@ -10,6 +10,7 @@ import { startVirtualDesktop, type VirtualDesktop } from './virtualDesktop.ts';
 const helperPath = (name: string) => new URL(`../../resources/bin/${name}`, import.meta.url).pathname;
 export const HELPER = helperPath('linux-fast-paste');
 export const KEY_LISTENER = helperPath('linux-key-listener');
+export const TEXT_MONITOR = helperPath('linux-text-monitor');
 
 /** Everything that brings text into other programs, and a desktop with such programs. */
 export interface TextDesktop {
