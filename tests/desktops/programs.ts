@@ -83,7 +83,8 @@ export async function openTextProgram(desktop: WaylandDesktop, program: TextProg
       if (saveKeys.length === 0) return (await titles()).join();
       // A busy one may have saved before it took the text
       if (saveKeys.length === 1) await save();
-      return readFileSync(path, 'utf8');
+      // As a document writes it
+      return readFileSync(path, 'utf8').replaceAll('&apos;', "'");
     },
     /** Some end themselves as they save. */
     end: () => desktop.run('pkill', ['--full', path]).catch(() => ''),
