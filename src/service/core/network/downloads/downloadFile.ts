@@ -8,6 +8,9 @@ import { asDownloadError, DownloadError, isPassing, isRetryable } from './downlo
 export const USER_AGENT = 'Orvane/1.0';
 const PROGRESS_THROTTLE_MS = 100;
 const DEFAULT_MAX_RETRIES = 3;
+/** A minute: a laptop that wakes, or a router that starts anew, has no network for so long. */
+const RETRIES_ON_THE_WAY = 6;
+const FIRST_BACKOFF_MS = 1000;
 const MAX_BACKOFF_MS = 30_000;
 const STALL_TIMEOUT_MS = 30_000;
 const RANGE_NOT_SATISFIABLE = 416;
@@ -15,7 +18,9 @@ const RANGE_NOT_SATISFIABLE = 416;
 export interface DownloadOptions {
   /** Gets the bytes so far and in all, 0 while unknown; about ten times a second. */
   onProgress?: (downloaded: number, total: number) => void;
+  /** Without it, a download that was under way is tried for longer than one that never began. */
   maxRetries?: number;
+  firstBackoffMs?: number;
   signal?: AbortSignal;
   /** The exact size, for hosts that do not tell it. A longer file is refused. */
   expectedSize?: number;
@@ -36,7 +41,8 @@ export async function downloadFile(
   destination: string,
   options: DownloadOptions = {},
 ): Promise<string> {
-  const { maxRetries = DEFAULT_MAX_RETRIES, signal, logger = silentLogger } = options;
+  const { firstBackoffMs = FIRST_BACKOFF_MS, signal, logger = silentLogger } = options;
+  let { maxRetries = DEFAULT_MAX_RETRIES } = options;
   const partial = `${destination}.tmp`;
   if (signal?.aborted) throw cancelled();
   logger.info('Download starting', { url, destination });
@@ -46,7 +52,7 @@ export async function downloadFile(
   for (let attempt = 0; ; attempt++) {
     try {
       if (attempt > 0) {
-        const delay = Math.min(1000 * 2 ** (attempt - 1), MAX_BACKOFF_MS);
+        const delay = Math.min(firstBackoffMs * 2 ** (attempt - 1), MAX_BACKOFF_MS);
         logger.info('Retrying download', { attempt, delay, offset: await sizeOf(partial) });
         await pause(delay, undefined, { signal });
       }
@@ -60,7 +66,10 @@ export async function downloadFile(
       const { message, code } = error;
       const received = await sizeOf(partial);
       // A weak connection breaks often, and still gets there.
-      if (received > furthest) attempt = 0;
+      if (received > furthest) {
+        attempt = 0;
+        maxRetries = options.maxRetries ?? RETRIES_ON_THE_WAY;
+      }
       furthest = Math.max(furthest, received);
       // The file may have changed since the earlier call.
       const isOutdated = isLeftover && code === 'ERR_CHECKSUM_MISMATCH';

@@ -122,6 +122,20 @@ describe('a download', () => {
     expect(ranges).toEqual([undefined, 'bytes=80000-', 'bytes=160000-', 'bytes=160000-']);
   });
 
+  test('waits out a network that is gone for a while, once it was under way', async () => {
+    const gone: Answer = (_, response) => response.destroy();
+    const begun = half((response) => response.destroy());
+    await downloadFile(await serve(begun, gone, gone, gone, gone, rest), destination, {
+      sha256,
+      firstBackoffMs: 1,
+    });
+    expect(ranges).toHaveLength(6);
+    server.close();
+    const never = await serve(gone);
+    expect(await failureOf(never, { firstBackoffMs: 1 })).toMatchObject({ code: 'ECONNRESET' });
+    expect(ranges).toHaveLength(6 + 4);
+  });
+
   test('keeps what is there when the host is overloaded', async () => {
     const partial = `${destination}.tmp`;
     writeFileSync(partial, 'kept');
