@@ -70,6 +70,23 @@ test.each(['- a\n- b\n\nnext', '- a\n\nnext', '1. a\n\nnext'])(
   },
 );
 
+test.each([
+  ['1. one\n2. two\n3. three', '1. one\n\n   two\n2. three', '1. onetwo\n2. three'],
+  ['- one\n- two\n  - a\n  - b', '- one\n\n  two\n  - a\n  - b', '- onetwo\n  - a\n  - b'],
+  ['- one\n  - a\n- two\n- three', '- one\n  - a\n\n  two\n- three', '- one\n  - atwo\n- three'],
+  ['- one\n- two', '- one\n\ntwo', '- onetwo'],
+])('Backspace before "two" takes its mark, then joins it to the line above: %j', (before, once, twice) => {
+  const editor = open(before);
+  editor.state.doc.descendants(({ text }, place) => {
+    if (text === 'two') editor.commands.setTextSelection(place);
+  });
+  const pressed = [once, twice].map(() => {
+    editor.view.dom.dispatchEvent(new KeyboardEvent('keydown', { key: 'Backspace' }));
+    return writeBlocks(editor.state.doc.content);
+  });
+  expect(pressed).toEqual([once, twice]);
+});
+
 test('whoever is writing stays in the text with Tab, whoever comes by goes on', () => {
   const editor = open('- one');
   const leaves = () =>

@@ -1,5 +1,6 @@
 // What becomes of Markdown that is typed. What only looks like it stays as it is.
 import { Extension, InputRule, markInputRule, nodeInputRule } from '@tiptap/core';
+import { joinTextblockBackward } from '@tiptap/pm/commands';
 import { Fragment, type MarkType, type Node, type NodeType, type ResolvedPos } from '@tiptap/pm/model';
 import { Plugin, Selection, TextSelection, type Transaction } from '@tiptap/pm/state';
 import type { EditorView } from '@tiptap/pm/view';
@@ -169,6 +170,24 @@ function leaveList({ state, dispatch }: EditorView): boolean {
   return true;
 }
 
+/**
+ * Backspace takes the mark of a line within a list, and then the line's end. Taken out of the list, the line would part it: what
+ * follows would be counted from 1 anew, or lose its level.
+ */
+function joinItems({ state, dispatch }: EditorView): boolean {
+  const { $from, empty } = state.selection;
+  if (!empty || $from.parentOffset > 0 || $from.depth < 2) return false;
+  const at = itemAt($from);
+  if (!at) {
+    const above = $from.node(-1).maybeChild($from.index(-1) - 1);
+    return Boolean(above?.type.name.endsWith('List')) && joinTextblockBackward(state, dispatch);
+  }
+  const isLast = at.index === at.list.childCount - 1 && at.item.childCount === 1;
+  if (at.index === 0 || isLast) return false;
+  dispatch(state.tr.join(at.start).scrollIntoView());
+  return true;
+}
+
 /** A browser doesn't find the beginning of a text where that is a box to tick. */
 function goToStart({ state, dispatch }: EditorView, marks = false): boolean {
   const start = Selection.atStart(state.doc);
@@ -185,6 +204,7 @@ export const TypedMarkdown = Extension.create({
   },
   addKeyboardShortcuts: () => ({
     Enter: ({ editor: { view } }) => leaveBlock(view) || leaveList(view),
+    Backspace: ({ editor: { view, commands } }) => commands.undoInputRule() || joinItems(view),
     'Ctrl-Home': ({ editor: { view } }) => goToStart(view),
     'Ctrl-Shift-Home': ({ editor: { view } }) => goToStart(view, true),
     'Meta-ArrowUp': ({ editor: { view } }) => goToStart(view),
