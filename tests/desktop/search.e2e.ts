@@ -32,7 +32,9 @@ beforeAll(async () => {
     transcript: JSON.stringify(lines),
     enhanced_content: 'We talked.',
   });
-  const long = paragraphs(300).with(240, 'The key lies with **Kowalczyk**, on the second floor.');
+  const long = paragraphs(300)
+    .with(20, 'The second flood was worse.')
+    .with(240, 'The key lies with **Kowalczyk**, on the second floor.');
   await bridge.saveNote('Long diary', long.join('\n\n'));
   await bridge.saveNote('Mietvertrag', 'Ab Juli');
   await bridge.saveTranscription('The plumber comes on Thursday.');

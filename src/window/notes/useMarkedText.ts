@@ -60,25 +60,32 @@ interface MarkedText {
   index: number;
 }
 
+const NOTHING = { words: '', ranges: [] };
+
 /** Marks the words in whatever text the pane shows, and scrolls to one of them. Answers how many there are. */
 export function useMarkedText(pane: RefObject<HTMLElement | null>, { query, index }: MarkedText): number {
-  const [ranges, setRanges] = useState<Range[]>([]);
+  const [{ words, ranges }, setFound] = useState<{ words: string; ranges: Range[] }>(NOTHING);
   const shown = useRef('');
   useEffect(() => {
     const root = pane.current;
     if (!root || !query.trim()) return;
-    const mark = () => setRanges(rangesOf(root.querySelector('.rich-text-editor-content') ?? root, query));
+    const mark = () =>
+      setFound({
+        words: query,
+        ranges: rangesOf(root.querySelector('.rich-text-editor-content') ?? root, query),
+      });
     const watcher = new MutationObserver(mark);
     watcher.observe(root, { childList: true, characterData: true, subtree: true });
     mark();
     return () => {
       watcher.disconnect();
       shown.current = '';
-      setRanges([]);
+      setFound(NOTHING);
     };
   }, [pane, query]);
 
-  const current = ranges[Math.min(index, ranges.length - 1)];
+  // Those of the letter before would take the page to where these words are not
+  const current = words === query ? ranges[Math.min(index, ranges.length - 1)] : undefined;
   useEffect(() => {
     if (!current) return;
     CSS.highlights.set('found', new Highlight(...ranges));
