@@ -295,6 +295,7 @@ test('a table is copied as one, and comes back as it was written', () => {
 test.each([
   [{ 'text/html': '<p>Oak <img src="oak.png"></p>', 'text/plain': 'Oak' }, true],
   [{ 'text/html': '<p>Well done <img src="1f44d.png" alt="👍"></p>' }, false],
+  [{ 'text/html': '<p>Our news</p><img src="https://a.example/opened" width="1" height="1">' }, false],
 ])('of a copy like %j a picture is lost: %s', (data, isLost) => {
   const transfer = new DataTransfer();
   for (const [type, text] of Object.entries(data)) transfer.setData(type, text);

@@ -107,9 +107,15 @@ export function readPastedHtml(html: string): { html: string } | { text: string 
   return { html: page.body.innerHTML };
 }
 
+/** Mails tell by these that they were opened. */
+const UNSEEN_IMAGE = '[width="0"], [width="1"]';
+
 /** Whether something lies in it that no text can show. A spreadsheet adds a picture of what it copies as a table. */
 export function losesPicture(data: DataTransfer | null): boolean {
   const html = data?.getData('text/html');
-  if (html) return [...parse(html).querySelectorAll('img')].some((image) => !isEmoji(image));
+  if (html)
+    return [...parse(html).querySelectorAll('img')].some(
+      (image) => !isEmoji(image) && !image.matches(UNSEEN_IMAGE),
+    );
   return Boolean(data?.files.length && !data.getData('text/plain'));
 }
