@@ -187,3 +187,11 @@ it('offers the invited as names, and ends the recording with its call', async ()
   await button('Resume').waitFor();
   await panel.locator('.turn', { hasText: SAID }).getByText('Bob Stone').first().waitFor();
 });
+
+it('asks about neither of the two meetings again after a restart', async () => {
+  await orvane.quit();
+  await launch(CALENDAR_CLIENTS);
+  const settled = () => orvane.log.split('Suppressing detection').length - 1;
+  await expect.poll(settled, NEXT_REMINDER).toBe(2);
+  expect(orvane.log).not.toContain('Meeting prompt visible');
+});

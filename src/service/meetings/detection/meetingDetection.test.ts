@@ -273,6 +273,36 @@ describe('a prompt', () => {
     expect(await pass(3).then(prompt)).toBe('calendar:next');
   });
 
+  test.each(['declined', 'recorded'])(
+    'does not come again after a restart for an event that was %s, nor for its call',
+    async (how) => {
+      const { engine, use } = openDesktop();
+      const event = storeEvent();
+      engine.handleCalendarReminder(event);
+      await pass(90);
+      await use([7], 5);
+      if (how === 'declined') await engine.handleNotificationResponse('calendar:e', 'dismiss');
+      else {
+        await engine.handleNotificationResponse('calendar:e', 'start');
+        const owner = new FakeWindow(9, { path: '/' });
+        engine.beginRecordingSession({ sessionId: 's', autoEndEligible: true, owner, noteId: 1 });
+        engine.endRecordingSession('s');
+      }
+      engine.stop();
+      const later = openDesktop();
+      later.engine.handleCalendarReminder(event);
+      await later.use([7], 60);
+      expect(later.prompt()).toBeUndefined();
+      await later.use([], 61);
+      await later.use([8], 5);
+      expect(later.prompt()).toBe(CALL);
+      await later.engine.handleNotificationResponse(CALL, 'dismiss');
+      await pass(3);
+      later.engine.handleCalendarReminder({ ...event, start_time: new Date().toISOString() });
+      expect(later.prompt()).toBe('calendar:e');
+    },
+  );
+
   test('comes for each of two events that begin at one time', async () => {
     const { engine, prompt } = openDesktop();
     const event = storeEvent();

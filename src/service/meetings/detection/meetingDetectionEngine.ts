@@ -1,3 +1,4 @@
+import { attempt } from '../../../shared/attempt.ts';
 import type { CalendarEvent } from '../../../shared/bridge/calendarRecords.ts';
 import type {
   MeetingAutoEndReason,
@@ -27,6 +28,9 @@ import { type NextCall, RecordedCall } from './recordedCall.ts';
 const AUTO_END_TICK_MS = 1000;
 /** From the opening of a note until its recording runs, at the most: a window may have to open and a provider to answer. */
 const RECORDING_START_MS = 15_000;
+
+/** What has the microphone so soon after the start had it before. */
+const FIRST_LOOK_MS = 10_000;
 
 /** Whoever comes back later has left that meeting. */
 const LONGEST_BREAK_MS = 2 * 3_600_000;
@@ -67,6 +71,7 @@ export class MeetingDetectionEngine implements RecordingWatcher {
   /** Why the application itself has the microphone open. */
   readonly #ownUses = new Set<'dictation' | 'meeting' | 'warm-hold'>();
   #isStarted = false;
+  #startedAt = 0;
   #meetingModeSince: number | null = null;
   #tracked: TrackedRecordingSession | null = null;
   #latest: { noteId: number | null; hasHeard: boolean; endedAt: number } | null = null;
@@ -105,6 +110,7 @@ export class MeetingDetectionEngine implements RecordingWatcher {
 
   start(): void {
     this.#isStarted = true;
+    this.#startedAt = Date.now();
     this.#log('Meeting detection engine started', this.#preferences);
     this.#alignDetectors();
   }
@@ -155,7 +161,11 @@ export class MeetingDetectionEngine implements RecordingWatcher {
       logger.error(text, { error: messageOf(error), detectionId, action }, 'meeting');
     this.#log('Notification response', { detectionId, action });
     const prompt = this.#prompts.takeAnswered(detectionId);
-    if (prompt && action === 'dismiss') audio.activity.dismiss();
+    if (prompt && action === 'dismiss') {
+      audio.activity.dismiss();
+      // Of a call that begins early the event is a guess
+      if (prompt.source === 'calendar' || prompt.variant === 'underway') this.#settle(prompt.event.id);
+    }
     if (!prompt || (action !== 'start' && action !== 'join')) return;
     if (action === 'join' && prompt.joinUrl)
       openExternalUrl(prompt.joinUrl).catch(failed('Failed to open meeting link'));
@@ -260,6 +270,7 @@ export class MeetingDetectionEngine implements RecordingWatcher {
       this.#latest = { noteId: tracked.noteId, hasHeard, endedAt: Date.now() };
       this.#needs.audio.activity.passOverCurrentUse();
       if (tracked.endsByItself) void this.#tellEnd(tracked.noteId);
+      this.#settleRecorded(tracked.noteId);
     }
     this.#tracked = null;
     this.#disarm();
@@ -297,10 +308,34 @@ export class MeetingDetectionEngine implements RecordingWatcher {
     return tracked.leavesOut !== null || tracked.call.endedAt !== null;
   }
 
-  #isSettled({ source, event }: Detection): boolean {
-    if (event) return this.#isRecorded(event);
-    if (source === 'next-call') return this.#needs.audio.ownership !== 'held';
-    return this.#meetingModeSince !== null;
+  #isSettled({ source, event, activeSince }: Detection): boolean {
+    const { audio, database } = this.#needs;
+    const isEventSettled = (one: CalendarEvent) => database.calendars.isSettled(one);
+    if (event) return this.#isRecorded(event) || isEventSettled(event);
+    if (source === 'next-call') return audio.ownership !== 'held';
+    const isFromBefore = (activeSince ?? Infinity) - this.#startedAt < FIRST_LOOK_MS;
+    return (
+      this.#meetingModeSince !== null ||
+      (isFromBefore && database.calendars.getActiveEvents().some(isEventSettled))
+    );
+  }
+
+  /** Also the next start does not ask about it. */
+  #settle(eventId: string): void {
+    const { calendars } = this.#needs.database;
+    const event = calendars.getCalendarEventById(eventId);
+    if (event) calendars.settleEvent(event);
+  }
+
+  #settleRecorded(noteId: number | null): void {
+    const { database } = this.#needs;
+    const settle = () => {
+      const eventId = noteId === null ? null : database.notes.getNote(noteId)?.calendar_event_id;
+      if (database.calendars.getActiveEvents().some(({ id }) => id === eventId))
+        this.#settle(String(eventId));
+    };
+    // The recording ends whatever becomes of this
+    attempt(() => database.operation('A recorded event may be asked about again', settle), undefined);
   }
 
   #findMeetingAtHand(): CalendarEvent | null {

@@ -82,6 +82,18 @@ export class Calendars {
     return linked.get(eventId) ?? null;
   }
 
+  /** The user has recorded it, or wants no recording. Who moves it wants everybody to come at the new time. */
+  settleEvent({ id, start_time }: Pick<CalendarEvent, 'id' | 'start_time'>): void {
+    this.#store
+      .sql('INSERT OR REPLACE INTO settled_events (event_id, start_time) VALUES (?, ?)')
+      .run(id, start_time);
+  }
+
+  isSettled({ id, start_time }: Pick<CalendarEvent, 'id' | 'start_time'>): boolean {
+    const settled = this.#store.sql('SELECT 1 FROM settled_events WHERE event_id = ? AND start_time = ?');
+    return settled.get(id, start_time) !== undefined;
+  }
+
   /** Nothing writes events of this source any more; those that notes link to stay. Answers how many went. */
   retireFantasticalEvents(): number {
     return this.#store

@@ -71,6 +71,11 @@ export const calendarTables: TableGroup = {
         event TEXT NOT NULL,
         PRIMARY KEY (id, calendar_id)`,
     },
+    settled_events: {
+      columns: `
+        event_id TEXT PRIMARY KEY,
+        start_time TEXT NOT NULL`,
+    },
     apple_calendars: {
       columns: `
         id TEXT PRIMARY KEY,
