@@ -13,7 +13,7 @@ export const CORRECTIONS = stemsOf(`
 
 /** They are said while one thinks, and mean nothing. */
 export const FILLERS = stemsOf(`
-  um uh er erm hmm ah oh yeah well so what how like just really basically literally okay you know kind sort of i guess think
+  um uh er erm hmm ah oh yeah well so what how like just really basically literally okay alright you know kind sort of i guess think
   äh ähm hm also ja na halt eben mal sozusagen irgendwie quasi eigentlich genau
   euh ben bah alors donc voilà genre quoi  eh pues bueno este sea  ecco cioè allora insomma  né então tipo
   э ну вот как бы значит типа короче общем  eh nou dus zeg maar  no więc jakby`);

@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest';
-import { detectAgentName, stripAgentAddress } from './agentAddress.ts';
+import { detectAgentName, stripAgentAddress, textBeforeCommand } from './agentAddress.ts';
 
 it.each([
   ['Hey Velmor, send  the\nemail', 'auto', 'send the email'],
@@ -120,4 +120,18 @@ it.each([
   expect(detectAgentName(transcript, 'Blue Finch', language, [{ trigger, replacement: 'x' }])).toBe(
     isCommand,
   );
+});
+
+it.each([
+  ['Thanks, Velmor, add a line about the price.', 'en', 'Thanks.'],
+  ['I am ill.\nSee you. Hey Velmor, write an apology to Anna.', 'en', 'I am ill.\nSee you.'],
+  ['We meet at nine, Velmor, write that we may be late.', 'en', 'We meet at nine.'],
+  ['We meet at nine, Velmor, can you make this sound friendlier?', 'en', ''],
+  ['Wir kommen um neun. Velmor, übersetze das ins Englische.', 'de', ''],
+  ['Wir kommen um neun. Velmor, schreibe einen Gruß.', 'de', 'Wir kommen um neun.'],
+  ['明天见，Velmor，写一首诗', 'zh', '明天见。'],
+  ['Okay, so, Velmor, add a greeting.', 'en', ''],
+  ['Velmor, add a greeting.', 'en', ''],
+])('of "%s" writes down what stands for itself', (transcript, language, text) => {
+  expect(textBeforeCommand(transcript, 'Velmor', language)).toBe(text);
 });

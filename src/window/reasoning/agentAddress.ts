@@ -7,12 +7,15 @@ import { latinLetters } from '../../shared/latinLetters.ts';
 import {
   beginsAsOrder,
   beginsWithPlease,
+  changesText,
   endsWithPlease,
   goesOnTelling,
   isPlainOrder,
   mayBeNoQuestion,
   mayBeThing,
 } from '../../shared/reasoning/orderWords.ts';
+import { FILLERS } from '../../shared/reasoning/slips.ts';
+import { wordsInOrder } from '../../shared/reasoning/spokenWords.ts';
 import { findSnippetTriggerRanges, getBaseLanguageCode } from '../text/index.ts';
 
 /** These call somebody who is in the room. "K" is what may be heard of "hey". */
@@ -250,6 +253,19 @@ const locateAgentAddress: Listen<AgentAddress | null> = (
 };
 
 export const detectAgentName: Listen<boolean> = (...heard) => locateAgentAddress(...heard) !== null;
+
+/** What was dictated before the command, and stands for itself. Empty where the command is to change that. */
+export const textBeforeCommand: Listen<string> = (transcript, ...heard) => {
+  const address = locateAgentAddress(transcript, ...heard);
+  if (!address) return '';
+  const { start, end, words } = address;
+  const order = words.slice(end).map(({ raw }) => raw);
+  const before = transcript.slice(0, words[start]?.start).trim();
+  const isText = wordsInOrder(before).some(({ stem }) => !FILLERS.has(stem));
+  if (!isText || changesText(order.join(' '))) return '';
+  // The pause before the name is heard as a comma
+  return before.replace(/[,;،؛]$/, '.').replace(/[、，；]$/, '。');
+};
 
 /** The command without its greeting and the name; the transcript itself where nothing else would remain. */
 export const stripAgentAddress: Listen<string> = (transcript, ...heard) => {

@@ -59,6 +59,8 @@ export interface ResultDirectives {
 /** The command goes to the assistant panel instead of being pasted. */
 export interface AssistantConversationDirective {
   transcript: string;
+  /** What it begins with, and is pasted as any dictation. */
+  dictated?: string;
   screenContext: ScreenContextImage | null;
   selectedContext?: AgentSelectionContext;
   deliverySessionId?: string;

@@ -38,10 +38,15 @@ const GO_ON = 'Your answer ended there, before its end. Finish it, and do nothin
 const DOCUMENT_INSTRUCTION =
   'Your answer is typed where the user is writing, as plain text: without Markdown, unless the user asks for it, and without a word about what you have looked up.';
 
+const DICTATED_INSTRUCTION =
+  'What the user says before his request stands in that text already, right before your answer. Go on from there, and never repeat it.';
+
 export interface ChatQuestion {
   text: string;
   /** The answer is typed into another program. */
   isForDocument?: boolean | undefined;
+  /** The question begins with what stands there already. */
+  hasDictated?: boolean | undefined;
   /** With the question as its last message, or with what the model has done before its answer broke off. */
   history: readonly Message[];
   /** What the view says about the note or folder that it shows. */
@@ -80,7 +85,11 @@ const chatPrompt = (settings: SettingsState): string =>
 function agentSystemPrompt(
   settings: SettingsState,
   tools: AgentTool[],
-  { webSearch, isForDocument }: { webSearch: boolean; isForDocument?: boolean | undefined },
+  {
+    webSearch,
+    isForDocument,
+    hasDictated,
+  }: { webSearch: boolean } & Pick<ChatQuestion, 'isForDocument' | 'hasDictated'>,
 ): string {
   const instructions = [
     ...tools.map(({ instruction }) => instruction).filter(Boolean),
@@ -89,6 +98,7 @@ function agentSystemPrompt(
   const prompt = [
     isForDocument ? dictationPrompt('dictationAgent', settings, getAgentName()) : chatPrompt(settings),
     isForDocument && DOCUMENT_INSTRUCTION,
+    isForDocument && hasDictated && DICTATED_INSTRUCTION,
     instructions.length > 0 && `You have access to tools. ${instructions.join(' ')}`,
     DATA_INSTRUCTION,
     tools.some(({ name }) => name === 'get_calendar_availability') ? calendarContext() : today(),

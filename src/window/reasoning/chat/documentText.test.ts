@@ -23,3 +23,10 @@ it.each([
 ])('types %j as it is', (answer) => {
   expect(documentText('Write it', answer)).toBe(answer);
 });
+
+it.each([
+  ['Thanks. The price is 20 euros.', 'The price is 20 euros.'],
+  ['Thanks for the price.', 'Thanks for the price.'],
+])('types no dictated sentence twice: %s', (answer, text) => {
+  expect(documentText('Thanks. add a line about the price.', answer, 'Thanks!')).toBe(text);
+});

@@ -15,9 +15,20 @@ const plain = (prose: string): string =>
       address.includes(text) ? address : `${text} (${address})`,
     );
 
-/** An answer as it is typed into a program that shows Markdown's marks as they are. */
-export function documentText(order: string, answer: string): string {
-  const text = withoutRemark(answer, { from: null }).trim();
+const lettersOf = (text: string) => text.toLowerCase().replace(/[^\p{L}\p{N}]/gu, '');
+
+/** A model may begin with the sentences that its text is to follow. */
+function withoutRepeated(text: string, dictated: string): string {
+  const said = lettersOf(dictated);
+  const ends = text.matchAll(/[.!?…]["')\]]*\s+|\n\s*|[。！？]/gu);
+  const end =
+    said && [...ends].find(({ 0: mark, index }) => lettersOf(text.slice(0, index + mark.length)) === said);
+  return end ? text.slice(end.index + end[0].length) : text;
+}
+
+/** An answer as it is typed into a program that shows Markdown's marks as they are, behind what was `dictated` before it. */
+export function documentText(order: string, answer: string, dictated = ''): string {
+  const text = withoutRepeated(withoutRemark(answer, { from: null }).trim(), dictated);
   if (/markdown/i.test(order)) return text;
   const parts = withoutQuotes(order, text).split(FENCE);
   return parts

@@ -39,6 +39,8 @@ interface AssistantCommandNeeds {
   dictation: Dictation;
   getSettings(): Pick<SettingsFields, 'autoPasteEnabled' | 'uiLanguage'>;
   ask(text: string, call: ModelCall): Promise<string>;
+  /** Makes a finished text of what was dictated before the command. */
+  refine(spoken: string): Promise<string>;
   onScreenshotSkipped(): void;
 }
 
@@ -112,17 +114,18 @@ export async function processAgentCommand(text: string, route: AssistantRoute, n
     throw selectionEditError('unavailable', 'Selection edit could not safely read the selection', cause);
   });
   if (dictation.isCancelled) return text;
+  const refineBefore = async () => route.dictated && { dictated: await needs.refine(route.dictated) };
   if (capture.status === 'editable') {
-    return bankPanelCommand(
-      needs.getSettings().autoPasteEnabled ? { deliverySessionId: capture.sessionId } : {},
-    );
+    const place = needs.getSettings().autoPasteEnabled && { deliverySessionId: capture.sessionId };
+    return bankPanelCommand({ ...place, ...(await refineBefore()) });
   }
   if (capture.status !== 'selected' && capture.status !== 'readable') {
     if (route.selectionEditReachable && getSelectionCaptureDisposition(capture) !== 'standalone')
       throw refusalOf(capture);
     // Where no program was in front there is nothing to hide
     const isHidden = capture.status === 'unavailable' && capture.code !== 'target_unavailable';
-    return bankPanelCommand(isHidden ? { remark: 'assistant.panel.selectionHidden' } : {});
+    const remark = isHidden && { remark: 'assistant.panel.selectionHidden' };
+    return bankPanelCommand({ ...remark, ...(await refineBefore()) });
   }
   const command = {
     transcript: route.command,

@@ -6,7 +6,7 @@ import {
   resolveWakeWordLanguage,
 } from '../../../shared/reasoning/dictationRouting.ts';
 import { shouldRunTranslateStep } from '../../../shared/reasoning/translationChain.ts';
-import { detectAgentName, stripAgentAddress } from '../../reasoning/agentAddress.ts';
+import { detectAgentName, stripAgentAddress, textBeforeCommand } from '../../reasoning/agentAddress.ts';
 import { dictationPrompt, resolvePrompt } from '../../reasoning/prompts.ts';
 import {
   resolveDictationAgentInference,
@@ -35,6 +35,8 @@ export interface AssistantRoute extends ModelCall {
   config: ReasoningConfig & { systemPrompt: string };
   /** Without the greeting and the name that made it one. */
   command: string;
+  /** What it begins with, where that is a text of its own. */
+  dictated: string;
   selectionEditReachable: boolean;
   /** Also one that this model cannot see: the panel decides anew for its own. */
   rawScreenContext: ScreenContextImage | null;
@@ -103,7 +105,7 @@ function translationRoute({ settings, agentName }: SpokenText): TranslationRoute
 
 function assistantRoute(
   { settings, agentName, screenContext = null }: SpokenText,
-  command: string,
+  { command, dictated }: Pick<AssistantRoute, 'command' | 'dictated'>,
 ): AssistantRoute {
   const agent = resolveDictationAgentInference(settings);
   const scope = selectResolvedLLMConfig(settings, 'dictationAgent');
@@ -114,10 +116,16 @@ function assistantRoute(
     model,
     config: { ...config, systemPrompt: dictationPrompt('dictationAgent', settings, agentName) },
     command,
+    dictated,
     selectionEditReachable: agent.reachable,
     rawScreenContext: screenContext,
     attachScreenshot: attach,
   };
+}
+
+export function writtenRoute(settings: SettingsFields): WrittenRoute {
+  const cleanup = cleanupCall(settings);
+  return cleanup ? { kind: 'cleanup', ...cleanup } : { kind: 'skip' };
 }
 
 /** What a language model is to do with a transcript. */
@@ -127,9 +135,9 @@ export function resolveReasoningRoute(dictation: SpokenText): ReasoningRoute {
   const { isNameSpelledRight } = dictation;
   const heard = [text, agentName, wakeWordLanguage, settings.snippets, isNameSpelledRight] as const;
   const agentInvoked = !dictation.isHeardAgain && detectAgentName(...heard);
-  const cleanup = cleanupCall(settings);
+  const written = writtenRoute(settings);
   const kind = resolveDictationRouteKind({
-    cleanupReachable: cleanup !== null,
+    cleanupReachable: written.kind === 'cleanup',
     agentReachable: resolveDictationAgentInference(settings).reachable,
     translationReachable: resolveDictationTranslationInference(settings).reachable,
     agentInvoked,
@@ -137,11 +145,12 @@ export function resolveReasoningRoute(dictation: SpokenText): ReasoningRoute {
     translationRequested,
   });
   if (kind === 'translation') return translationRoute(dictation);
-  if (kind === 'agent')
-    return assistantRoute(dictation, voiceAgentRequested ? text : stripAgentAddress(...heard));
+  if (kind === 'agent') {
+    const [command, dictated] = voiceAgentRequested
+      ? [text, '']
+      : [stripAgentAddress(...heard), textBeforeCommand(...heard)];
+    return assistantRoute(dictation, { command, dictated });
+  }
   const callsInVain = agentInvoked && settings.useDictationAgent && !translationRequested;
-  return {
-    ...(cleanup ? { kind: 'cleanup', ...cleanup } : { kind: 'skip' }),
-    ...(callsInVain && { callsInVain }),
-  };
+  return { ...written, ...(callsInVain && { callsInVain }) };
 }

@@ -86,6 +86,15 @@ it.each<[string, Stored, string, object]>([
     { text: 'Hey Velmor, help', ...forPanel('help') },
   ],
   [
+    'is written down up to the order that ends it',
+    { ...CLEANUP, ...ASSISTANT },
+    'see you at nine hey Velmor, write a greeting',
+    {
+      text: 'see you at nine hey Velmor, write a greeting',
+      ...forPanel('see you at nine write a greeting', { dictated: 'See you at nine.' }),
+    },
+  ],
+  [
     'is cleaned up when the assistant has no model, and its user told so',
     CLEANUP,
     'Hey Velmor, help',

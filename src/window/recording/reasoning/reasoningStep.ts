@@ -19,6 +19,7 @@ import {
   type ReasoningRoute,
   resolveReasoningRoute,
   type SpokenText,
+  writtenRoute,
 } from './reasoningRoute.ts';
 import { runTranslationChain } from './runTranslationChain.ts';
 import { loneBreak, withSpokenBreaks } from './spokenBreaks.ts';
@@ -149,7 +150,8 @@ export class ReasoningStep implements ReasoningPart {
       return loneBreak(text) ?? withSpokenBreaks(text, await cleanUp(text, route));
     if (route.kind === 'agent') {
       const onScreenshotSkipped = () => state.callbacks.onError?.(screenContextSkipped, dictation);
-      return processAgentCommand(text, route, { dictation, getSettings, ask, onScreenshotSkipped });
+      const refine = (spoken: string) => this.#write(spoken, dictation);
+      return processAgentCommand(text, route, { dictation, getSettings, ask, refine, onScreenshotSkipped });
     }
     const result = await runTranslationChain(text, route, {
       ask: translate,
@@ -161,6 +163,17 @@ export class ReasoningStep implements ReasoningPart {
     });
     if (!dictation.isCancelled) dictation.translationApplied = result.translated;
     return result.text;
+  }
+
+  /** What cannot be cleaned up is written as it was spoken. */
+  async #write(spoken: string, dictation: Dictation): Promise<string> {
+    const route = writtenRoute(this.#needs.getSettings());
+    try {
+      return await this.#follow(route, spoken, dictation);
+    } catch (error) {
+      if (!dictation.isCancelled) this.#tellFailure(route, error, dictation);
+      return spoken;
+    }
   }
 
   #factsOf(text: string, dictation: Dictation, more: Partial<SpokenText>): SpokenText {

@@ -214,6 +214,14 @@ it.each([
   },
 );
 
+it('writes what was dictated before a command, and has the answer follow it', async () => {
+  localStorage.setItem('onboardingCompleted', 'true');
+  const { deliver, events, commands } = openDelivery();
+  await deliver({ assistantConversation: { ...directive, dictated: 'I am in my office.' } });
+  expect(events.slice(0, 2)).toEqual(['paste I am in 555 0100.', 'preview I am in 555 0100.']);
+  expect(commands).toMatchObject([{ text: 'call 555 0100', dictated: 'I am in my office.' }]);
+});
+
 it('copies an answer without a place only for who wants all his texts there', async () => {
   localStorage.setItem('onboardingCompleted', 'true');
   const { deliver, commands } = openDelivery({ keepTranscriptionInClipboard: true });

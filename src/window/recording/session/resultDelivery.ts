@@ -77,7 +77,7 @@ export class ResultDelivery {
   async #finish(result: DictationTranscriptionResult, dictation: Dictation): Promise<void> {
     const { engine, getSettings, notices, logger } = this.#needs;
     const inserted = result.assistantConversation
-      ? this.#command(result.assistantConversation, dictation)
+      ? this.#obey(result, result.assistantConversation, dictation)
       : this.#insert(result, dictation);
     if (result.warning) notices.tell('partialTranscription');
     await answerWithin(inserted, SAVE_AT_LATEST_AFTER_MS, undefined);
@@ -205,11 +205,25 @@ export class ResultDelivery {
     }
   }
 
+  /** Its answer is written behind what was dictated before it. */
+  async #obey(
+    result: DictationTranscriptionResult,
+    directive: AssistantConversationDirective,
+    dictation: Dictation,
+  ): Promise<void> {
+    const { dictated } = directive;
+    if (dictated && isOnboardingCompleted()) {
+      const text = expandSnippets(dictated, this.#needs.getSettings().snippets);
+      await this.#insert({ ...result, text }, dictation);
+    }
+    await this.#command(directive, dictation);
+  }
+
   async #command(directive: AssistantConversationDirective, dictation: Dictation): Promise<void> {
     const { getSettings, getOptions, notices, preview } = this.#needs;
     const { onAssistantCommand, onOnboardingAssistantCommand } = getOptions();
     const { snippets, autoPasteEnabled, keepTranscriptionInClipboard } = getSettings();
-    const { screenContext, selectedContext, deliverySessionId, answer, remark, isLate } = directive;
+    const { dictated, screenContext, selectedContext, deliverySessionId, answer, remark, isLate } = directive;
     preview.hide(dictation);
     const command: AssistantCommand = {
       text: expandSnippets(directive.transcript, snippets),
@@ -230,6 +244,7 @@ export class ResultDelivery {
       ...command,
       selectedContext: selectedContext ?? null,
       delivery,
+      ...(dictated && { dictated }),
       ...(answer !== undefined && { answer }),
       ...(remark && { remark }),
       ...(isLate && { isLate }),

@@ -6,6 +6,8 @@ import type { AgentSelectionContext, CleanupFailure } from '../types.ts';
 
 export interface AssistantCommand {
   text: string;
+  /** What it begins with, and stands in the user's text already. */
+  dictated?: string;
   attachment: { image: string; mediaType: ScreenContextImage['mediaType'] } | null;
   selectedContext?: AgentSelectionContext | null;
   /** It was answered already. */

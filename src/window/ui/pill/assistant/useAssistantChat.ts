@@ -94,7 +94,7 @@ export function useSpokenCommand(
   }
 
   const send = useEffectEvent(async (command: PendingAssistantCommand) => {
-    const { id, text, attachment, selectedContext, delivery, answer } = command;
+    const { id, text, dictated, attachment, selectedContext, delivery, answer } = command;
     takenId.current = id;
     witness.onRemark(command.remark);
     if (selectedContext) witness.onSelectionUsed();
@@ -102,7 +102,7 @@ export function useSpokenCommand(
     let showPanel = true;
     async function onComplete(reply: string, acts: ToolCall[]): Promise<void> {
       if (!delivery) return;
-      const content = isForDocument ? documentText(text, reply) : reply;
+      const content = isForDocument ? documentText(text, reply, dictated) : reply;
       if (acts.length > 0) {
         // It goes by itself, where the panel would stand in the way of somebody who writes
         showPanel = !isForDocument || lifecycle.claimsWindow || content.length > LONGEST_NOTICE;
@@ -115,7 +115,14 @@ export function useSpokenCommand(
     }
     // One letter must not colour the next
     if (isForDocument) chat.stepAside();
-    const hasRun = await chat.ask(text, { attachment, selectedContext, answer, isForDocument, onComplete });
+    const hasRun = await chat.ask(text, {
+      attachment,
+      selectedContext,
+      answer,
+      isForDocument,
+      hasDictated: dictated !== undefined,
+      onComplete,
+    });
     if (hasRun) chat.stepBack(lifecycle.handleCommandSettled(id, { showPanel }));
     else takenId.current = null;
   });
