@@ -26,11 +26,15 @@ static bool find_field(Element *field) {
   return find_active_window(&window) && find_focused(&window, field);
 }
 
-/* Some programs take text in parts that they do not show as fields. A text that they show as selected tells more. */
+/* With the letters beside the caret. Some programs take text in parts that they do not show as fields. A text that they show as selected tells more. */
 static int probe_editable(void) {
   Element field;
   if (!find_field(&field)) return say("UNKNOWN");
-  if (is_open_field(&field)) return say("EDITABLE");
+  if (is_open_field(&field)) {
+    const gunichar before = letter_beside_caret(&field, -1), behind = letter_beside_caret(&field, 0);
+    printf("EDITABLE %u %u\n", before, behind);
+    return 0;
+  }
   g_autofree char *selected = read_selected_text(&field);
   return say(selected && *selected ? "NOT_EDITABLE" : "UNKNOWN");
 }

@@ -277,3 +277,9 @@ char *read_selected_text(const Element *element) {
   char *selected = start < end ? read_part(element, start, end) : g_strdup("");
   return selected && strstr(selected, PARAGRAPH) ? NULL : selected;
 }
+
+gunichar letter_beside_caret(const Element *element, int offset) {
+  const int at = read_number(element, text, "CaretOffset") + offset;
+  g_autofree char *letter = at < 0 ? NULL : read_part(element, at, at + 1);
+  return letter && *letter ? g_utf8_get_char(letter) : 0;
+}

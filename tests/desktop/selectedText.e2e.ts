@@ -71,7 +71,7 @@ it('sees a field also while its program is too busy to say so at once', async ()
   const probing = desktop.run(TEXT_MONITOR, ['--probe-editable']);
   await delay(1000);
   process.kill(Number(pid), 'SIGCONT');
-  expect(await probing).toBe('EDITABLE\n');
+  expect(await probing).toBe('EDITABLE 0 0\n');
   await press('Escape');
 });
 

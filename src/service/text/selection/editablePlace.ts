@@ -1,22 +1,23 @@
 import { basename } from 'node:path';
 import type { Platform } from '../../../shared/platform.ts';
 import type { ShellWindow } from '../../../shell/index.ts';
-import { takesQuestion, takesText } from '../clipboard/takesText.ts';
+import { lettersBesideCaret, takesQuestion, takesText } from '../clipboard/takesText.ts';
 import type { OutsidePrograms } from '../outsidePrograms.ts';
 import { HIDDEN_TERMINALS, isTerminalSignature } from '../paste/terminalSignature.ts';
 import { type PasteTarget, signatureOf } from '../target/pasteTarget.ts';
 import type { TextEditMonitor } from '../target/textEditMonitor.ts';
-import type { EditableVerdict } from '../watch/focusedField.ts';
+import type { FocusedPlace } from '../watch/focusedField.ts';
 import type { SelectionRead } from './selectionRead.ts';
 
 export interface PlaceNeeds {
   platform: Platform;
   programs: Pick<OutsidePrograms, 'run'>;
-  monitor: Pick<TextEditMonitor, 'isFocusedEditable'>;
+  monitor: Pick<TextEditMonitor, 'probeFocused'>;
   ownWindows(): readonly ShellWindow[];
 }
 
 const ANSWER_MS = 500;
+const NO_FIELD: FocusedPlace = { verdict: 'not_editable' };
 
 /**
  * Whether a text may be pasted there. A copy cannot tell a field from a page that is only read, so the system is asked.
@@ -26,21 +27,24 @@ export async function probePlace(needs: PlaceNeeds, read: SelectionRead): Promis
   if (read.status !== 'none' && read.status !== 'selected') return read;
   const { target } = read;
   const isShell = await isTerminal(needs.programs, target);
-  const verdict = isShell ? 'not_editable' : await verdictOf(needs, target);
+  const { verdict, beside } = isShell ? NO_FIELD : await lookAt(needs, target);
   if (read.status === 'selected') return verdict === 'not_editable' ? { ...read, status: 'readable' } : read;
   // Nobody wants to ask the assistant's answer
   if (verdict !== 'editable' || (await takesQuestion(needs.ownWindows()))) return read;
-  return { status: verdict, target };
+  return { status: verdict, target, ...(beside && { beside }) };
 }
 
-async function verdictOf(needs: PlaceNeeds, target: PasteTarget): Promise<EditableVerdict> {
+async function lookAt(needs: PlaceNeeds, target: PasteTarget): Promise<FocusedPlace> {
   const windows = needs.ownWindows();
   // Our pages are on no accessibility bus
   if (windows.some(({ destroyed, focused }) => !destroyed && focused))
-    return (await takesText(windows)) ? 'editable' : 'not_editable';
-  const verdict = await needs.monitor.isFocusedEditable(target);
+    return (await takesText(windows))
+      ? { verdict: 'editable', beside: await lettersBesideCaret(windows) }
+      : NO_FIELD;
+  const place = await needs.monitor.probeFocused(target);
   // Other systems say that of each program that shows none of its parts
-  return verdict === 'not_editable' && needs.platform !== 'linux' ? 'unknown' : verdict;
+  const isHidden = place.verdict === 'not_editable' && needs.platform !== 'linux';
+  return isHidden ? { ...place, verdict: 'unknown' } : place;
 }
 
 export async function isTerminal(programs: PlaceNeeds['programs'], target: PasteTarget): Promise<boolean> {

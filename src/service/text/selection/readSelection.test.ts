@@ -56,14 +56,14 @@ const x11 = (windowClass: string): PasteTarget => ({ kind: 'x11-window', id: '7'
 const onBus: PasteTarget = { kind: 'atspi-pid', id: '42' };
 const unnamed: PasteTarget = { kind: 'unnamed', id: 'in front' };
 const helper = { 'linux-fast-paste': {} };
-const editable = { 'linux-text-monitor': { stdout: 'EDITABLE\n' } };
+const editable = { 'linux-text-monitor': { stdout: 'EDITABLE 100 0\n' } };
 const aTerminal = { ps: { stdout: 'gnome-terminal-\n' } };
 const b64 = (text: string) => Buffer.from(text).toString('base64');
 
 it.each<[string, Answers, string | null, PasteTarget, object]>([
   ['a text', helper, 'text', x11('editor'), { status: 'selected', text: 'text' }],
   ['a text, by xdotool', { xdotool: {} }, 'text', x11('editor'), { status: 'selected', text: 'text' }],
-  ['a caret', { ...helper, ...editable }, null, x11('editor'), { status: 'editable' }],
+  ['a caret', { ...helper, ...editable }, null, x11('editor'), { status: 'editable', beside: ['d', ''] }],
   ['no caret', helper, null, x11('editor'), { status: 'none' }],
   ['nothing in a terminal', { ...helper, ...editable }, 'text', x11('xterm'), { status: 'none' }],
   [

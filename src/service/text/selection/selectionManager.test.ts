@@ -131,6 +131,12 @@ it('pastes at a caret only while it is one, into the window that it was in', asy
   });
 });
 
+it('parts an answer from the word that it follows', async () => {
+  const { manager, press, pasteWithinTurn } = aManager([editable, { ...editable, beside: ['d', '.'] }]);
+  await manager.pasteAtCapturedTarget(await press(), 'answer');
+  expect(pasteWithinTurn.mock.calls[0]?.[0]).toBe(' answer');
+});
+
 it('takes no session for the other purpose, nor after five minutes', async () => {
   const { manager, press, clock } = aManager([editable, selected('old'), selected('old')]);
   const expired = { success: false, code: 'session_expired' };

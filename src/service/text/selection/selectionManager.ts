@@ -129,7 +129,7 @@ export class SelectionManager {
       const read = await this.#needs.readSelection(target, { probeEditable: true, isForAnswer: true });
       if (read.status !== 'editable') return refuse('target_changed');
       const targetWindow = target.kind === 'win-hwnd' ? target.id : null;
-      const spaced = applySmartSpacing(text);
+      const spaced = applySmartSpacing(text, ...(read.beside ?? []));
       return this.#paste(spaced, { ...options, targetWindow }, 'Assistant response paste failed');
     });
   }

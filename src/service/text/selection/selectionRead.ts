@@ -1,4 +1,5 @@
 import type { PasteTarget } from '../target/pasteTarget.ts';
+import type { LettersBesideCaret } from '../watch/focusedField.ts';
 
 /** What is selected in the program in front. */
 export type SelectionRead =
@@ -8,7 +9,7 @@ export type SelectionRead =
   /** Nothing, or nothing that may be edited. */
   | { status: 'none'; target: PasteTarget }
   /** Nothing, and the field that has the focus takes text. */
-  | { status: 'editable'; target: PasteTarget }
+  | { status: 'editable'; target: PasteTarget; beside?: LettersBesideCaret }
   | { status: 'unavailable'; code: SelectionProblem }
   /** The user has gone to another program. */
   | { status: 'target_changed' };

@@ -6,7 +6,7 @@ import type { Platform } from '../../../shared/platform.ts';
 import type { Rect } from '../../../shell/index.ts';
 import type { OutsidePrograms } from '../outsidePrograms.ts';
 import { FieldWatch } from '../watch/fieldWatch.ts';
-import { askWhetherEditable, type EditableVerdict } from '../watch/focusedField.ts';
+import { askWhetherEditable, type FocusedPlace } from '../watch/focusedField.ts';
 import {
   readSelectedTextAnswer,
   readSelectedTextByScript,
@@ -144,14 +144,14 @@ export class TextEditMonitor extends EventEmitter<{ 'text-edited': [TextEditedEv
   }
 
   /** Whether a text can be typed where the focus is. */
-  async isFocusedEditable(
+  async probeFocused(
     target: PasteTarget | null,
     timeoutMs = this.#isMac ? FIELD_MS : EDITABLE_MS,
-  ): Promise<EditableVerdict> {
+  ): Promise<FocusedPlace> {
     const { platform, programs } = this.#needs;
     const helper = findTextMonitor(platform, programs);
     const pid = target?.kind === 'mac-pid' ? target.pid : this.#lastTargetPid;
-    if (helper === null || (this.#isMac && pid === null)) return 'unknown';
+    if (helper === null || (this.#isMac && pid === null)) return { verdict: 'unknown' };
     const question = this.#isMac ? ['--editable-target', String(pid)] : ['--probe-editable'];
     return askWhetherEditable(programs, helper, question, timeoutMs);
   }

@@ -5,6 +5,14 @@ import type { HelperCommand } from './textMonitorHelper.ts';
 /** `unknown` where a program does not show what it takes. */
 export type EditableVerdict = 'editable' | 'not_editable' | 'unknown';
 
+/** Empty where there are none, or where they cannot be told. */
+export type LettersBesideCaret = [before: string, behind: string];
+
+export interface FocusedPlace {
+  verdict: EditableVerdict;
+  beside?: LettersBesideCaret;
+}
+
 const VERDICTS: Readonly<Record<string, EditableVerdict>> = {
   EDITABLE: 'editable',
   NOT_EDITABLE: 'not_editable',
@@ -16,7 +24,7 @@ export async function askWhetherEditable(
   { command, args }: HelperCommand,
   question: readonly string[],
   timeoutMs: number,
-): Promise<EditableVerdict> {
+): Promise<FocusedPlace> {
   let stop = () => {};
   const answer = new Promise<string>((resolve) => {
     const probe = programs.follow(command, [...args, ...question], { onLine: resolve });
@@ -25,5 +33,8 @@ export async function askWhetherEditable(
   });
   const line = await answerWithin(answer, timeoutMs, '');
   stop();
-  return VERDICTS[line.trim()] ?? 'unknown';
+  const [word = '', ...letters] = line.trim().split(' ');
+  const verdict = VERDICTS[word] ?? 'unknown';
+  const [before, behind] = letters.map((code) => (code === '0' ? '' : String.fromCodePoint(Number(code))));
+  return before === undefined || behind === undefined ? { verdict } : { verdict, beside: [before, behind] };
 }
