@@ -80,6 +80,25 @@ test.each<[string, PlacedLine[], Partial<RecordedStretch>, string[]]>([
     ],
   ],
   [
+    'sentences stay that the pass has passed over, and no echo of the others',
+    [
+      line(1, 'We chip the oak tables on a Friday', { speaker: 'speaker_0' }),
+      line(4.2, 'Fine by me', { speaker: 'speaker_1' }),
+      line(12, 'And who of us will carry all of them up the stairs?', { speaker: 'speaker_1' }),
+      line(14, 'My brother has a van that we could take', { source: 'mic' }),
+      line(30.5, 'There is the price of the chairs', { source: 'mic' }),
+    ],
+    { keeps: 'edits' },
+    [
+      `1.0 ${ANN}: We ship the oak table on Friday`,
+      `4.2 ${BO}: Fine by me`,
+      `8.0 ${ME}: I will tell the others`,
+      `12.0 ${BO}: And who of us will carry all of them up the stairs?`,
+      `14.0 ${ME}: My brother has a van that we could take`,
+      `30.0 ${ANN}: Then there is the price of the chairs`,
+    ],
+  ],
+  [
     'an answer that was kept once stays when the meeting is resumed',
     [line(20, 'Yes.', { source: 'mic', timestamp: 20 })],
     { keeps: 'edits' },

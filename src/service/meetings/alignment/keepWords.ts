@@ -1,12 +1,13 @@
 import { groupBy } from '../../../shared/groupBy.ts';
 import { TRACKS } from '../../../shared/meetings/audioMeta.ts';
 import { TimeIndex } from '../../../shared/meetings/timeIndex.ts';
-import { isEpochStamp, YOU_SPEAKER_KEY } from '../../../shared/meetings/transcript/segmentFields.ts';
+import { isEpochStamp } from '../../../shared/meetings/transcript/segmentFields.ts';
 import { matchWords } from '../../../shared/meetings/words/retimeWords.ts';
 import type { TimedWord } from '../../../shared/meetings/words/timedWords.ts';
+import { lostWords } from './lostWords.ts';
 import { paragraphsOf, phrasesOf } from './paragraphs.ts';
-import type { PlacedLine } from './placeLines.ts';
-import { type AlignedSegment, REMOTE_UNKNOWN, type SpokenWord } from './records.ts';
+import { type PlacedLine, sourceOf, writtenWords } from './placeLines.ts';
+import { type AlignedSegment, type SpokenWord, UNHEARD_SPEAKER } from './records.ts';
 
 /** One recording, in seconds of the note's audio, and which words that the note has there a pass must leave. */
 export interface RecordedStretch {
@@ -25,17 +26,6 @@ const SPEAKER_REACH_SECONDS = 2;
 const LINE_EDGE_SECONDS = 0.5;
 const LEAST_NEW_WORDS = 3;
 const SHORT_ANSWER_WORDS = 3;
-
-const UNHEARD_SPEAKER = { system: REMOTE_UNKNOWN, mic: YOU_SPEAKER_KEY };
-
-const sourceOf = ({ line }: PlacedLine) => line.source ?? 'system';
-
-/** Before the pass has told their times they are spread evenly over their line. */
-function writtenWords({ line, start, end }: PlacedLine): TimedWord[] {
-  const texts = (line.text ?? '').split(/\s+/).filter(Boolean);
-  const step = (end - start) / texts.length;
-  return texts.map((word, index) => ({ word, start: start + index * step, end: start + (index + 1) * step }));
-}
 
 /**
  * Puts what must stay of a note's words in the place of those that a pass heard, which then only gives them their times
@@ -66,10 +56,13 @@ function keepInRecording(
   const isWeaker = keeps === 'edits' && heard.length * 2 < lines.flatMap(writtenWords).length;
   const keepsAll = keeps === 'all' || isWeaker;
   const isLost = lostAnswers(heard, keeps === 'none');
-  const kept = lines.filter(
-    (placed) => keepsAll || (keeps === 'edits' && placed.line.textEdited) || isLost(placed),
-  );
-  if (kept.length === 0) return segments;
+  const stays = (placed: PlacedLine) =>
+    keepsAll || (keeps === 'edits' && placed.line.textEdited) || isLost(placed);
+  const kept = lines.filter(stays);
+  const staying = new Set(kept);
+  const replaced = lines.filter((placed) => !staying.has(placed) && mayStay(placed, keeps === 'none'));
+  const { lost, repeated } = lostWords(replaced, heard);
+  if (kept.length + lost.length === 0) return segments;
   const own = TRACKS.flatMap((source) =>
     retell(
       kept.filter((placed) => sourceOf(placed) === source),
@@ -79,12 +72,16 @@ function keepInRecording(
   const callEnd = segments.find(({ afterCall }) => afterCall)?.timestamp ?? Number.POSITIVE_INFINITY;
   const isAfterCall = ({ start }: SpokenWord) => start >= callEnd;
   const beside = keepsAll && !hasHoles ? [] : outside(heard, own);
-  const added = keepsAll ? wholePhrases(beside) : beside;
+  const added = (keepsAll ? wholePhrases(beside) : beside).filter((word) => !repeated.has(word));
   return paragraphsOf(
-    [...own, ...added].sort((first, second) => first.start - second.start),
+    [...own, ...added, ...lost].sort((first, second) => first.start - second.start),
     isAfterCall,
   );
 }
+
+/** The words of an earlier pass go where the user has asked for others. */
+const mayStay = ({ line }: PlacedLine, onlyLive: boolean): boolean =>
+  !onlyLive || isEpochStamp(line.timestamp);
 
 /**
  * A pass is given long stretches, and passes over a single "Yes." that the live text has. One that was kept must outlast
@@ -93,9 +90,9 @@ function keepInRecording(
 function lostAnswers(heard: readonly SpokenWord[], onlyLive: boolean): (placed: PlacedLine) => boolean {
   const all = new TimeIndex(heard);
   return (placed) => {
-    const { line, start, end } = placed;
+    const { start, end } = placed;
     const words = writtenWords(placed);
-    if ((onlyLive && !isEpochStamp(line.timestamp)) || words.length > SHORT_ANSWER_WORDS) return false;
+    if (!mayStay(placed, onlyLive) || words.length > SHORT_ANSWER_WORDS) return false;
     const around = all.touching(start - SPEAKER_REACH_SECONDS, end + SPEAKER_REACH_SECONDS);
     const isAnswered = around.some(
       (word) => word.source === sourceOf(placed) && word.end > start - 1 && word.start < end + 1,

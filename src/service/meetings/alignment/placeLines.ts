@@ -1,7 +1,9 @@
+import type { MeetingTrackKind } from '../../../shared/bridge/meetingRecords.ts';
 import {
   isEpochStamp,
   type StoredTranscriptSegment,
 } from '../../../shared/meetings/transcript/segmentFields.ts';
+import type { TimedWord } from '../../../shared/meetings/words/timedWords.ts';
 import type { AlignedSegment } from './records.ts';
 
 /** Tells about how long a live line took, which has no end. */
@@ -15,6 +17,8 @@ export interface PlacedLine {
   start: number;
   end: number;
 }
+
+export const sourceOf = ({ line }: PlacedLine): MeetingTrackKind => line.source ?? 'system';
 
 /** A resumed note holds both clocks: rebuilt lines in seconds, then live ones in epoch milliseconds. */
 export function placeLines(
@@ -47,6 +51,13 @@ export function placeEveryLine(
     last = placed.end;
     return placed;
   });
+}
+
+/** Before the pass has told their times they are spread evenly over their line. */
+export function writtenWords({ line, start, end }: PlacedLine): TimedWord[] {
+  const texts = (line.text ?? '').split(/\s+/).filter(Boolean);
+  const step = (end - start) / texts.length;
+  return texts.map((word, index) => ({ word, start: start + index * step, end: start + (index + 1) * step }));
 }
 
 /** Negative where they lie apart. */
