@@ -1,6 +1,11 @@
 import type { MeetingTrackKind } from '../../../shared/bridge/meetingRecords.ts';
 import type { AudioCoverageProblem } from '../../../shared/bridge/postMeetingRecords.ts';
-import type { ArchivedSession, ArchivedTrack, MeetingAudioMeta } from '../../../shared/meetings/audioMeta.ts';
+import {
+  type ArchivedSession,
+  type ArchivedTrack,
+  type MeetingAudioMeta,
+  tracksOf,
+} from '../../../shared/meetings/audioMeta.ts';
 
 export const MIN_COVERAGE_RATIO = 0.9;
 export const MAX_HOLE_SECONDS = 10;
@@ -92,6 +97,12 @@ export const extentOf = ({ startedAt, durationSeconds }: Track): Interval => [
   startedAt ?? 0,
   (startedAt ?? 0) + durationSeconds * 1000,
 ];
+
+/** Epoch milliseconds. Null for a note without kept audio. */
+export function recordedUntil(meta: Pick<MeetingAudioMeta, 'sessions'> | null): number | null {
+  const tracks = (meta?.sessions ?? []).flatMap((session) => tracksOf(session).map(([, track]) => track));
+  return tracks.length > 0 ? Math.max(...tracks.map((track) => extentOf(track)[1])) : null;
+}
 
 /** The stretches that hold real audio, in order. */
 export function coveredIntervals(track: Track): Interval[] {

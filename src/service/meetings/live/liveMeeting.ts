@@ -36,8 +36,8 @@ export interface MeetingSetup {
   plan: MeetingSystemAudioPlan;
   /** Null where the meeting is heard in pieces. */
   streams: MeetingStreams | null;
-  /** For how long the computer has slept since the note's recording began. */
-  asleepBefore: number;
+  /** How much of the time since the note's recording began was a break, or a sleep of the computer. */
+  breaksBefore: number;
   between: SoundBetween;
 }
 
@@ -60,7 +60,7 @@ export class LiveMeeting {
   #isNextWaiting = false;
   /** The last words are written. What comes now is only kept. */
   #isHeard = false;
-  #asleep: number;
+  #breaks: number;
   /** While sound is taken that has waited: when that was heard. */
   #heardAt: number | null = null;
   /** Set when the page that records was lost: settles when the next one listens. */
@@ -73,8 +73,8 @@ export class LiveMeeting {
     this.noteId = noteId;
     this.#needs = needs;
     this.#setup = setup;
-    this.#asleep = setup.asleepBefore;
-    this.#clock = new MeetingClock(setup.asleepBefore);
+    this.#breaks = setup.breaksBefore;
+    this.#clock = new MeetingClock(setup.breaksBefore);
     const { now } = this.#clock;
     this.#recorder = new LoggedCapture(
       {
@@ -92,7 +92,7 @@ export class LiveMeeting {
         timeAsleep: needs.timeAsleep ?? timeAsleep,
         onSoundLost: () => push('onMeetingTranscriptionError', 'soundNotSaved' satisfies RecordingProblem),
         onSlept: (length) => {
-          this.#asleep += length;
+          this.#breaks += length;
           needs.watcher.computerSlept(options.sessionId, length);
         },
       },
@@ -201,8 +201,8 @@ export class LiveMeeting {
     this.#nextWaits.resolve();
   }
 
-  get asleep(): number {
-    return this.#asleep;
+  get breaks(): number {
+    return this.#breaks;
   }
 
   /** The next page records on, and is told the lines that this one had not saved. */
@@ -220,7 +220,7 @@ export class LiveMeeting {
       await lastWords;
       this.#isHeard = isFollowed;
       // After a sleep the source may be a broken one
-      const runsOn = isFollowed && this.#asleep === this.#setup.asleepBefore;
+      const runsOn = isFollowed && this.#breaks === this.#setup.breaksBefore;
       await this.#systemAudio.stop({ runsOn });
       await this.#echo.stop();
       const liveSpeakerState = await this.#speakers.stopLiveSpeakerIdentification();
@@ -312,7 +312,7 @@ export class LiveMeeting {
       transcript: transcript?.trim() ?? '',
       diarizationSessionId,
       noteType,
-      next: next && { beganAt: next.beganAt, isAheadBy: this.#setup.asleepBefore },
+      next: next && { beganAt: next.beganAt, isAheadBy: this.#setup.breaksBefore },
     };
   }
 
@@ -320,7 +320,7 @@ export class LiveMeeting {
   async #passOn(tracks: CapturedTracks, beganAt: number, noteId: number): Promise<CapturedTracks> {
     const { atStop, log, logger } = this.#needs;
     try {
-      const part = { noteId, since: beganAt, isAheadBy: this.#setup.asleepBefore };
+      const part = { noteId, since: beganAt, isAheadBy: this.#setup.breaksBefore };
       const { earlier, later, forgetLater } = await this.capture.divide(tracks, part);
       log('next-call-passed-on', { noteId: this.noteId, nextNoteId: noteId, beganAt });
       void atStop.finishMeetingAudio(noteId, later).then(forgetLater);

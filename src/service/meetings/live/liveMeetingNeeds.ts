@@ -2,6 +2,7 @@ import type { Logger } from '../../../shared/logger.ts';
 import type { Platform } from '../../../shared/platform.ts';
 import type { ShellWindow } from '../../../shell/index.ts';
 import type { Push } from '../../core/hub/hub.ts';
+import type { MeetingAudioArchive } from '../archive/meetingAudioArchive.ts';
 import type { CaptureFolder } from '../capture/captureFolder.ts';
 import type { LogMeetingEvent } from '../capture/records.ts';
 import type { AtStop } from '../postmeeting/atStop.ts';
@@ -18,6 +19,7 @@ export interface LiveMeetingNeeds {
   planSystemAudio(options?: { refresh?: boolean }): Promise<MeetingSystemAudioPlan>;
   canceller: EchoCanceller;
   captureFolder: CaptureFolder;
+  archive: Pick<MeetingAudioArchive, 'read'>;
   speech: LocalSpeech;
   cloud: CloudSpeech;
   speakers: SpeakerFinders;

@@ -2,6 +2,7 @@ import { readdirSync, statSync, writeFileSync } from 'node:fs';
 import { describe, expect, it, vi } from 'vitest';
 import { deferred } from '../../../shared/async/deferred.ts';
 import { codedError } from '../../../shared/codedError.ts';
+import type { MeetingAudioMeta } from '../../../shared/meetings/audioMeta.ts';
 import type { AecCallbacks } from '../systemAudio/meetingAecManager.ts';
 import { type MeetingSystemAudioPlan, MICROPHONE_ONLY } from '../systemAudio/systemAudioSources.ts';
 import { fakeWindow, liveMeetingTestBed, STARTED_AT } from '../testing/liveMeetingTestBed.ts';
@@ -559,6 +560,29 @@ describe("the others' sound", () => {
     await bed.play(100, { system: others });
     await bed.stop('three');
     expect(Number(bed.stopped[2]?.archiveTracks.system?.startedAt)).toBeGreaterThan(STARTED_AT + 420_000);
+  });
+
+  it.each([
+    ['a break as if that had been brief', 20 * 60, 7, 12],
+    ['a break in which another was held', 20 * 60, 8, 11],
+    ['hours by the time of day', 3 * 3600, 7, 3 * 3600 + 2],
+  ])('goes on after %s', async (_break, seconds, noteBetween, begins) => {
+    const recorded = { startedAt: STARTED_AT, durationSeconds: 1 };
+    const read = (noteId: number) =>
+      noteId === 7 ? ({ sessions: [{ tracks: { system: recorded } }] } as MeetingAudioMeta) : null;
+    const bed = liveMeetingTestBed(undefined, { archive: { read } });
+    for (const [sessionId, noteId] of [
+      ['one', 7],
+      ['two', noteBetween],
+      ['three', 7],
+    ] as const) {
+      await bed.start({ sessionId, noteId });
+      await bed.play(1000, { mic: user, system: others });
+      await bed.stop(sessionId);
+      if (sessionId === 'two') await vi.advanceTimersByTimeAsync(seconds * 1000);
+    }
+    const { system } = bed.stopped[2]?.archiveTracks ?? {};
+    expect((Number(system?.startedAt) - STARTED_AT) / 1000).toBeCloseTo(begins, 0);
   });
 
   it.each([

@@ -10,10 +10,12 @@ import type {
   MeetingTranscriptionOptions,
 } from '../../../shared/bridge/meetingRecords.ts';
 import type { IpcResult } from '../../../shared/ipcResult.ts';
+import { LONGEST_PAUSE_SECONDS } from '../../../shared/meetings/view/meetingTimes.ts';
 import { messageOf } from '../../../shared/messageOf.ts';
 import type { ShellWindow } from '../../../shell/index.ts';
 import { toIpcFailure } from '../../core/hub/ipcFailure.ts';
-import { type CallEnd, SAME_MEETING_MS } from '../recordingWatcher.ts';
+import { recordedUntil } from '../archive/meetingAudioCoverage.ts';
+import type { CallEnd } from '../recordingWatcher.ts';
 import { LiveMeeting } from './liveMeeting.ts';
 import type { LiveMeetingNeeds } from './liveMeetingNeeds.ts';
 import {
@@ -30,6 +32,8 @@ import {
 import { MeetingStreams } from './streams/meetingStreams.ts';
 
 const PREPARE_LIMIT_MS = 15_000;
+/** So much of a break stays, as nobody goes on with the same sentence. */
+const BREAK_LEFT_MS = 10_000;
 
 const refuseProvider = ({ provider }: MeetingTranscriptionOptions): IpcResult | null =>
   ALLOWED_MEETING_PROVIDERS.has(provider)
@@ -46,8 +50,8 @@ export class LiveMeetings {
   #preparing: Promise<IpcResult> | null = null;
   readonly #between = new SoundBetween();
   #pageBack = deferred<void>();
-  /** The last that ended. One of the same note that follows at once goes on with it. */
-  #latest: { noteId: number | null; asleep: number; endedAt: number } | null = null;
+  /** The last that ended, perhaps not yet in the archive. */
+  #latest: { noteId: number | null; breaks: number; endedAt: number } | null = null;
   /** The recording that went with its page. */
   #lost: { recording: LostRecording; at: number } | null = null;
 
@@ -176,7 +180,7 @@ export class LiveMeetings {
         push: this.#pushTo(owner),
         plan,
         streams,
-        asleepBefore: this.#asleepBefore(options),
+        breaksBefore: this.#breaksBefore(options),
         between: this.#between,
       });
       return await this.#meeting.start();
@@ -197,24 +201,35 @@ export class LiveMeetings {
     sessionId: string,
     end: (meeting: LiveMeeting, callEnd: CallEnd | null) => Promise<Result>,
   ): Promise<Result | null> {
+    const endedAt = Date.now();
     const callEnd = this.#needs.watcher.endRecordingSession(sessionId);
     this.#needs.watcher.setUserRecording(false);
     try {
       return this.#meeting && (await end(this.#meeting, callEnd));
     } finally {
       if (this.#meeting) {
-        const { noteId, asleep } = this.#meeting;
-        this.#latest = { noteId, asleep, endedAt: Date.now() };
+        const { noteId, breaks } = this.#meeting;
+        this.#latest = { noteId, breaks, endedAt };
       }
       this.#meeting = null;
       this.#isBusy = false;
     }
   }
 
-  #asleepBefore({ noteId = null }: MeetingStartOptions): number {
-    const latest = this.#latest;
-    const goesOn = latest?.noteId === noteId && Date.now() - latest.endedAt < SAME_MEETING_MS;
-    return goesOn ? latest.asleep : 0;
+  /**
+   * A break is no part of a meeting, and nothing in a transcript tells a brief one from a silence. So the recording that
+   * follows it takes up the time of the one before.
+   */
+  #breaksBefore({ noteId = null }: MeetingStartOptions): number {
+    if (noteId === null) return 0;
+    const isLatest = this.#latest?.noteId === noteId;
+    const { breaks, endedAt } = (isLatest && this.#latest) || {
+      breaks: 0,
+      endedAt: recordedUntil(this.#needs.archive.read(noteId)) ?? -Infinity,
+    };
+    // What was heard since then waits for this recording
+    const length = isLatest && this.#between.since !== null ? 0 : Date.now() - endedAt;
+    return length > LONGEST_PAUSE_SECONDS * 1000 ? 0 : breaks + Math.max(0, length - BREAK_LEFT_MS);
   }
 
   /** The warm ones where they fit. Others are closed, also while they still connect. */

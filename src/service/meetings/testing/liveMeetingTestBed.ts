@@ -144,6 +144,7 @@ export function liveMeetingTestBed(
       processSystemBuffer: () => false,
     },
     captureFolder: new CaptureFolder(scratchFolder(), ownersByNumber),
+    archive: { read: () => null },
     speech: {
       whisper: {
         transcribeLocalWhisper: transcribe,

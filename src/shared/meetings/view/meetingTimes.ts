@@ -9,7 +9,8 @@ type EpochMs = number | null | undefined;
 
 type Span = Pick<TranscriptTurn, 'start' | 'end'>;
 
-const LONGEST_PAUSE_SECONDS = 3600;
+/** Nobody is silent for longer in a meeting, so this was a break. */
+export const LONGEST_PAUSE_SECONDS = 3600;
 
 export const wholeMinutes = (seconds: number): number => Math.max(1, Math.round(seconds / 60));
 

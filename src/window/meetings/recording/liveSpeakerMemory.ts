@@ -40,7 +40,7 @@ export class LiveSpeakerMemory {
   readonly #expectedCount: () => number;
   readonly #namesGiven = new Map<string, string>();
   #identifications: SpeakerIdentifiedEvent[] = [];
-  #last: (KnownSpeaker & { speakerIsPlaceholder: boolean; updatedAt: number }) | null = null;
+  #last: (KnownSpeaker & { speakerIsPlaceholder: boolean; updatedAt: number; toldAt: number }) | null = null;
   #partial: KnownSpeaker | null = null;
   #nextIndex = 0;
   /** The lower ones are the voices of the note's earlier recordings. */
@@ -72,7 +72,10 @@ export class LiveSpeakerMemory {
   }
 
   hearPartial(): void {
-    this.#partial ??= this.#recentSpeaker(Date.now()) ?? { speaker: this.#newPlaceholder() };
+    // The lines' clock is behind once a meeting has had a break
+    const { updatedAt = 0, toldAt = 0 } = this.#last ?? {};
+    const now = Date.now() - toldAt + updatedAt;
+    this.#partial ??= this.#recentSpeaker(now) ?? { speaker: this.#newPlaceholder() };
   }
 
   /** Gives a new line of the system's side its speaker. */
@@ -86,7 +89,7 @@ export class LiveSpeakerMemory {
     const segment = name ? lockTranscriptSpeaker(guessed, confirmedName(name)) : guessed;
     const { speaker = '', speakerName, speakerIsPlaceholder = false } = segment;
     this.#reserve(speaker);
-    this.#last = { speaker, speakerName, speakerIsPlaceholder, updatedAt: at };
+    this.#last = { speaker, speakerName, speakerIsPlaceholder, updatedAt: at, toldAt: Date.now() };
     this.#partial = null;
     return segment;
   }
@@ -132,7 +135,7 @@ export class LiveSpeakerMemory {
   #remember(found: SpeakerIdentifiedEvent, updatedAt: number): void {
     this.#reserve(found.speakerId);
     this.#partial = { speaker: found.speakerId, speakerName: found.displayName ?? undefined };
-    this.#last = { ...this.#partial, speakerIsPlaceholder: false, updatedAt };
+    this.#last = { ...this.#partial, speakerIsPlaceholder: false, updatedAt, toldAt: Date.now() };
     this.#identifications.push(found);
   }
 
@@ -151,7 +154,7 @@ export class LiveSpeakerMemory {
 
   #recentSpeaker(at: number) {
     if (!this.#last) return null;
-    const { updatedAt, ...speaker } = this.#last;
+    const { updatedAt, toldAt: _toldAt, ...speaker } = this.#last;
     return at - updatedAt <= RECENT_SPEAKER_MS ? speaker : null;
   }
 
