@@ -34,7 +34,7 @@ beforeAll(async () => {
   });
   const long = paragraphs(300)
     .with(20, 'The second flood was worse.')
-    .with(240, 'The key lies with **Kowalczyk**, on the second floor.');
+    .with(240, '- [ ] The key lies with **Kowalczyk**, on the second floor.');
   await bridge.saveNote('Long diary', long.join('\n\n'));
   await bridge.saveNote('Mietvertrag', 'Ab Juli');
   await bridge.saveTranscription('The plumber comes on Thursday.');
@@ -73,10 +73,11 @@ it('opens a long note at the words, marked, and Ctrl+F finds others to write on 
   await hands.keys('ctrl+f');
   await hands.type('second floor');
   await expect.poll(marked).toEqual(['second floor']);
+  await panel.getByRole('search').getByText('1 of 1', { exact: true }).waitFor();
   await hands.keys('Escape');
   await expect.poll(marked).toEqual([]);
   await hands.type(' left');
-  await panel.getByText('second floor left').waitFor();
+  await panel.getByRole('paragraph').filter({ hasText: 'second floor left' }).waitFor();
 });
 
 it('finds a word by its part, and a dictation behind many others', async () => {

@@ -2,6 +2,8 @@ import { type RefObject, useEffect, useRef, useState } from 'react';
 import { findText } from '../../shared/search/findText.ts';
 
 const INLINE = 'a, b, bdi, code, del, em, i, mark, s, span, strong, u';
+/** The label of a task's box says its words once more. */
+const UNSEEN = 'label';
 /** A match stands there, seen from the top of what scrolls. */
 const RESTING_PLACE = 1 / 3;
 
@@ -11,6 +13,7 @@ function blocksOf(root: Node): Text[][] {
   const walker = document.createTreeWalker(root, NodeFilter.SHOW_TEXT);
   for (let node = walker.nextNode(); node; node = walker.nextNode()) {
     let block = node.parentElement;
+    if (block?.closest(UNSEEN)) continue;
     while (block?.matches(INLINE)) block = block.parentElement;
     const nodes = blocks.get(block);
     if (nodes) nodes.push(node as Text);
