@@ -178,15 +178,30 @@ static bool has_few_parts(const Element *element) {
   return count > 0 && count <= MOST_CHILDREN;
 }
 
+/*
+ * A document that was opened before anybody asked tells of the focus only after its user's next key, but at any time in
+ * which of its paragraphs the caret is.
+ */
+static Element paragraph_with_caret;
+static void remember_caret(const Element *document) {
+  Element part;
+  for (GVariantIter *parts = children(document); next(parts, &part);)
+    if (read_number(&part, text, "CaretOffset") >= 0) {
+      paragraph_with_caret = part;
+      paragraph_with_caret.is_paragraph = true;
+    }
+}
+
 /* The innermost part with the focus, which may be this one itself. */
 static bool search_part(const Element *part, Element *focused) {
   guint32 states = states_of(part);
   if (!(states & (SHOWING | FOCUSED))) return false;
-  bool makes_parts = states & MANAGES_DESCENDANTS;
-  if ((!makes_parts || has_few_parts(part)) && search(part, focused)) {
+  bool makes_parts = states & MANAGES_DESCENDANTS, can_search = !makes_parts || has_few_parts(part);
+  if (can_search && search(part, focused)) {
     focused->is_paragraph |= makes_parts;
     return true;
   }
+  if (can_search && makes_parts && states & EDITABLE) remember_caret(part);
   *focused = *part;
   return states & FOCUSED;
 }
@@ -203,13 +218,15 @@ static bool search(const Element *within, Element *focused) {
 }
 
 static bool search_window(const Element *window, Element *focused) {
+  paragraph_with_caret = (Element){0};
   bars.count = 0;
   bars.are_last = true;
   if (search(window, focused)) return true;
   bars.are_last = false;
   for (int i = 0; i < bars.count; i++)
     if (search(&bars.list[i], focused)) return true;
-  return false;
+  *focused = paragraph_with_caret;
+  return focused->path;
 }
 
 bool find_focused(const Element *window, Element *focused) {

@@ -7,6 +7,7 @@ import { decodePng } from '../../src/shell/png.ts';
 import { handsOn } from '../desktop/hands.ts';
 import { bridgeOf, type LaunchOptions, launchOrvane, type Orvane } from '../desktop/orvane.ts';
 import { shownPrompt } from '../desktop/shownPrompt.ts';
+import { TEXT_MONITOR } from '../desktop/textDesktop.ts';
 import { openTextProgram, TEXT_PROGRAMS } from './programs.ts';
 import { openTextField } from './textField.ts';
 import type { WaylandDesktop } from './waylandSession.ts';
@@ -128,11 +129,13 @@ export function takeMainRoads(startDesktop: () => Promise<WaylandDesktop>): void
   it.each(Object.entries(TEXT_PROGRAMS))('puts it into %s', async (_, program) => {
     const field = await openTextProgram(desktop, program);
     onTestFinished(field.end); // else it stands before the next one
+    // The assistant's answers are written only where that is known, also before the first key
+    if (program.showsCaret)
+      await expect.poll(() => desktop.run(TEXT_MONITOR, ['--probe-editable'])).toBe('EDITABLE\n');
     await copy(COPIED);
     const from = await greet(tap);
     await orvane.waitFor('Paste successful', from);
     await expect.poll(copied).toBe(COPIED);
-    // The assistant's answers are written only where that is known
     if (program.showsCaret) await orvane.waitFor('Watching the field', from);
     await field.save();
     const isWritten = async () => (await field.read()).includes(heard() ?? GREETING);
