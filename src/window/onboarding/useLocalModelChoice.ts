@@ -76,7 +76,8 @@ export function useLocalModelChoice(
   const [wantedId, setWantedId] = useState(
     () => (drafts[`local-${job}`] ?? pending)?.modelId ?? savedModel(job),
   );
-  const [hasTried, setTried] = useState(false);
+  /** Whoever comes back to a model that he went on without may do so again. */
+  const [hasTried, setTried] = useState(session.localSetupPending);
   const [etas] = useState(() => new DownloadEtas());
 
   const catalog = job === 'assistant' ? models.llmCatalog : models.speechCatalog;

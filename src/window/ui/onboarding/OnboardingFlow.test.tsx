@@ -206,6 +206,12 @@ describe('local models', () => {
     });
   });
 
+  it('lets whoever comes back to the model that he went on without do so again', async () => {
+    const { press } = showFirstRun({ ...LOCAL, localSetupPending: true });
+    await press('Skip for now');
+    await see(/The assistant tidies up/);
+  });
+
   it('tells once of a download that fails when its step is over', async () => {
     const model = 'parakeet-tdt-0.6b-v3';
     const failure = { success: false, model, downloaded: false, error: 'HTTP 503' };
