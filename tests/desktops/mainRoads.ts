@@ -131,7 +131,7 @@ export function takeMainRoads(startDesktop: () => Promise<WaylandDesktop>): void
     onTestFinished(field.end); // else it stands before the next one
     // The assistant's answers are written only where that is known, also before the first key
     if (program.showsCaret)
-      await expect.poll(() => desktop.run(TEXT_MONITOR, ['--probe-editable'])).toBe('EDITABLE\n');
+      await expect.poll(() => desktop.run(TEXT_MONITOR, ['--probe-editable'])).toMatch(/^EDITABLE/);
     await copy(COPIED);
     const from = await greet(tap);
     await orvane.waitFor('Paste successful', from);

@@ -87,6 +87,6 @@ export async function openTextProgram(desktop: WaylandDesktop, program: TextProg
       return readFileSync(path, 'utf8').replaceAll('&apos;', "'");
     },
     /** Some end themselves as they save. */
-    end: () => desktop.run('pkill', ['--full', path]).catch(() => ''),
+    end: async () => void (await desktop.run('pkill', ['--full', path]).catch(() => '')),
   };
 }
