@@ -54,8 +54,9 @@ export function buildNoteSegments(
   const whoSaid = (cluster: string): Pick<TranscriptSegment, 'source'> & Naming => {
     const speaker = speakerIds[cluster];
     const isUser = cluster === YOU_SPEAKER_KEY;
-    if (speaker === undefined)
-      return isUser ? { source: 'mic', speaker: YOU_SPEAKER_KEY } : { source: 'system' };
+    if (speaker === YOU_SPEAKER_KEY || (speaker === undefined && isUser))
+      return { source: 'mic', speaker: YOU_SPEAKER_KEY };
+    if (speaker === undefined) return { source: 'system' };
     const named = { speaker, ...(names.get(speaker) ?? { speakerIsPlaceholder: true }) };
     return isUser || cluster.startsWith(ROOM_PREFIX)
       ? { source: 'mic', speakerLocation: 'room', ...named }

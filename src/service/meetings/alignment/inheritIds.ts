@@ -3,6 +3,7 @@ import {
   type StoredTranscriptSegment,
   YOU_SPEAKER_KEY,
 } from '../../../shared/meetings/transcript/segmentFields.ts';
+import { isYouSegment } from '../../../shared/meetings/transcript/transcriptTurns.ts';
 import { isNamed } from '../../speakers/storedTranscript.ts';
 import { type PlacedLine, placeLines, sharedSeconds } from './placeLines.ts';
 import { type AlignedSegment, REMOTE_PREFIX, ROOM_PREFIX } from './records.ts';
@@ -30,6 +31,11 @@ const numberOf = (id: string | undefined): number | null => {
   return digits === undefined ? null : Number(digits);
 };
 
+type IdOf = (line: StoredTranscriptSegment) => string | undefined;
+
+const numberedId: IdOf = ({ speaker }) => (numberOf(speaker) === null ? undefined : speaker);
+const anyId: IdOf = (line) => (isYouSegment(line) ? YOU_SPEAKER_KEY : numberedId(line));
+
 /**
  * Names hang on a note's speaker ids, and a pass numbers its clusters anew. So each cluster takes the id that spoke at
  * its times before, or one that nobody has had.
@@ -39,15 +45,15 @@ export function inheritIds(
   previous: readonly StoredTranscriptSegment[],
   { fixedIds = {}, origin = null }: Inheritance,
 ): Record<string, string> {
-  const free = new Set(
-    previous.flatMap(({ speaker }) => (speaker && numberOf(speaker) !== null ? speaker : [])),
-  );
+  const clusters = new Set(segments.map(({ speaker }) => speaker));
+  // Among voices in a room, the user is who was known as him before
+  const idOf = clusters.has(YOU_SPEAKER_KEY) ? numberedId : anyId;
+  const free = new Set(previous.flatMap((line) => idOf(line) ?? []));
   let nextNumber = Math.max(-1, ...[...free].map((id) => numberOf(id) ?? -1)) + 1;
   const ids: Record<string, string> = {};
   const claim = (cluster: string, id: string | undefined) => {
     if (id !== undefined && free.delete(id)) ids[cluster] = id;
   };
-  const clusters = new Set(segments.map(({ speaker }) => speaker));
   const unnamed = (prefix: string) => [...clusters].filter((id) => id.startsWith(prefix) && !ids[id]);
 
   for (const { prefix } of SIDES) for (const cluster of unnamed(prefix)) claim(cluster, fixedIds[cluster]);
@@ -56,6 +62,7 @@ export function inheritIds(
     const votes = countVotes(
       segments.filter(({ speaker }) => speaker.startsWith(prefix) || speaker === also),
       placed.filter(({ line }) => holds(line)),
+      idOf,
     );
     claim(YOU_SPEAKER_KEY, namedTalker(votes.get(YOU_SPEAKER_KEY), previous));
     const ranked = unnamed(prefix)
@@ -89,13 +96,14 @@ function namedTalker(
 function countVotes(
   segments: readonly AlignedSegment[],
   voters: readonly PlacedLine[],
+  idOf: IdOf,
 ): Map<string, Map<string, number>> {
   const votes = new Map<string, Map<string, number>>();
   const paragraphs = new TimeIndex(segments.map((segment) => ({ ...segment, start: segment.timestamp })));
   for (const voter of voters) {
     const { start, end, line } = voter;
-    const [id, weight] = [line.speaker, line.text?.length || 1];
-    if (!id || numberOf(id) === null) continue;
+    const [id, weight] = [idOf(line), line.text?.length || 1];
+    if (id === undefined) continue;
     const shared = (segment: AlignedSegment) => sharedSeconds(voter, segment);
     const [own] = paragraphs
       .touching(start - VOTE_REACH_SECONDS, Math.max(end, start + VOTE_REACH_SECONDS))

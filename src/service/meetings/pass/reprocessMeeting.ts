@@ -1,5 +1,12 @@
 import { type MeetingAudioMeta, secondsBetween, timelineOrigin } from '../../../shared/meetings/audioMeta.ts';
-import { type AlignedTranscript, REMOTE_PREFIX, ROOM_PREFIX, type SpokenWord } from '../alignment/records.ts';
+import { YOU_SPEAKER_KEY } from '../../../shared/meetings/transcript/segmentFields.ts';
+import {
+  type AlignedSegment,
+  type AlignedTranscript,
+  REMOTE_PREFIX,
+  ROOM_PREFIX,
+  type SpokenWord,
+} from '../alignment/records.ts';
 import type { PassOptions, PassProgress } from './passOptions.ts';
 import { reprocessSession, type SessionResult } from './reprocessSession.ts';
 import { returningVoices } from './returningVoices.ts';
@@ -43,6 +50,17 @@ export async function reprocessMeeting(
   return { ...joined, run: { engineId, model, speakersReused } };
 }
 
+/**
+ * Without a call nothing tells which of several voices is the user's. Whoever talks most may be the one who is
+ * interviewed.
+ */
+function inRoom(segments: readonly AlignedSegment[]): (speaker: string) => string {
+  const isRoom =
+    segments.every(({ source }) => source === 'mic') &&
+    segments.some(({ speaker }) => speaker.startsWith(ROOM_PREFIX));
+  return (speaker) => (isRoom && speaker === YOU_SPEAKER_KEY ? `${ROOM_PREFIX}${speaker}` : speaker);
+}
+
 /** Each session is diarized by itself, so its clusters mean nothing in another. */
 function scopeSpeaker(speaker: string, session: number): string {
   const prefix = [REMOTE_PREFIX, ROOM_PREFIX].find((start) => speaker.startsWith(start));
@@ -58,7 +76,9 @@ function joinSessions(results: readonly SessionResult[], origin: number | null):
   const fingerprints: Array<Map<string, Float32Array>> = [];
   for (const [index, { segments, callEndedAt, stats, embeddings, ...session }] of results.entries()) {
     const shift = secondsBetween(origin, session.origin);
-    const scoped = (speaker: string) => (results.length > 1 ? scopeSpeaker(speaker, index) : speaker);
+    const placed = inRoom(segments);
+    const scoped = (speaker: string) =>
+      results.length > 1 ? scopeSpeaker(placed(speaker), index) : placed(speaker);
     // What was followed by another recording belongs to the meeting.
     const isLast = index === results.length - 1;
     const moved = (word: SpokenWord): SpokenWord => ({

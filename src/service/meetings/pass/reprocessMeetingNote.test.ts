@@ -113,6 +113,30 @@ test('a pass rewrites the note, keeps its names and its place, and forgets speak
   ]);
 });
 
+test.each([
+  ['stays a stranger', 'speaker_1'],
+  ['stays the user who was known as such', 'you'],
+])('whoever talks most in a room %s', async (_name, speaker) => {
+  const inRoom = (timestamp: number, ...who: [string, string?]) => ({
+    ...live(START + timestamp * 1000, ...who),
+    source: 'mic',
+  });
+  const { read, run } = await meeting([inRoom(1, 'speaker_0', 'Thomas'), inRoom(6, speaker)]);
+  const onMicrophone = <Heard>(wav: string, heard: Heard[]) => (wav.endsWith('mic.wav') ? heard : []);
+  await run({
+    transcribe: async (_engine, wav) => ({
+      words: onMicrophone(wav, [...spoken('Why?', 1), ...spoken('Because', 7)]),
+    }),
+    diarize: async (_id, wav) => ({
+      segments: onMicrophone(wav, [
+        { start: 0, end: 5, speaker: 'speaker_0' },
+        { start: 5, end: 12, speaker: 'speaker_1' },
+      ]),
+    }),
+  });
+  expect(read()).toEqual(['1.0 Thomas: Why?', `7.0 ${speaker}: Because`]);
+});
+
 test('a call that a crash cut short becomes a meeting', async () => {
   const { id, run } = await meeting();
   bed.database.notes.updateNote(id, { note_type: 'personal' });
