@@ -8,6 +8,8 @@ import type { ToolUndo } from '../tools/toolUndo.ts';
 export interface NoteMention {
   id: number;
   title: string;
+  /** What it was found by. */
+  query?: string;
 }
 
 export interface ToolCall {

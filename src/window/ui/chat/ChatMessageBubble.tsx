@@ -14,13 +14,13 @@ import { UnfinishedLine } from './UnfinishedLine.tsx';
 interface BubbleProps {
   message: Message;
   onDecide: ToolCallStepProps['onDecide'];
-  onOpenNote(noteId: number): unknown;
+  onOpenNote(note: NoteMention): unknown;
 }
 
 function OpenNoteButton({ note, onOpenNote }: { note: NoteMention } & Pick<BubbleProps, 'onOpenNote'>) {
   const { t } = useTranslation();
   return (
-    <button type="button" className="chat-note-link kit-focusable" onClick={() => onOpenNote(note.id)}>
+    <button type="button" className="chat-note-link kit-focusable" onClick={() => onOpenNote(note)}>
       <FileTextIcon size={16} className="shrink-0 text-muted-foreground" />
       <span className="flex min-w-0 flex-col">
         <bdi className="truncate font-medium text-xs">{note.title}</bdi>

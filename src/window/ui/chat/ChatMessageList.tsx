@@ -1,8 +1,9 @@
 import type { ReactNode } from 'react';
 import { useTranslation } from 'react-i18next';
 import { bridge } from '../../bridge/index.ts';
+import { wantPlace } from '../../notes/wantedPlace.ts';
 import { openNote } from '../../panel/panelNavigation.ts';
-import { type Message, newMessage } from '../../reasoning/chat/chatRecords.ts';
+import { type Message, type NoteMention, newMessage } from '../../reasoning/chat/chatRecords.ts';
 import type { AgentState } from '../../reasoning/chat/chatTurns.ts';
 import { classNames } from '../kit/classNames.ts';
 import { Button } from '../kit/controls/index.ts';
@@ -27,9 +28,16 @@ interface ChatMessageListProps {
 /** Stands in for the answer while the notes are searched for its request. */
 const AWAITED: Message = { ...newMessage('assistant', ''), isStreaming: true, isAwaited: true };
 
-async function showNote(noteId: number): Promise<void> {
-  const note = await bridge.getNote(noteId);
-  if (note) openNote(note.id, note.folder_id, note.space_id);
+/** Where the answer may have it from: the words that the note was found by. */
+async function showNote({ id, query }: NoteMention): Promise<void> {
+  const [note, found] = await Promise.all([
+    bridge.getNote(id),
+    query ? bridge.searchNoteList(query).catch(() => []) : [],
+  ]);
+  if (!note) return;
+  const place = found.find((row) => row.id === id)?.found;
+  if (query && place) wantPlace({ noteId: id, query, place });
+  openNote(note.id, note.folder_id, note.space_id);
 }
 
 /** One conversation, which stays at its newest words unless the reader has scrolled up. */

@@ -7,14 +7,17 @@ import type {
   ConversationMessage,
   ConversationPreview,
 } from '../../../shared/bridge/conversations.ts';
+import type { FoundNoteListItem, FoundPlace, NoteItem } from '../../../shared/bridge/noteRecords.ts';
 import { PAGE_RETURNING } from '../../../shared/windows/pageEnding.ts';
 import { fakeService } from '../../bridge/testing/fakeService.ts';
 import { deriveConversationTitle, describeContainer, describeNote } from '../../notes/chat/chatContexts.ts';
-import type { ToolCall } from '../../reasoning/chat/chatRecords.ts';
+import { useWantedPlace } from '../../notes/wantedPlace.ts';
+import { newMessage, type ToolCall } from '../../reasoning/chat/chatRecords.ts';
 import { collectNoteLinks } from '../../reasoning/chat/noteLinks.ts';
 import { i18n, setResolvedLLMConfig } from '../../settings/index.ts';
 import { ToastProvider } from '../kit/toasts/index.ts';
 import { AssistantInput } from './AssistantInput.tsx';
+import { ChatMessageList } from './ChatMessageList.tsx';
 import { ChatView } from './ChatView.tsx';
 import { formatCompactAge, neighbourOf } from './conversationRows.ts';
 import { NoteChat } from './NoteChat.tsx';
@@ -200,6 +203,29 @@ it('names a tool that was stopped in words', () => {
     </I18nextProvider>,
   );
   screen.getByText('Update dictionary');
+});
+
+it('opens a note that a tool has found at the words that it was found by', async () => {
+  const place: FoundPlace = { of: 'transcript', text: 'the violin', match: 2 };
+  const service = fakeService({
+    getNote: () => NOTE as NoteItem,
+    searchNoteList: () => [{ ...NOTE, found: place } as unknown as FoundNoteListItem],
+  });
+  onTestFinished(service.stop);
+  const found = call('search_notes', [{ id: 7, title: 'Greta' }], {
+    ...{ id: 'one', arguments: '{"query":"her violin"}' },
+  });
+  const answer = { ...newMessage('assistant', 'Her violin.'), toolCalls: [found] };
+  const chat = { messages: [answer], agentState: 'idle', isSending: false } as const;
+  render(
+    <I18nextProvider i18n={i18n}>
+      <ChatMessageList chat={{ ...chat, decide: () => undefined, askAgain: () => undefined }} />
+    </I18nextProvider>,
+  );
+  fireEvent.click(screen.getByRole('button', { name: /Greta/ }));
+  await waitFor(() =>
+    expect(useWantedPlace.getState().wanted).toEqual({ noteId: 7, query: 'her violin', place }),
+  );
 });
 
 it('lists what was asked elsewhere as soon as its window has the focus again', async () => {
