@@ -3,12 +3,12 @@ import { fakeService } from '../bridge/testing/fakeService.ts';
 import { restoreUploads } from './keptUploads.ts';
 import { addToQueue, removeFromQueue, useUploadQueue } from './uploadQueue.ts';
 
-it('puts back what was cut short, and tells the service of each change in what is left', async () => {
+it('puts back what was cut short, takes nothing twice, and tells the service of each change in what is left', async () => {
   const talk = { name: 'talk.mp3', path: '/talk.mp3', sizeBytes: 1 };
   const service = fakeService({ getKeptUploads: () => [talk] });
   onTestFinished(service.stop);
   expect(await restoreUploads()).toBe(true);
-  addToQueue(['https://example.org/talk']);
+  addToQueue([talk, 'https://example.org/talk', 'https://example.org/talk']);
   const [first] = useUploadQueue.getState().queue;
   expect(first).toMatchObject({ name: 'talk.mp3', status: 'queued' });
   removeFromQueue(first?.id ?? '');

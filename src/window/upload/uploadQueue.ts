@@ -63,8 +63,15 @@ function queuedItem(source: UploadFile | string): UploadQueueItem {
   return { id: crypto.randomUUID(), source, name, status: 'queued', progress: 0 };
 }
 
+const placeOf = (source: UploadFile | string): string => (typeof source === 'string' ? source : source.path);
+
+/** What waits or runs already is not taken twice. */
 export const addToQueue = (sources: ReadonlyArray<UploadFile | string>): void =>
-  setState(({ queue }) => ({ queue: [...queue, ...sources.map(queuedItem)] }));
+  setState(({ queue }) => {
+    const places = new Set(queue.flatMap((item) => (isFinished(item) ? [] : placeOf(item.source))));
+    const added = sources.filter((source) => !places.has(placeOf(source)) && places.add(placeOf(source)));
+    return { queue: [...queue, ...added.map(queuedItem)] };
+  });
 
 export const removeFromQueue = (id: string): void =>
   setState(({ queue }) => ({ queue: queue.filter((item) => item.id !== id) }));

@@ -38,16 +38,11 @@ export function useUploadToasts(): void {
     told.current.push(id);
   });
 
-  const tellOfQueue = useEffectEvent(() =>
-    tell(
-      {
-        title: t('notes.upload.title'),
-        secondaryDescription: summaryOf(useUploadQueue.getState().queue, t),
-      },
-      'notes.upload.show',
-      showPage,
-    ),
-  );
+  const tellOfQueue = useEffectEvent(() => {
+    const { queue } = useUploadQueue.getState();
+    const text = queue.every(isFinished) ? summaryOf(queue, t) : t('notes.upload.queueInterrupted');
+    tell({ title: t('notes.upload.title'), secondaryDescription: text }, 'notes.upload.show', showPage);
+  });
   useEffect(
     () =>
       inBackground(
