@@ -293,6 +293,40 @@ test('a table is copied as one, and comes back as it was written', () => {
 });
 
 test.each([
+  [
+    'Call Ben',
+    'oak',
+    'Tasks',
+    'Call Ben / # Tasks / - oak /   - dry / - fir / - [ ] roof / - [x] door / end',
+  ],
+  ['dry', 'fir', 'oak', '# Tasks / Call Ben / - dry / - oak / - fir / - [ ] roof / - [x] door / end'],
+  ['fir', 'roof', 'end', '# Tasks / Call Ben / - oak /   - dry / - [ ] roof / - [x] door / - fir / end'],
+  ['door', 'end', 'roof', '# Tasks / Call Ben / - oak /   - dry / - fir / - [x] door / - [ ] roof / end'],
+  ['door', 'end', 'fir', '# Tasks / Call Ben / - oak /   - dry / - [x] door / - fir / - [ ] roof / end'],
+])(
+  'the lines from "%s" to "%s", moved before "%s", keep their form, as it does',
+  (from, to, before, lines) => {
+    const editor = open('# Tasks\n\nCall Ben\n\n- oak\n  - dry\n- fir\n\n- [ ] roof\n- [x] door\n\nend');
+    const startOf = (line: string) => {
+      let start = 0;
+      editor.view.state.doc.descendants(({ text }, place) => {
+        if (text === line) start = place;
+      });
+      return start;
+    };
+    editor.commands.setTextSelection({ from: startOf(from), to: startOf(to) });
+    const html = editor.view.serializeForClipboard(editor.view.state.selection.content()).dom.innerHTML;
+    editor.commands.deleteSelection();
+    editor.commands.setTextSelection(startOf(before));
+    const clipboardData = new DataTransfer();
+    clipboardData.setData('text/html', html);
+    editor.view.pasteHTML(html, new ClipboardEvent('paste', { clipboardData }));
+    editor.view.state.doc.check();
+    expect(writeBlocks(editor.view.state.doc.content).replace(/\n+/g, ' / ')).toBe(lines);
+  },
+);
+
+test.each([
   [{ 'text/html': '<p>Oak <img src="oak.png"></p>', 'text/plain': 'Oak' }, true],
   [{ 'text/html': '<p>Well done <img src="1f44d.png" alt="👍"></p>' }, false],
   [{ 'text/html': '<p>Our news</p><img src="https://a.example/opened" width="1" height="1">' }, false],

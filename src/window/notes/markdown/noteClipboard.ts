@@ -6,6 +6,7 @@ import type { EditorView } from '@tiptap/pm/view';
 import { renderCopiedTable } from './copiedTable.ts';
 import { writeCopiedText } from './copiedText.ts';
 import { readPastedHtml } from './pastedHtml.ts';
+import { pasteLines } from './pasteLines.ts';
 import { readPastedText } from './pastedText.ts';
 
 /** Words of the editor's own, which may well be half an item. */
@@ -96,6 +97,7 @@ function insert(view: EditorView, slice: Slice): void {
 }
 
 function handlePaste(view: EditorView, { clipboardData }: ClipboardEvent, slice: Slice): boolean {
+  if (isOwnCopy(clipboardData) && pasteLines(view, slice)) return true;
   const isWhole = slice.openEnd === 0 || !isOwnCopy(clipboardData);
   if (!isWhole || besideLine(slice, view.state.selection) === slice) return false;
   insert(view, slice);
