@@ -1,5 +1,5 @@
 import { expect, it, test } from 'vitest';
-import { callsAssistant, joinNames, takeSpelling, wordsToHearAgain } from './dictionaryWords.ts';
+import { callsAssistant, joinNames, setCapitals, takeSpelling, wordsToHearAgain } from './dictionaryWords.ts';
 
 const DICTIONARY =
   'Grafana, Keycloak, Zavrel, Kowalczyk, Orvane, TensorFlow, Asana, Hofmann, OKR, Кузнецов, 王晓明, my signature';
@@ -109,4 +109,14 @@ test.each([
   ['I have the Key. Cloak it.', 'I have the Key. Cloak it.'],
 ])('writes "%s" with the names of the dictionary: "%s"', (text, written) => {
   expect(joinNames(text, DICTIONARY)).toBe(written);
+});
+
+test.each([
+  ['She has Tachycardia, and no Best Regards.', 'She has tachycardia, and no best regards.'],
+  ['tachycardia? "tachycardia."', 'Tachycardia? "Tachycardia."'],
+  ['It is over. tachycardia was not seen.', 'It is over. Tachycardia was not seen.'],
+  ['We met Rita, and gRPC is fine.', 'We met Rita, and gRPC is fine.'],
+  ['Send an E-mail about C++.', 'Send an e-mail about c++.'],
+])('writes "%s" with the capitals that were taught: "%s"', (text, written) => {
+  expect(setCapitals(text, 'tachycardia, best regards, gRPC, e-mail, c++')).toBe(written);
 });

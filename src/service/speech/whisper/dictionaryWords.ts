@@ -64,6 +64,7 @@ const BEGINS_ANEW = /[.,!?;:…、。，！？،؟]["')\]]*\s*$/;
 const GOES_ON = /[\p{L}\p{M}\p{N}][-'’]*\s*$|^\p{L}\.\s*$/u;
 /** The model may write the next word without a blank: "Orvane.4 Mac" for "Orvane, format". */
 const GLUED = /[.,:;!?][\p{L}\p{N}]\S*/u;
+const OPENS_SENTENCE = /(?:^|[.!?…]["')\]]*\s|\n)\s*["'([]*$/;
 const SIGNS_BEHIND = /[^\p{L}\p{M}\p{N}]*$/u;
 
 /** The words of a text, each with the signs and the blank behind it. */
@@ -292,6 +293,21 @@ export function joinNames(text: string, dictionary: string): string {
   };
   for (const term of names.length > 0 ? termsOf(dictionary).filter(isHeard) : []) joinParts(words, term);
   return words.join('');
+}
+
+/** The text with small letters where the user has taught them: not "has Tachycardia", but at the beginning of a sentence. */
+export function setCapitals(text: string, dictionary: string): string {
+  const isSmall = (term: string) => /^\p{Ll}/u.test(term) && term === term.toLowerCase();
+  const isSaid = (term: string) => isSmall(term) && text.toLowerCase().includes(term);
+  return termsOf(dictionary)
+    .filter(isSaid)
+    .reduce((written, term) => {
+      const words = term.replace(/[.*+?^${}()|[\]\\]/g, String.raw`\$&`);
+      const whole = new RegExp(`(?<![\\p{L}\\p{M}\\p{N}])${words}(?![\\p{L}\\p{M}\\p{N}])`, 'giu');
+      return written.replace(whole, (_, at: number) =>
+        OPENS_SENTENCE.test(written.slice(0, at)) ? term.charAt(0).toUpperCase() + term.slice(1) : term,
+      );
+    }, text);
 }
 
 function respell(heard: string[], sure: number[], spelled: readonly string[], term: string): void {

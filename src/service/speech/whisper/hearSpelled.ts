@@ -23,6 +23,7 @@ export async function hearSpelled(
       callsAssistant,
       isAsLong,
       joinNames,
+      setCapitals,
       mayBeCalled,
       surenessInPlaceOf,
       takeSpelling,
@@ -34,7 +35,10 @@ export async function hearSpelled(
   if (!heard.success) return heard;
   const { text } = heard;
   const first = { text, sureness: surenessOf(answer, text) };
-  const written = (words: string) => ({ ...heard, text: joinNames(words, dictionary) });
+  const written = (words: string) => ({
+    ...heard,
+    text: setCapitals(joinNames(words, dictionary), dictionary),
+  });
   const words = wordsToHearAgain(first, dictionary, assistantName);
   const isListed = words.split(', ').at(-1) === assistantName;
   const listensForOrder = assistantName !== undefined && !isListed && mayBeCalled(first, assistantName);
@@ -42,7 +46,9 @@ export async function hearSpelled(
   if (!listed) return written(text);
   const listensForAssistant = isListed || listensForOrder;
   // Without a full stop the model takes the name for the beginning of the order, and writes the rest alone
-  const initialPrompt = style + (listensForAssistant ? `${listed}.` : listed);
+  const read = listensForAssistant ? `${listed}.` : listed;
+  // Small letters without a blank before them end a word for the model: "We usekubectl"
+  const initialPrompt = style + read.replace(/^(?=\p{Ll})/u, ' ');
   /** What was heard once is not lost with a server that ends meanwhile. */
   const askAgain: typeof ask = (more) =>
     ask({ ...more, withSureness: true }).catch((failure) =>
