@@ -23,6 +23,7 @@ import {
 } from '../../kit/icons/index.ts';
 import { DropdownMenuItem, DropdownMenuSeparator } from '../../kit/menus/index.ts';
 import { onFirstClick } from '../../kit/onFirstClick.ts';
+import { SectionHeading } from './SectionHeading.tsx';
 import {
   NameRow,
   RowButton,
@@ -38,35 +39,21 @@ import {
 export function SpaceHeading({ row, tree }: RowProps<SpaceRow>) {
   const { t } = useTranslation();
   const isShared = useFolders().some((folder) => folder.space_id === row.space.id && folder.shared_space_id);
-  const title = t(isShared ? 'sidebar.notes' : 'notes.spaces.privateSpaces');
   const startFolder = () => {
     setContainerExpanded(row.key, true);
     tree.setIsNamingFolder(true);
   };
   return (
-    <TreeItem
+    <SectionHeading
       row={row}
       tree={tree}
-      aria-label={title}
-      aria-expanded={row.isExpanded}
-      className="notes-tree-heading"
+      title={t(isShared ? 'sidebar.notes' : 'notes.spaces.privateSpaces')}
+      icon={isShared ? NotebookIcon : LockIcon}
+      onToggle={() => toggleContainer(row.key)}
+      addition={t('notes.context.newFolder')}
+      onAdd={startFolder}
       {...tree.drag.dropTargetHandlers({ spaceId: row.space.id, folderId: null })}
-      actions={
-        <RowButton label={t('notes.context.newFolder')} onClick={startFolder}>
-          <PlusIcon size={14} />
-        </RowButton>
-      }
-    >
-      <button
-        type="button"
-        aria-expanded={row.isExpanded}
-        className="kit-focusable"
-        onClick={() => toggleContainer(row.key)}
-      >
-        <Twisty icon={isShared ? NotebookIcon : LockIcon} size={13} />
-        <span className="kit-eyebrow truncate">{title}</span>
-      </button>
-    </TreeItem>
+    />
   );
 }
 

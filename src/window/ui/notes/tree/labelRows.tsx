@@ -13,34 +13,21 @@ import { useUiLocale } from '../../../settings/index.ts';
 import { CalendarPageIcon, MoreIcon, PlusIcon, TagIcon } from '../../kit/icons/index.ts';
 import { LabelDot } from '../../labels/LabelChip.tsx';
 import { LabelMenu } from '../../labels/LabelMenu.tsx';
-import { NameRow, RowButton, type RowProps, TreeItem, Twisty } from './TreeItem.tsx';
+import { SectionHeading } from './SectionHeading.tsx';
+import { NameRow, RowButton, type RowProps, TreeItem } from './TreeItem.tsx';
 
 export function LabelsHeading({ row, tree }: RowProps<LabelsRow>) {
   const { t } = useTranslation();
-  const title = t('labels.tree.section');
   return (
-    <TreeItem
+    <SectionHeading
       row={row}
       tree={tree}
-      aria-label={title}
-      aria-expanded={row.isExpanded}
-      className="notes-tree-heading"
-      actions={
-        <RowButton label={t('labels.tree.newLabel')} onClick={tree.labels.startNaming}>
-          <PlusIcon size={14} />
-        </RowButton>
-      }
-    >
-      <button
-        type="button"
-        aria-expanded={row.isExpanded}
-        className="kit-focusable"
-        onClick={() => setLabelsSectionOpen(!row.isExpanded)}
-      >
-        <Twisty icon={TagIcon} size={13} />
-        <span className="kit-eyebrow truncate">{title}</span>
-      </button>
-    </TreeItem>
+      title={t('labels.tree.section')}
+      icon={TagIcon}
+      onToggle={() => setLabelsSectionOpen(!row.isExpanded)}
+      addition={t('labels.tree.newLabel')}
+      onAdd={tree.labels.startNaming}
+    />
   );
 }
 
