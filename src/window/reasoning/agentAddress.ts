@@ -218,9 +218,10 @@ const locateAgentAddress: Listen<AgentAddress | null> = (
   for (const [first, word] of words.entries()) {
     const before = words[first - 1];
     const isCalled = before !== undefined && CALLS.includes(before.plain);
-    const isGreeted =
-      before !== undefined &&
-      (greetings.includes(before.plain) || (HEARD_OF_HEY.includes(before.plain) && beginsAt(first - 1)));
+    // Not "he will" or "he called", where the assistant is Will or Calle
+    const mayBeHey = HEARD_OF_HEY.includes(before?.plain ?? '') && beginsAt(first - 1);
+    const isGreeted = before !== undefined && (greetings.includes(before.plain) || mayBeHey);
+    const isOrdinary = /^\p{Ll}/u.test(word.raw) && !beginsAt(first);
     for (const [offset, last] of words.slice(first, first + widest).entries()) {
       const after = first + offset + 1;
       const likeness = compareNames(words.slice(first, after), name, isCalled || isGreeted);
@@ -230,6 +231,7 @@ const locateAgentAddress: Listen<AgentAddress | null> = (
         !IN_OTHER_LETTERS.test(word.raw) &&
         (last === word || !(isCalled || isGreeted));
       if (!likeness || (isSpelledRight && isOther)) continue;
+      if (last === word && isOrdinary && (mayBeHey || likeness === 'alike')) continue;
       const isTrigger = triggers.some(({ start, end }) => start <= word.start && last.end <= end);
       if (isTrigger && !isCalled && !isGreeted) continue;
       const comma = /^[,،]$/.test(words[after]?.raw ?? '') ? 1 : 0;
