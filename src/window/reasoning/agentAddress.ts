@@ -218,7 +218,6 @@ const locateAgentAddress: Listen<AgentAddress | null> = (
   for (const [first, word] of words.entries()) {
     const before = words[first - 1];
     const isCalled = before !== undefined && CALLS.includes(before.plain);
-    // Not "he will" or "he called", where the assistant is Will or Calle
     const mayBeHey = HEARD_OF_HEY.includes(before?.plain ?? '') && beginsAt(first - 1);
     const isGreeted = before !== undefined && (greetings.includes(before.plain) || mayBeHey);
     const isOrdinary = /^\p{Ll}/u.test(word.raw) && !beginsAt(first);
@@ -231,6 +230,7 @@ const locateAgentAddress: Listen<AgentAddress | null> = (
         !IN_OTHER_LETTERS.test(word.raw) &&
         (last === word || !(isCalled || isGreeted));
       if (!likeness || (isSpelledRight && isOther)) continue;
+      // "He will" and "he called", where the assistant is Will or Calle
       if (last === word && isOrdinary && (mayBeHey || likeness === 'alike')) continue;
       const isTrigger = triggers.some(({ start, end }) => start <= word.start && last.end <= end);
       if (isTrigger && !isCalled && !isGreeted) continue;
