@@ -1,6 +1,7 @@
 import type { MeetingTrackKind } from '../../../shared/bridge/meetingRecords.ts';
 import { secondsBetween } from '../../../shared/meetings/audioMeta.ts';
 import { TimeIndex } from '../../../shared/meetings/timeIndex.ts';
+import { YOU_SPEAKER_KEY } from '../../../shared/meetings/transcript/segmentFields.ts';
 import { isAudible, levelsBetween } from '../../../shared/meetings/words/loudness.ts';
 import { onsetOf, type TimedWord } from '../../../shared/meetings/words/timedWords.ts';
 import { mapInTurns, turnTaker } from '../../core/inTurns.ts';
@@ -64,11 +65,16 @@ export async function alignMeetingTranscript(
     callWords: known,
   });
   await endStep();
+  const echoes: SpokenWord[] = [];
   const judged = await mapInTurns(heard.words, (word): SpokenWord[] => {
     const inStep = lag.inStep(word);
     const verdict = judge.judge(inStep);
-    if (verdict === 'bleed') return [];
-    return [verdict === 'missed-call-word' ? onTheCall(inStep) : { ...word, ...verdict, source: 'mic' }];
+    if (verdict === 'bleed') {
+      echoes.push({ ...word, source: 'mic', speaker: YOU_SPEAKER_KEY });
+      return [];
+    }
+    if (verdict === 'missed-call-word') return [{ ...onTheCall(inStep), isCallByEcho: true }];
+    return [{ ...word, ...verdict, source: 'mic' }];
   });
   const micWords = judged.flat();
   await endStep();
@@ -89,5 +95,5 @@ export async function alignMeetingTranscript(
     ...(judge.farEndEchoes.size > 0 && { farEndEchoDropped: judge.farEndEchoes.size }),
     coupling: judge.coupling,
   };
-  return { segments: paragraphsOf(words, isAfterCall), callEndedAt, stats };
+  return { segments: paragraphsOf(words, isAfterCall), callEndedAt, echoes, stats };
 }

@@ -25,12 +25,15 @@ const HEARD = [
   ...said(ANN, 30, 'Then there is the price of the chairs'),
 ];
 
-const kept = (lines: PlacedLine[], policy: Partial<RecordedStretch> = {}, heard = HEARD) =>
-  keepWords(
-    paragraphsOf(heard, () => false),
-    lines,
-    [{ start: 0, end: 60, keeps: 'all', hasHoles: false, ...policy }],
-  ).map(({ speaker, timestamp, text }) => `${timestamp.toFixed(1)} ${speaker}: ${text}`);
+const kept = (
+  lines: PlacedLine[],
+  policy: Partial<RecordedStretch> = {},
+  heard = HEARD,
+  echoes: SpokenWord[] = [],
+) =>
+  keepWords({ segments: paragraphsOf(heard, () => false), echoes }, lines, [
+    { start: 0, end: 60, keeps: 'all', hasHoles: false, ...policy },
+  ]).map(({ speaker, timestamp, text }) => `${timestamp.toFixed(1)} ${speaker}: ${text}`);
 
 test('lines that stay get the times and the speakers with which a pass heard their words', () => {
   expect(
@@ -112,6 +115,32 @@ test.each<[string, PlacedLine[], Partial<RecordedStretch>, string[]]>([
   ],
 ])('%s', (_what, lines, policy, expected) => {
   expect(kept(lines, policy)).toEqual(expected);
+});
+
+test('what the user said over the loudspeakers is theirs, and what these said is not', () => {
+  const isCallByEcho = true;
+  const heard = [
+    ...HEARD,
+    ...said(BO, 20, 'but not before noon please').map((word) => ({ ...word, isCallByEcho })),
+    ...said(ANN, 23, 'There is nobody at home then').map((word) => ({ ...word, isCallByEcho })),
+  ];
+  const echoes = [
+    ...said(ME, 1.2, 'We ship the oak table on Friday.'),
+    ...said(ME, 17.5, 'Only if the van is back,'),
+  ];
+  const lines = [
+    line(1.5, 'We ship the oak table', { source: 'mic' }),
+    line(17.5, 'Only if the fan is sack, not before noon', { source: 'mic' }),
+    line(23, 'There is nobody at home'),
+  ];
+  expect(kept(lines, { keeps: 'edits' }, heard, echoes)).toEqual([
+    `1.0 ${ANN}: We ship the oak table on Friday`,
+    `4.2 ${BO}: Fine by me`,
+    `8.0 ${ME}: I will tell the others`,
+    `17.5 ${ME}: Only if the van is back, but not before noon please`,
+    `23.0 ${ANN}: There is nobody at home then`,
+    `30.0 ${ANN}: Then there is the price of the chairs`,
+  ]);
 });
 
 test('a long talk of one voice becomes lines that end with a sentence, and a provider’s own lines stay', () => {

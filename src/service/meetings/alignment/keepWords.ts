@@ -4,10 +4,11 @@ import { TimeIndex } from '../../../shared/meetings/timeIndex.ts';
 import { isEpochStamp } from '../../../shared/meetings/transcript/segmentFields.ts';
 import { matchWords } from '../../../shared/meetings/words/retimeWords.ts';
 import type { TimedWord } from '../../../shared/meetings/words/timedWords.ts';
-import { lostWords } from './lostWords.ts';
+import { lostLines } from './lostLines.ts';
+import { withOwnWords } from './ownWords.ts';
 import { paragraphsOf, phrasesOf } from './paragraphs.ts';
 import { type PlacedLine, sourceOf, writtenWords } from './placeLines.ts';
-import { type AlignedSegment, type SpokenWord, UNHEARD_SPEAKER } from './records.ts';
+import { type AlignedSegment, type AlignedTranscript, type SpokenWord, UNHEARD_SPEAKER } from './records.ts';
 
 /** One recording, in seconds of the note's audio, and which words that the note has there a pass must leave. */
 export interface RecordedStretch {
@@ -32,27 +33,33 @@ const SHORT_ANSWER_WORDS = 3;
  * and speakers. Where the note has no words, those of the pass are written.
  */
 export function keepWords(
-  segments: readonly AlignedSegment[],
+  { segments, echoes = [] }: Pick<AlignedTranscript, 'segments' | 'echoes'>,
   previous: readonly PlacedLine[],
   stretches: readonly RecordedStretch[],
 ): AlignedSegment[] {
   const recordings = new TimeIndex(stretches);
   const lines = groupBy(previous, ({ start }) => recordings.nearest(start));
   const heard = groupBy(segments, ({ timestamp }) => recordings.nearest(timestamp));
+  const leftOut = groupBy(echoes, ({ start }) => recordings.nearest(start));
   const inOrder = stretches.toSorted((first, second) => first.start - second.start);
   return inOrder.flatMap((stretch) =>
-    keepInRecording(heard.get(stretch) ?? [], lines.get(stretch) ?? [], stretch),
+    keepInRecording(
+      { segments: heard.get(stretch) ?? [], echoes: leftOut.get(stretch) },
+      lines.get(stretch) ?? [],
+      stretch,
+    ),
   );
 }
 
 function keepInRecording(
-  segments: AlignedSegment[],
+  { segments, echoes = [] }: Pick<AlignedTranscript, 'segments' | 'echoes'>,
   lines: PlacedLine[],
   { keeps, hasHoles }: RecordedStretch,
 ): AlignedSegment[] {
-  const heard = segments.flatMap(({ words = [] }) => words);
+  const aligned = segments.flatMap(({ words = [] }) => words);
   // A provider that answers whole lines has heard an uploaded file, which has no live text.
-  if (heard.length === 0 && segments.length > 0) return segments;
+  if (aligned.length === 0 && segments.length > 0) return segments;
+  const heard = withOwnWords(lines, aligned, echoes);
   const isWeaker = keeps === 'edits' && heard.length * 2 < lines.flatMap(writtenWords).length;
   const keepsAll = keeps === 'all' || isWeaker;
   const isLost = lostAnswers(heard, keeps === 'none');
@@ -60,9 +67,9 @@ function keepInRecording(
     keepsAll || (keeps === 'edits' && placed.line.textEdited) || isLost(placed);
   const kept = lines.filter(stays);
   const staying = new Set(kept);
-  const replaced = lines.filter((placed) => !staying.has(placed) && mayStay(placed, keeps === 'none'));
-  const { lost, repeated } = lostWords(replaced, heard);
-  if (kept.length + lost.length === 0) return segments;
+  const changed = lines.filter((placed) => !staying.has(placed) && mayStay(placed, keeps === 'none'));
+  const { lost, replaced } = lostLines(changed, heard);
+  if (kept.length + lost.length === 0 && heard === aligned) return segments;
   const own = TRACKS.flatMap((source) =>
     retell(
       kept.filter((placed) => sourceOf(placed) === source),
@@ -72,7 +79,7 @@ function keepInRecording(
   const callEnd = segments.find(({ afterCall }) => afterCall)?.timestamp ?? Number.POSITIVE_INFINITY;
   const isAfterCall = ({ start }: SpokenWord) => start >= callEnd;
   const beside = keepsAll && !hasHoles ? [] : outside(heard, own);
-  const added = (keepsAll ? wholePhrases(beside) : beside).filter((word) => !repeated.has(word));
+  const added = (keepsAll ? wholePhrases(beside) : beside).filter((word) => !replaced.has(word));
   return paragraphsOf(
     [...own, ...added, ...lost].sort((first, second) => first.start - second.start),
     isAfterCall,

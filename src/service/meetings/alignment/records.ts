@@ -27,6 +27,8 @@ export interface SpokenWord extends TimedWord {
   source: MeetingTrackKind;
   /** Of the user's own hand. */
   isEdited?: boolean;
+  /** Only the microphone has it, so that it may be the user's after all. */
+  isCallByEcho?: boolean;
 }
 
 /** One paragraph of one speaker, in seconds from the first sample of the system track. */
@@ -45,5 +47,7 @@ export interface AlignedTranscript {
   segments: AlignedSegment[];
   /** Null where no call is known to have ended before the recording did. */
   callEndedAt: number | null;
+  /** Words of the microphone that are left out, as the call's loudspeakers may have said them. */
+  echoes?: SpokenWord[] | undefined;
   stats: Record<string, number>;
 }

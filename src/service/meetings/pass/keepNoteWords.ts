@@ -61,5 +61,5 @@ export function keepNoteWords(
     };
   });
   const previous = placeEveryLine(writtenLines(note), origin);
-  return { ...result, segments: keepWords(result.segments, previous, stretches) };
+  return { ...result, segments: keepWords(result, previous, stretches) };
 }

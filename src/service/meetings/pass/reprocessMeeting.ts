@@ -68,13 +68,17 @@ function scopeSpeaker(speaker: string, session: number): string {
 }
 
 function joinSessions(results: readonly SessionResult[], origin: number | null): Omit<PassResult, 'run'> {
-  const joined: AlignedTranscript = {
+  const joined = {
     segments: [],
     callEndedAt: null,
+    echoes: [],
     stats: {},
-  };
+  } as Required<AlignedTranscript>;
   const fingerprints: Array<Map<string, Float32Array>> = [];
-  for (const [index, { segments, callEndedAt, stats, embeddings, ...session }] of results.entries()) {
+  for (const [
+    index,
+    { segments, callEndedAt, echoes = [], stats, embeddings, ...session },
+  ] of results.entries()) {
     const shift = secondsBetween(origin, session.origin);
     const placed = inRoom(segments);
     const scoped = (speaker: string) =>
@@ -97,6 +101,7 @@ function joinSessions(results: readonly SessionResult[], origin: number | null):
         words: segment.words?.map(moved),
       });
     }
+    joined.echoes = joined.echoes.concat(echoes.map(moved));
     fingerprints.push(new Map([...embeddings].map(([speaker, vector]) => [scoped(speaker), vector])));
     for (const [name, count] of Object.entries(stats)) {
       joined.stats[name] = name === 'coupling' ? count : (joined.stats[name] ?? 0) + count;

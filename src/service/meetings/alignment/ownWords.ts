@@ -1,0 +1,52 @@
+import { YOU_SPEAKER_KEY } from '../../../shared/meetings/transcript/segmentFields.ts';
+import { endsSentence, type TimedWord } from '../../../shared/meetings/words/timedWords.ts';
+import { type PlacedLine, sourceOf, writtenWords } from './placeLines.ts';
+import type { SpokenWord } from './records.ts';
+import { isEchoOf, samePlaces } from './samePlaces.ts';
+
+/** Of a sentence. The echo canceller leaves little more of the user's voice where others are as loud. */
+const LEAST_KNOWN_WORDS = 3;
+const PAUSE_SECONDS = 1;
+
+/**
+ * With loudspeakers, words that the user says while others speak can't be told from their echo, and are left out or taken
+ * for the call's. The live text was heard without the echo: sentences that it has as the user's are theirs.
+ */
+export function withOwnWords(
+  lines: readonly PlacedLine[],
+  heard: readonly SpokenWord[],
+  echoes: readonly SpokenWord[],
+): readonly SpokenWord[] {
+  const isOfMicrophone = ({ source, isCallByEcho }: SpokenWord) => source === 'mic' || isCallByEcho === true;
+  const inOrder = (words: readonly SpokenWord[]) => words.toSorted((one, other) => one.start - other.start);
+  const call = inOrder(heard.filter((word) => !isOfMicrophone(word)));
+  const track = inOrder([...heard.filter(isOfMicrophone), ...echoes]);
+  const found = (written: readonly TimedWord[]) =>
+    samePlaces(written, track).flatMap(({ match, isSure }) => (isSure ? (track[match] ?? []) : []));
+  const textOf = (source: SpokenWord['source']) =>
+    lines.filter((placed) => sourceOf(placed) === source).map(writtenWords);
+  const users = new Set(found(textOf('mic').flatMap((words) => (isEchoOf(call, words) ? [] : words))));
+  if (users.size === 0) return heard;
+  const others = new Set([...found(call), ...found(textOf('system').flat())]);
+  const own = sentencesOf(track).flatMap((sentence) => {
+    const left = sentence.filter((word) => users.has(word) || !others.has(word));
+    const known = left.filter((word) => users.has(word));
+    return known.length >= Math.min(LEAST_KNOWN_WORDS, left.length / 2) ? left : [];
+  });
+  const leftOut = new Set(echoes);
+  const taken = new Set(own.filter((word) => word.isCallByEcho || leftOut.has(word)));
+  return inOrder([
+    ...heard.filter((word) => !taken.has(word)),
+    ...[...taken].map((word): SpokenWord => ({ ...word, source: 'mic', speaker: YOU_SPEAKER_KEY })),
+  ]);
+}
+
+function sentencesOf(words: readonly SpokenWord[]): SpokenWord[][] {
+  const sentences: SpokenWord[][] = [];
+  for (const word of words) {
+    const last = sentences.at(-1)?.at(-1);
+    if (last && !endsSentence(last) && word.start - last.end <= PAUSE_SECONDS) sentences.at(-1)?.push(word);
+    else sentences.push([word]);
+  }
+  return sentences;
+}
