@@ -18,6 +18,7 @@ it.each([
   ['mic', ['Microphone', 'Keep the microphone ready', 'Permissions']],
   ['DELETE  audio', ['Delete all dictation audio?', 'Keep dictation audio for']],
   ['sign in', ['Account']],
+  ['delete everything', ['Reset Orvane']],
   ['appéarance', ['Appearance']],
   [
     'your server',

@@ -297,7 +297,7 @@ const ENTRIES: Record<SettingsPageId, Array<Omit<SettingsSearchEntry, 'page'>>> 
       covers: [...VOICE_DETECTION_FIELDS, ...GPU_ROWS],
     },
     { anchor: 'debug-logging', title: 'settingsView.advanced.debug', keywords: 'logs' },
-    { anchor: 'reset-orvane', title: 'settingsView.advanced.reset' },
+    { anchor: 'reset-orvane', title: 'settingsView.advanced.reset', keywords: 'erase' },
   ],
 };
 
