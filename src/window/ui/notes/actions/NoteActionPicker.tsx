@@ -37,9 +37,13 @@ export function NoteActionPicker(props: NoteActionPickerProps) {
   if (actions.length === 0) return null;
 
   const run = (action: ActionItem) => {
-    setLastId(action.id);
     writePreference(LAST_RUN, action.id);
     onRunAction(action);
+  };
+  /** A chip leads only next time: who presses it again must not meet another one in its place. */
+  const runFromMenu = (action: ActionItem) => {
+    setLastId(action.id);
+    run(action);
   };
   return (
     <div className="flex min-w-0 flex-wrap gap-1.5">
@@ -71,7 +75,7 @@ export function NoteActionPicker(props: NoteActionPickerProps) {
         </DropdownMenuTrigger>
         <DropdownMenuContent side="top" align="start" sideOffset={8} className="max-w-80">
           {actions.slice(CHIPS).map(({ action, name, description }) => (
-            <DropdownMenuItem key={action.id} onSelect={() => run(action)}>
+            <DropdownMenuItem key={action.id} onSelect={() => runFromMenu(action)}>
               <SparklesIcon size={15} />
               <span className="grid">
                 <span className="truncate">{name}</span>
