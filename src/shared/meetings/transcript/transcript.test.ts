@@ -222,6 +222,20 @@ describe('turns', () => {
     ]);
   });
 
+  it('keep a short question and its answer in full, and quieten who only listens', () => {
+    const lines = [
+      spoken('speaker_0', 'I was at the river.', 0, 3),
+      spoken('speaker_1', 'Really?', 3, 4),
+      spoken('speaker_0', 'All night long, yes.', 4, 6),
+      spoken('speaker_1', 'Who opened the gates?', 6, 8),
+      spoken('speaker_0', 'Not me.', 8, 9),
+      spoken('speaker_1', 'And then?', 9, 10),
+      spoken('speaker_0', 'Yes.', 10, 11),
+    ];
+    const quiet = buildTurns(lines, { mode: 'clean' }).filter(({ backchannel }) => backchannel);
+    expect(quiet.map(({ text }) => text)).toEqual(['Really?', 'And then?']);
+  });
+
   it('add up to talk times and to a bar without blips, two ids of one name as one', () => {
     const lines = [
       spoken('speaker_0', 'a', 0, 10),
