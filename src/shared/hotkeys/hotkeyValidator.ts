@@ -133,7 +133,9 @@ function checkKeys(hotkey: string, platform: Platform): ValidationResult | null 
   }
   const modifiers = tokens.filter((token) => normalizeModifier(token, platform) !== null);
   if (modifiers.length === 0 && !tokens.some((token) => SPECIAL_KEYS.has(normalizeKeyToken(token)))) {
-    return refuse('needsModifier', 'NO_MODIFIER_OR_SPECIAL');
+    // On many laptops that is what F8 sends without Fn
+    const isMediaKey = /^(media|volume)/i.test(hotkey);
+    return refuse(isMediaKey ? 'mediaKey' : 'needsModifier', 'NO_MODIFIER_OR_SPECIAL');
   }
   return modifiers.length === tokens.length ? checkModifiersAlone(modifiers, platform) : null;
 }

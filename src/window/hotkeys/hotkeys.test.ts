@@ -39,6 +39,7 @@ test('a hotkey of another slot is refused with that slot’s name', () => {
   );
   expect(validateHotkeyForSlot('F7', others, i18n.t)).toBeNull();
   expect(validateHotkeyForSlot('K', {}, i18n.t)).toMatch(/^Shortcuts must include/);
+  expect(validateHotkeyForSlot('MediaPlayPause', {}, i18n.t)).toMatch(/hold Fn/);
 });
 
 test('the hotkey that is bound counts before the one that was chosen', () => {

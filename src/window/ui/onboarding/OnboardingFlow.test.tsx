@@ -376,6 +376,7 @@ it('takes no typed key from a server that has answered to the next one', async (
 it('shows why a test dictation failed, and hears no more of it after Try again', async () => {
   const { service, press, sentTo } = showFirstRun({ currentStepId: 'dictation-demo', setupMode: 'local' });
   const { id: demoId } = sentTo('beginOnboardingDemo')[0] as { id: string };
+  await see(/also hold Fn/);
   act(() =>
     service.push('onOnboardingDemoEvent', {
       demoId,

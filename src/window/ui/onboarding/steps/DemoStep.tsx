@@ -121,7 +121,14 @@ export function DemoStep({
     >
       <DemoComposer key={demo.demoId} text={demo.text} onChange={demo.setText} />
       <div ref={outcome} aria-live="polite" className="mt-3 flex justify-center">
-        {demo.event && <DemoOutcome event={demo.event} onStop={demo.stop} onRetry={demo.retry} />}
+        {demo.event ? (
+          <DemoOutcome event={demo.event} onStop={demo.stop} onRetry={demo.retry} />
+        ) : (
+          // Without Fn the key turns the screen darker there, and no program hears of it
+          /\bF\d+$/.test(flow.hotkey.hotkey) && (
+            <p className="text-center text-muted-foreground">{t('onboarding.rehaul.dictationDemo.holdFn')}</p>
+          )
+        )}
       </div>
       <FooterSlotPortal>
         {isDone ? (
