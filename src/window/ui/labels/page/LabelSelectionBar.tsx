@@ -104,7 +104,7 @@ export function LabelSelectionBar({ label, list, selection, onDone }: LabelSelec
     ({ id, link }) => selection.ids.has(id) && isUnconfirmed(link),
   );
   return (
-    <SelectionBar count={selected.length} className="bottom-4 mt-3">
+    <SelectionBar count={selected.length}>
       {hasAll ? (
         <BarButton onClick={selection.clear}>{t('labels.view.clear')}</BarButton>
       ) : (

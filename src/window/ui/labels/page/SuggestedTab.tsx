@@ -96,7 +96,7 @@ export function SuggestedTab({ label }: { label: LabelItem }) {
         {({ note }) => <LabelSuggestionRow note={note} selection={selection} edit={edit} />}
       </VirtualRows>
       {selected.length > 0 && (
-        <SelectionBar count={selected.length} className="bottom-4 mt-3">
+        <SelectionBar count={selected.length}>
           <Button size="sm" onClick={onFirstClick(() => edit.confirm(selected))}>
             {t('labels.view.confirm')}
           </Button>

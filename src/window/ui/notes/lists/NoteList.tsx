@@ -115,7 +115,6 @@ export function NoteList({ notes, paging, onOpenNote, ...whenEmpty }: NoteListPr
     setPicked(new Set(picked.has(id) ? selected.filter((other) => other !== id) : [...selected, id]));
   return (
     <div className="flex flex-col gap-2">
-      {selected.length > 0 && <SelectionToolbar noteIds={selected} onClear={() => setPicked(new Set())} />}
       <VirtualRows rows={rows} heightOf={heightOf}>
         {({ key, note }) =>
           note ? (
@@ -135,6 +134,7 @@ export function NoteList({ notes, paging, onOpenNote, ...whenEmpty }: NoteListPr
         }
       </VirtualRows>
       <LoadMoreSentinel {...paging} />
+      {selected.length > 0 && <SelectionToolbar noteIds={selected} onClear={() => setPicked(new Set())} />}
     </div>
   );
 }

@@ -186,19 +186,6 @@ export function RecentlyDeletedView() {
           <p>{t('notes.trash.nothingHere', { days: NOTE_TRASH_DAYS })}</p>
         </div>
       )}
-      {selected.length > 0 && (
-        <SelectionBar count={selected.length} className="top-2">
-          <Button size="sm" onClick={() => restore(selected).then(picks.clear)}>
-            {t('notes.trash.restore')}
-          </Button>
-          <Button variant="ghost" size="sm" onClick={picks.pickAll}>
-            {t('labels.view.selectAll')}
-          </Button>
-          <Button variant="ghost" size="sm" onClick={picks.clear}>
-            {t('labels.view.clear')}
-          </Button>
-        </SelectionBar>
-      )}
       <VirtualRows rows={rows} heightOf={heightOf}>
         {({ note }) => (
           <div className="notes-list-row h-13" data-selecting={selected.length > 0 || undefined}>
@@ -213,6 +200,19 @@ export function RecentlyDeletedView() {
           </div>
         )}
       </VirtualRows>
+      {selected.length > 0 && (
+        <SelectionBar count={selected.length}>
+          <Button size="sm" onClick={() => restore(selected).then(picks.clear)}>
+            {t('notes.trash.restore')}
+          </Button>
+          <Button variant="ghost" size="sm" onClick={picks.pickAll}>
+            {t('labels.view.selectAll')}
+          </Button>
+          <Button variant="ghost" size="sm" onClick={picks.clear}>
+            {t('labels.view.clear')}
+          </Button>
+        </SelectionBar>
+      )}
       {open && (
         <DeletedNoteDialog
           note={open}

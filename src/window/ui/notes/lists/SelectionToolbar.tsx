@@ -8,7 +8,7 @@ import { TagIcon } from '../../kit/icons/index.ts';
 import { LabelPickerPopover } from '../../labels/LabelPicker.tsx';
 import { SelectionBar } from '../../labels/SelectionBar.tsx';
 
-/** Stays at the top of a list while notes in it are picked. */
+/** Labels the notes that are picked in a list. */
 export function SelectionToolbar({ noteIds, onClear }: { noteIds: number[]; onClear(): void }) {
   const { t } = useTranslation();
   const { save } = useLabelWrites();
@@ -24,7 +24,7 @@ export function SelectionToolbar({ noteIds, onClear }: { noteIds: number[]; onCl
   }
 
   return (
-    <SelectionBar count={noteIds.length} className="top-2">
+    <SelectionBar count={noteIds.length}>
       <LabelPickerPopover onPick={labelWith}>
         <Button variant="outline" size="sm">
           <TagIcon size={14} />
