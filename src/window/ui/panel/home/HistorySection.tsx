@@ -1,15 +1,12 @@
 import { useEffect, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { HOME_FEED_FILTERS } from '../../../../shared/home/index.ts';
-import { isGlobeLikeHotkey } from '../../../../shared/hotkeys/hotkeyClasses.ts';
-import { parseHotkeyList } from '../../../../shared/hotkeys/hotkeyList.ts';
 import { bridge } from '../../../bridge/index.ts';
 import {
   followHistory,
   loadTranscriptionHistory,
   useTranscriptionHistory,
 } from '../../../home/transcriptionHistoryStore.ts';
-import { formatHotkeyLabel } from '../../../hotkeys/index.ts';
 import { useSettingsStore } from '../../../settings/index.ts';
 import { IconButton, SegmentedControl } from '../../kit/controls/index.ts';
 import { AlertDialog, ConfirmDialog, useDialogs } from '../../kit/dialogs/index.ts';
@@ -47,11 +44,8 @@ function HomeEmptyState() {
   const hotkeys = useSettingsStore(
     ({ dictationKey, activeDictationKey }) => activeDictationKey || dictationKey,
   );
-  const [first = hotkeys] = parseHotkeyList(hotkeys);
-  const hotkey = isGlobeLikeHotkey(first) ? 'fn' : formatHotkeyLabel(first);
   const description = t(
     bridge.getPlatform() === 'darwin' ? 'home.empty.descriptionMac' : 'home.empty.description',
-    { hotkey },
   );
   return (
     <EmptyStateCard

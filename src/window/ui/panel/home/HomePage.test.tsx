@@ -102,12 +102,12 @@ test('home tells of the day, joins a call, and reaches older dictations also aft
   expect(screen.queryByText('Show more')).toBeNull();
 });
 
-test('before the first dictation home leads to the speech model that is missing', async () => {
+function showFirstDay(downloaded: boolean): void {
   service = fakeService({
     getHomeDigest: () => NEW_USER,
     getTranscriptions: () => [],
     getLabels: () => [],
-    listReprocessEngines: () => [{ id: 'whisper:base', downloaded: false } as ReprocessEngine],
+    listReprocessEngines: () => [{ id: 'whisper:base', downloaded } as ReprocessEngine],
     listDiarizationEngines: () => [],
     gcalGetUpcomingEvents: () => ({ success: true, events: [] }),
   });
@@ -116,6 +116,18 @@ test('before the first dictation home leads to the speech model that is missing'
       <HomePage />
     </ToastProvider>,
   );
+}
+
+test('before the first dictation home tells a key that is held from one that is tapped', async () => {
+  useSettingsStore.setState({ activationMode: 'push' });
+  showFirstDay(true);
+  await screen.findByText('Hold, talk, let go.');
+  act(() => useSettingsStore.setState({ activationMode: 'tap' }));
+  await screen.findByText('Tap to start, tap again to stop.');
+});
+
+test('before the first dictation home leads to the speech model that is missing', async () => {
+  showFirstDay(false);
   fireEvent.click(await screen.findByRole('button', { name: 'Get a model' }));
   expect(usePanelStore.getState()).toMatchObject({ settingsOpen: true, settingsSection: 'models' });
 });
