@@ -5,15 +5,14 @@ import { type EditorState, Plugin, type Selection, TextSelection } from '@tiptap
 import type { EditorView } from '@tiptap/pm/view';
 import { renderCopiedTable } from './copiedTable.ts';
 import { writeCopiedText } from './copiedText.ts';
+import { isItem } from './listNodes.ts';
 import { readPastedHtml } from './pastedHtml.ts';
-import { pasteLines } from './pasteLines.ts';
 import { readPastedText } from './pastedText.ts';
+import { pasteLines } from './pasteLines.ts';
 
 /** Words of the editor's own, which may well be half an item. */
 const isOwnCopy = (data: DataTransfer | null) =>
   data?.getData('text/html').includes('data-pm-slice') === true;
-
-const isItem = (node: Node | null | undefined) => node?.type.name.endsWith('Item') === true;
 
 /** What is written there is marked as the words around it: in bold, too. But nothing joins a link from outside. */
 function marksAt({ selection, storedMarks }: EditorState): readonly Mark[] {

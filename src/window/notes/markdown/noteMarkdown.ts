@@ -2,6 +2,7 @@
 // keystroke writes only the block that it changed.
 import type { JSONContent } from '@tiptap/core';
 import type { Fragment, Node } from '@tiptap/pm/model';
+import { isList } from './listNodes.ts';
 import { type ReadBlock, readMarkdown } from './readMarkdown.ts';
 import { writeTextblock } from './writeTextblock.ts';
 
@@ -15,7 +16,6 @@ interface Origin {
 const origins = new WeakMap<Node, Origin>();
 const written = new WeakMap<Node, string>();
 
-const isList = (node: Node) => node.type.name.endsWith('List');
 const isEmptyParagraph = (node: Node) => node.type.name === 'paragraph' && writeBlock(node) === '';
 
 /** A list that begins empty, or with another number than one, would be read as part of the line above it. */

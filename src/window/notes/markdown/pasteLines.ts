@@ -2,8 +2,7 @@
 import { Fragment, type Node, type ResolvedPos, type Slice } from '@tiptap/pm/model';
 import type { Transaction } from '@tiptap/pm/state';
 import type { EditorView } from '@tiptap/pm/view';
-
-const isList = (node: Node | null | undefined): node is Node => node?.type.name.endsWith('List') === true;
+import { isList, itemAt } from './listNodes.ts';
 
 /** Without the line at whose beginning the marked ones end. Null where they end in the midst of one. */
 function dropLineEnd(content: Fragment, depth: number): Fragment | null {
@@ -42,10 +41,9 @@ function partList(tr: Transaction, $from: ResolvedPos): number {
 export function pasteLines({ state, dispatch }: EditorView, slice: Slice): boolean {
   const { $from, empty } = state.selection;
   const lines = raiseFirst(dropLineEnd(slice.content, slice.openEnd)?.content ?? []);
-  if (!empty || $from.parentOffset > 0 || lines.length === 0) return false;
+  if (!empty || !$from.parent.isTextblock || $from.parentOffset > 0 || lines.length === 0) return false;
   const { tr } = state;
-  const isInItem = isList($from.node(-2)) && $from.index(-1) === 0;
-  const start = isInItem ? partList(tr, $from) : $from.before();
+  const start = itemAt($from) ? partList(tr, $from) : $from.before();
   tr.insert(start, lines);
   const edges = [start];
   for (const { nodeSize } of lines) edges.unshift((edges[0] ?? start) + nodeSize);

@@ -75,17 +75,24 @@ test.each([
   ['- one\n- two\n  - a\n  - b', '- one\n\n  two\n  - a\n  - b', '- onetwo\n  - a\n  - b'],
   ['- one\n  - a\n- two\n- three', '- one\n  - a\n\n  two\n- three', '- one\n  - atwo\n- three'],
   ['- one\n- two', '- one\n\ntwo', '- onetwo'],
-])('Backspace before "two" takes its mark, then joins it to the line above: %j', (before, once, twice) => {
-  const editor = open(before);
-  editor.state.doc.descendants(({ text }, place) => {
-    if (text === 'two') editor.commands.setTextSelection(place);
-  });
-  const pressed = [once, twice].map(() => {
-    editor.view.dom.dispatchEvent(new KeyboardEvent('keydown', { key: 'Backspace' }));
-    return writeBlocks(editor.state.doc.content);
-  });
-  expect(pressed).toEqual([once, twice]);
-});
+  ['- one\n  - a\n  - two', '- one\n  - a\n\n    two', '- one\n  - atwo'],
+  ['- [ ] one\n- [ ]\n- [x] two\n- [ ] c', '- [ ] one\n- [x] two\n- [ ] c', '- [ ] one\n\n  two\n- [ ] c'],
+  ['> one\n>\n> two\n>\n> c', '> onetwo\n>\n> c', '> onetwo\n>\n> c'],
+  ['1. one\n\ntwo\n\n1. c', '1. onetwo\n2. c', '1. onetwo\n2. c'],
+])(
+  'Backspace before "two" takes its mark or an empty line, then joins it to the line above: %j',
+  (before, once, twice) => {
+    const editor = open(before);
+    editor.state.doc.descendants(({ text }, place) => {
+      if (text === 'two') editor.commands.setTextSelection(place);
+    });
+    const pressed = [once, twice].map(() => {
+      editor.view.dom.dispatchEvent(new KeyboardEvent('keydown', { key: 'Backspace' }));
+      return writeBlocks(editor.state.doc.content);
+    });
+    expect(pressed).toEqual([once, twice]);
+  },
+);
 
 test('whoever is writing stays in the text with Tab, whoever comes by goes on', () => {
   const editor = open('- one');

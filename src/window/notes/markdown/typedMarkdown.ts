@@ -1,9 +1,10 @@
 // What becomes of Markdown that is typed. What only looks like it stays as it is.
 import { Extension, InputRule, markInputRule, nodeInputRule } from '@tiptap/core';
-import { joinTextblockBackward } from '@tiptap/pm/commands';
 import { Fragment, type MarkType, type Node, type NodeType, type ResolvedPos } from '@tiptap/pm/model';
 import { Plugin, Selection, TextSelection, type Transaction } from '@tiptap/pm/state';
 import type { EditorView } from '@tiptap/pm/view';
+import { joinLines, leaveList } from './listKeys.ts';
+import { itemAt, type OpenItem } from './listNodes.ts';
 import { readTable, writeTable } from './tableText.ts';
 import { writeTextblock } from './writeTextblock.ts';
 
@@ -52,21 +53,6 @@ export const TYPING_CHANGES = {
 
 /** A file's name and a blank that was forgotten look like an address, too: "README.md", "done.It". */
 export const isSurelyAddress = (text: string): boolean => /^(?:[a-z][a-z\d+.-]*:\/\/|www\.)|@/i.test(text);
-
-interface OpenItem {
-  list: Node;
-  item: Node;
-  /** Of the item in its list. */
-  index: number;
-  start: number;
-}
-
-/** The item whose first words are typed there. */
-function itemAt($place: ResolvedPos): OpenItem | null {
-  const item = $place.depth > 1 && $place.index(-1) === 0 ? $place.node(-1) : null;
-  if (!item?.type.name.endsWith('Item')) return null;
-  return { item, list: $place.node(-2), index: $place.index(-2), start: $place.before(-1) };
-}
 
 /** Who marks each line by hand finds the mark of the line above there already. */
 const repeatedMark = new InputRule({
@@ -156,38 +142,6 @@ function leaveBlock({ state, dispatch }: EditorView): boolean {
   return true;
 }
 
-/** The line beneath the last list is there already: a second one would stand between it and what is written next. */
-function leaveList({ state, dispatch }: EditorView): boolean {
-  const { $from, empty } = state.selection;
-  const at = empty && $from.depth === 3 && $from.parent.content.size === 0 ? itemAt($from) : null;
-  if (!at || at.item.childCount > 1 || at.index < at.list.childCount - 1) return false;
-  const below = state.doc.maybeChild($from.index(0) + 1);
-  if (below?.type.name !== 'paragraph' || below.childCount > 0) return false;
-  const depth = at.list.childCount > 1 ? 2 : 1;
-  const tr = state.tr.delete($from.before(depth), $from.after(depth));
-  const end = tr.mapping.map($from.after(1));
-  dispatch(tr.setSelection(TextSelection.create(tr.doc, end + 1)).scrollIntoView());
-  return true;
-}
-
-/**
- * Backspace takes the mark of a line within a list, and then the line's end. Taken out of the list, the line would part it: what
- * follows would be counted from 1 anew, or lose its level.
- */
-function joinItems({ state, dispatch }: EditorView): boolean {
-  const { $from, empty } = state.selection;
-  if (!empty || $from.parentOffset > 0 || $from.depth < 2) return false;
-  const at = itemAt($from);
-  if (!at) {
-    const above = $from.node(-1).maybeChild($from.index(-1) - 1);
-    return Boolean(above?.type.name.endsWith('List')) && joinTextblockBackward(state, dispatch);
-  }
-  const isLast = at.index === at.list.childCount - 1 && at.item.childCount === 1;
-  if (at.index === 0 || isLast) return false;
-  dispatch(state.tr.join(at.start).scrollIntoView());
-  return true;
-}
-
 /** A browser doesn't find the beginning of a text where that is a box to tick. */
 function goToStart({ state, dispatch }: EditorView, marks = false): boolean {
   const start = Selection.atStart(state.doc);
@@ -204,7 +158,7 @@ export const TypedMarkdown = Extension.create({
   },
   addKeyboardShortcuts: () => ({
     Enter: ({ editor: { view } }) => leaveBlock(view) || leaveList(view),
-    Backspace: ({ editor: { view, commands } }) => commands.undoInputRule() || joinItems(view),
+    Backspace: ({ editor: { view, commands } }) => commands.undoInputRule() || joinLines(view),
     'Ctrl-Home': ({ editor: { view } }) => goToStart(view),
     'Ctrl-Shift-Home': ({ editor: { view } }) => goToStart(view, true),
     'Meta-ArrowUp': ({ editor: { view } }) => goToStart(view),

@@ -1,0 +1,58 @@
+// What Enter and Backspace make of the lines of lists and quotes.
+import { joinTextblockBackward } from '@tiptap/pm/commands';
+import type { Node } from '@tiptap/pm/model';
+import { TextSelection } from '@tiptap/pm/state';
+import type { EditorView } from '@tiptap/pm/view';
+import { isItem, isList, itemAt } from './listNodes.ts';
+
+/** Of an empty line alone. */
+const isEmptyItem = ({ content }: Node): boolean => content.size === 2;
+
+/** The line beneath the last list is there already: a second one would stand between it and what is written next. */
+export function leaveList({ state, dispatch }: EditorView): boolean {
+  const { $from, empty } = state.selection;
+  const at = empty && $from.depth === 3 && $from.parent.content.size === 0 ? itemAt($from) : null;
+  if (!at || at.item.childCount > 1 || at.index < at.list.childCount - 1) return false;
+  const below = state.doc.maybeChild($from.index(0) + 1);
+  if (below?.type.name !== 'paragraph' || below.childCount > 0) return false;
+  const depth = at.list.childCount > 1 ? 2 : 1;
+  const tr = state.tr.delete($from.before(depth), $from.after(depth));
+  const end = tr.mapping.map($from.after(1));
+  dispatch(tr.setSelection(TextSelection.create(tr.doc, end + 1)).scrollIntoView());
+  return true;
+}
+
+/** A line that parts a list or a quote, or would. */
+function joinBlocks({ state, dispatch }: EditorView): boolean {
+  const { $from } = state.selection;
+  const [around, index] = [$from.node(-1), $from.index(-1)];
+  const [above, below] = [around.maybeChild(index - 1), around.maybeChild(index + 1)];
+  const partsList = isList(above) && above.type === below?.type;
+  const isAmid = around.type.name === 'blockquote' ? above && below : isItem(around) && isList(above);
+  if (!partsList && !isAmid) return false;
+  return joinTextblockBackward(state, (tr) => {
+    if (partsList) tr.join(tr.mapping.map($from.after()));
+    dispatch(tr.scrollIntoView());
+  });
+}
+
+/** In a list or quote that goes on. Taken out of a list, a line would have those below it counted from 1 anew. */
+export function joinLines(view: EditorView): boolean {
+  const { state, dispatch } = view;
+  const { $from, empty } = state.selection;
+  if (!empty || !$from.parent.isTextblock || $from.parentOffset > 0) return false;
+  const at = itemAt($from);
+  if (!at) return joinBlocks(view);
+  const { list, item, index, start } = at;
+  const above = list.maybeChild(index - 1);
+  if (!above) return false;
+  const { tr } = state;
+  const isNested = isItem($from.node(-3));
+  const isLast = index === list.childCount - 1 && item.childCount === 1;
+  // Each keeps its own tick
+  if (isEmptyItem(above) && !isEmptyItem(item)) tr.delete(start - above.nodeSize, start);
+  else if (isLast && (isEmptyItem(item) || !isNested)) return false;
+  else tr.join(start);
+  dispatch(tr.scrollIntoView());
+  return true;
+}
