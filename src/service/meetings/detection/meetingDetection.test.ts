@@ -303,6 +303,22 @@ describe('a prompt', () => {
     },
   );
 
+  test('comes again after a quit in the middle of its meeting', async () => {
+    const { engine } = openDesktop();
+    const event = storeEvent();
+    engine.handleCalendarReminder(event);
+    await pass(90);
+    await engine.handleNotificationResponse('calendar:e', 'start');
+    const owner = new FakeWindow(9, { path: '/' });
+    engine.beginRecordingSession({ sessionId: 's', autoEndEligible: true, owner, noteId: 1 });
+    owner.destroyed = true;
+    engine.endRecordingSession('s');
+    engine.stop();
+    const later = openDesktop();
+    later.engine.handleCalendarReminder(event);
+    expect(later.prompt()).toBe('calendar:e');
+  });
+
   test('comes for each of two events that begin at one time', async () => {
     const { engine, prompt } = openDesktop();
     const event = storeEvent();

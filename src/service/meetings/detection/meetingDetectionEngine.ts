@@ -270,7 +270,8 @@ export class MeetingDetectionEngine implements RecordingWatcher {
       this.#latest = { noteId: tracked.noteId, hasHeard, endedAt: Date.now() };
       this.#needs.audio.activity.passOverCurrentUse();
       if (tracked.endsByItself) void this.#tellEnd(tracked.noteId);
-      this.#settleRecorded(tracked.noteId);
+      // Who quits in the middle of a meeting may want to go on with it
+      if (!tracked.owner.destroyed) this.#settleRecorded(tracked.noteId);
     }
     this.#tracked = null;
     this.#disarm();
