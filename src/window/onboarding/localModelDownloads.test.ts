@@ -57,13 +57,23 @@ function follow(answers: Parameters<typeof fakeService>[0] = {}) {
   };
 }
 
-it.each([
-  [{ downloaded: true }, 'small'],
-  [{}, 'base'],
-])('settles a choice whose model it finds as %o', async (small, used) => {
-  follow({ listWhisperModels: () => listing(small), modelGetActiveDownloads: () => [] });
+it('puts a model to use that came while no window was open', async () => {
+  follow({ listWhisperModels: () => listing({ downloaded: true }), modelGetActiveDownloads: () => [] });
   await expect.poll(isLocalSetupPending).toBe(false);
-  expect([getSettings().whisperModel, hasPendingLocalModelSelections()]).toEqual([used, false]);
+  expect([getSettings().whisperModel, hasPendingLocalModelSelections()]).toEqual(['small', false]);
+});
+
+it('goes on with a download that the end of the application has broken off', async () => {
+  const downloadWhisperModel = vi.fn(async (model: string) => ({ success: true, model, downloaded: true }));
+  const { tell } = follow({
+    listWhisperModels: () => listing({}),
+    modelGetActiveDownloads: () => [],
+    downloadWhisperModel,
+  });
+  await expect.poll(() => downloadWhisperModel.mock.calls).toEqual([['small']]);
+  tell({ type: 'complete' });
+  await expect.poll(isLocalSetupPending).toBe(false);
+  expect(getSettings().whisperModel).toBe('small');
 });
 
 it('does not bring back a download that ended while it read the lists', async () => {

@@ -7,6 +7,7 @@ import {
   applyPendingLocalModelSelection,
   endLocalSetup,
   hasPendingLocalModelSelections,
+  isLocalSetupPending,
   readPendingLocalModelSelections,
   takePendingLocalModelSelection,
 } from './pendingLocalModels.ts';
@@ -53,14 +54,18 @@ function rowsOf(
   ];
 }
 
+function kindOf(job: SetupJob, { provider }: PendingLocalModelSelection): ModelType {
+  if (job === 'assistant') return 'llm';
+  return provider === 'nvidia' || provider === 'cohere' ? 'parakeet' : 'whisper';
+}
+
 /** Fails where the list of its kind cannot be read. */
-async function lookFor(job: SetupJob, { provider, modelId }: PendingLocalModelSelection) {
-  if (job === 'assistant') {
+async function lookFor(kind: ModelType, modelId: string) {
+  if (kind === 'llm') {
     const model = (await bridge.modelGetAll()).find(({ id }) => id === modelId);
     return { isThere: model?.isDownloaded, isComing: model?.isDownloading };
   }
-  const isSherpa = provider === 'nvidia' || provider === 'cohere';
-  const { models } = await (isSherpa ? bridge.listParakeetModels() : bridge.listWhisperModels());
+  const { models } = await (kind === 'parakeet' ? bridge.listParakeetModels() : bridge.listWhisperModels());
   const model = models.find(({ model }) => model === modelId);
   return { isThere: model?.downloaded, isComing: model?.isDownloading };
 }
@@ -99,11 +104,17 @@ export class LocalModelDownloads {
     const choices = readPendingLocalModelSelections();
     for (const job of ['dictation', 'assistant'] as const) {
       const choice = choices[job];
-      const found = choice && (await lookFor(job, choice).catch(() => null));
+      if (!choice) continue;
+      const { modelId } = choice;
+      const kind = kindOf(job, choice);
+      const found = await lookFor(kind, modelId).catch(() => null);
       if (gone.aborted) return;
-      if (!found) continue;
-      if (found.isThere) applyPendingLocalModelSelection(job, choice.modelId);
-      if (!found.isComing) takePendingLocalModelSelection(job, choice.modelId);
+      if (!found || found.isComing) continue;
+      if (found.isThere) applyPendingLocalModelSelection(job, modelId);
+      const isAwaited = isLocalSetupPending() && readPendingLocalModelSelections()[job]?.modelId === modelId;
+      // The user was told that it comes by itself, and the end of the application has broken it off
+      if (isAwaited) void this.#kinds[kind].download(modelId);
+      else takePendingLocalModelSelection(job, modelId);
     }
     this.#isSettled = true;
     this.#tidyUp();
