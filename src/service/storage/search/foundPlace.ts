@@ -54,20 +54,23 @@ export function spokenText(transcript: string | null, names?: SpeakerNames): str
     .join('\n');
 }
 
-/** The passage of a note that holds the most of what was looked for. Null where only its title does. */
+/** The passage of a note that holds the most of what was looked for. Null where only its title holds it. */
 export function findPlace(
   note: NoteItem,
   query: string,
   length: number,
   names?: SpeakerNames,
 ): FoundPlace | null {
-  const wholeWorth = foldLetters(query.trim()).length;
+  const wanted = foldLetters(query.trim());
+  const wholeWorth = wanted.length;
+  // Who types a title wants the note, and no place that holds a word or two of it
+  const least = foldLetters(note.title ?? '').includes(wanted) ? wholeWorth : 0;
   let best: (Place & Pick<FoundPlace, 'of'>) | null = null;
   for (const of of ['enhanced_content', 'content', 'transcript'] as const) {
     const stored = note[of];
     if (!stored || (best && best.worth >= wholeWorth)) continue;
     const place = densestPlace(of === 'transcript' ? spokenText(stored, names) : stored, query, length);
-    if (place && place.worth > (best?.worth ?? 0)) best = { ...place, of };
+    if (place && place.worth >= least && place.worth > (best?.worth ?? 0)) best = { ...place, of };
   }
   return best && { of: best.of, text: best.text, match: best.match };
 }
