@@ -89,6 +89,10 @@ describe('a model download asked for by a window', () => {
       });
     }
     expect(await channels.call('modelGetActiveDownloads')).toMatchObject([{ modelId: 'tiny' }]);
+    expect(await channels.call('transcribeLocalWhisper', clip, { model: 'tiny' })).toMatchObject({
+      error: 'model_not_found',
+      messageKey: 'hooks.audioRecording.reasons.modelComing',
+    });
     expect(told()).toEqual([]);
 
     expect(await channels.call('cancelWhisperDownload')).toMatchObject({ success: true });

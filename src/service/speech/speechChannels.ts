@@ -31,7 +31,7 @@ export function registerSpeechChannels(hub: Hub, needs: SpeechChannelNeeds): voi
         return await whisper.transcribeLocalWhisper(audio, { ...options, ...activity });
       } catch (failure) {
         logger.error('Local Whisper transcription error', failure);
-        return transcriptionFailure(failure as Error);
+        return transcriptionFailure(failure as Error, downloads);
       }
     },
     checkWhisperInstallation: () => whisper.checkWhisperInstallation(),

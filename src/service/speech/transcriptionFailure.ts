@@ -1,5 +1,6 @@
 import { isAbortError } from '../../shared/async/abortError.ts';
 import { codedError, detailsOf, type ErrorDetails, type Failure } from '../../shared/codedError.ts';
+import type { LocalModelDownloadStatus } from '../../shared/speech/localModelDownloadStatus.ts';
 import { NOTHING_HEARD } from '../../shared/speech/nothingHeard.ts';
 import { PARAKEET_UNSUPPORTED_OS_CODE } from '../../shared/speech/parakeetCapability.ts';
 import { isDiskFull } from '../core/files/isDiskFull.ts';
@@ -50,12 +51,31 @@ const ANSWERS: Readonly<Record<string, Partial<Failure> | undefined>> = {
   [PARAKEET_UNSUPPORTED_OS_CODE]: {},
 };
 
+/** Whoever waits for his first model would else get another one from the settings. */
+const MODEL_COMING: Partial<Failure> = {
+  message: 'The speech model is still downloading.',
+  messageKey: 'hooks.audioRecording.reasons.modelComing',
+};
+
 /** Answers a failure that the user can mend, and passes any other on. */
-export function transcriptionFailure(failure: Error): LocalTranscriptionResult {
+export function transcriptionFailure(
+  failure: Error,
+  downloads: Pick<LocalModelDownloadStatus, 'getActiveDownloads'>,
+): LocalTranscriptionResult {
   const { code: error = '', ...text } = detailsOf(failure);
   const answer = ANSWERS[error];
   if (!answer) throw failure;
-  return { success: false, error, message: failure.message, ...text, ...answer };
+  const isComing =
+    error === 'model_not_found' &&
+    downloads.getActiveDownloads().some(({ modelType }) => modelType !== 'llm');
+  return {
+    success: false,
+    error,
+    message: failure.message,
+    ...text,
+    ...answer,
+    ...(isComing && MODEL_COMING),
+  };
 }
 
 /** For whatever an engine throws. The code of a broken connection to it would speak of the network. */

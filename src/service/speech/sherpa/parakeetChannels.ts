@@ -21,7 +21,7 @@ export interface ParakeetChannelNeeds extends ModelDownloadNeeds {
 
 /** The sherpa models for the windows. */
 export function registerParakeetChannels(hub: Hub, needs: ParakeetChannelNeeds): void {
-  const { parakeet, environment, controlPanel, logger } = needs;
+  const { parakeet, environment, downloads, controlPanel, logger } = needs;
   const { models } = parakeet;
 
   hub.handle(parakeetMembers, {
@@ -34,7 +34,7 @@ export function registerParakeetChannels(hub: Hub, needs: ParakeetChannelNeeds):
         return result;
       } catch (failure) {
         logger.error('Local Parakeet transcription error', failure);
-        return transcriptionFailure(failure as Error);
+        return transcriptionFailure(failure as Error, downloads);
       }
     },
     checkParakeetInstallation: () => parakeet.checkInstallation(),
