@@ -49,6 +49,10 @@ function rangesOf(root: Element, query: string): Range[] {
 function bringIntoSight(range: Range, scroller: Element): void {
   const { top } = scroller.getBoundingClientRect();
   scroller.scrollTop += range.getBoundingClientRect().top - top - scroller.clientHeight * RESTING_PLACE;
+  const table = range.startContainer.parentElement?.closest('pre');
+  if (!table) return;
+  const { left } = table.getBoundingClientRect();
+  table.scrollLeft += range.getBoundingClientRect().left - left - table.clientWidth * RESTING_PLACE;
 }
 
 /** The match that the user is looking at. */
