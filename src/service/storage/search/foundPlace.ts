@@ -64,7 +64,9 @@ export function findPlace(
   const wanted = foldLetters(query.trim());
   const wholeWorth = wanted.length;
   // Who types a title wants the note, and no place that holds a word or two of it
-  const least = foldLetters(note.title ?? '').includes(wanted) ? wholeWorth : 0;
+  const title = foldLetters(note.title ?? '');
+  const isTitle = wanted.split(/[^\p{L}\p{N}]+/u).every((word) => title.includes(word));
+  const least = isTitle ? wholeWorth : 0;
   let best: (Place & Pick<FoundPlace, 'of'>) | null = null;
   for (const of of ['enhanced_content', 'content', 'transcript'] as const) {
     const stored = note[of];

@@ -134,8 +134,8 @@ test('a hit shows the passage that holds the words, and says where it stands', (
   expect(bed.database.noteSearch.searchNoteList('boards wanted')[0]?.found).toMatchObject({ of: 'content' });
   expect(bed.database.noteSearch.searchNoteList('call')[0]?.found).toBeUndefined();
   // The text has a word of it, too
-  bed.database.notes.updateNote(id, { title: 'Call about the boards' });
-  expect(bed.database.noteSearch.searchNoteList('about the boards')[0]?.found).toBeUndefined();
+  bed.database.notes.updateNote(id, { title: 'Call, about the boards' });
+  expect(bed.database.noteSearch.searchNoteList('call about boards')[0]?.found).toBeUndefined();
 });
 
 test('a pasted text that repeats itself is answered at once', () => {
