@@ -69,12 +69,11 @@ export async function alignMeetingTranscript(
   const judged = await mapInTurns(heard.words, (word): SpokenWord[] => {
     const inStep = lag.inStep(word);
     const verdict = judge.judge(inStep);
-    if (verdict === 'bleed') {
-      echoes.push({ ...word, source: 'mic', speaker: YOU_SPEAKER_KEY });
-      return [];
-    }
-    if (verdict === 'missed-call-word') return [{ ...onTheCall(inStep), isCallByEcho: true }];
-    return [{ ...word, ...verdict, source: 'mic' }];
+    if (typeof verdict === 'object') return [{ ...word, ...verdict, source: 'mic' }];
+    const echo: SpokenWord = { ...word, source: 'mic', speaker: YOU_SPEAKER_KEY };
+    if (verdict === 'missed-call-word') return [{ ...onTheCall(inStep), echo }];
+    echoes.push(echo);
+    return [];
   });
   const micWords = judged.flat();
   await endStep();

@@ -118,11 +118,11 @@ test.each<[string, PlacedLine[], Partial<RecordedStretch>, string[]]>([
 });
 
 test('what the user said over the loudspeakers is theirs, and what these said is not', () => {
-  const isCallByEcho = true;
+  const byEcho = (word: SpokenWord) => ({ ...word, echo: { ...word, speaker: ME, source: 'mic' as const } });
   const heard = [
     ...HEARD,
-    ...said(BO, 20, 'but not before noon please').map((word) => ({ ...word, isCallByEcho })),
-    ...said(ANN, 23, 'There is nobody at home then').map((word) => ({ ...word, isCallByEcho })),
+    ...said(BO, 20, 'but not before noon please').map(byEcho),
+    ...said(ANN, 23, 'There is nobody at home then').map(byEcho),
   ];
   const echoes = [
     ...said(ME, 1.2, 'We ship the oak table on Friday.'),

@@ -54,18 +54,23 @@ export function lostLines(lines: readonly PlacedLine[], heard: readonly SpokenWo
       const inLine = pairs.filter(({ word }) => word >= from && word < to);
       const sure = inLine.filter(({ isSure }) => isSure).map(({ match }) => match);
       const said = own.slice(sure[0] ?? 0, (sure.at(-1) ?? -1) + 1);
-      for (const word of [...said, ...inLine.map(({ match }) => own[match])])
+      const before = pairs.findLast(({ word, isSure }) => isSure && word < from)?.match ?? -1;
+      const after = pairs.find(({ word, isSure }) => isSure && word >= to)?.match ?? own.length;
+      const placed = (time = 0) => clamp(time, own[before]?.end ?? -Infinity, own[after]?.start ?? Infinity);
+      const speaker = said[0]?.speaker ?? voices.get(words[0]?.line.speaker) ?? UNHEARD_SPEAKER[source];
+      const here = new TimeIndex(words);
+      // A word or two that are left of the sentence
+      const rest = own
+        .slice(before + 1, after)
+        .filter((word) => word.speaker === speaker && here.near(word.start, SAME_PLACE_SECONDS));
+      for (const word of [...said, ...rest, ...inLine.map(({ match }) => own[match])])
         if (word) found.replaced.add(word);
-      const before = pairs.findLast(({ word, isSure }) => isSure && word < from);
-      const after = pairs.find(({ word, isSure }) => isSure && word >= to);
-      const placed = (time = 0) =>
-        clamp(time, own[before?.match ?? -1]?.end ?? -Infinity, own[after?.match ?? -1]?.start ?? Infinity);
       found.lost.push({
         word: words.map(({ word }) => word).join(' '),
         start: placed(words[0]?.start),
         end: placed(words.at(-1)?.end),
         source,
-        speaker: said[0]?.speaker ?? voices.get(words[0]?.line.speaker) ?? UNHEARD_SPEAKER[source],
+        speaker,
       });
     }
   }

@@ -1,4 +1,3 @@
-import { YOU_SPEAKER_KEY } from '../../../shared/meetings/transcript/segmentFields.ts';
 import { endsSentence, type TimedWord } from '../../../shared/meetings/words/timedWords.ts';
 import { type PlacedLine, sourceOf, writtenWords } from './placeLines.ts';
 import type { SpokenWord } from './records.ts';
@@ -17,10 +16,10 @@ export function withOwnWords(
   heard: readonly SpokenWord[],
   echoes: readonly SpokenWord[],
 ): readonly SpokenWord[] {
-  const isOfMicrophone = ({ source, isCallByEcho }: SpokenWord) => source === 'mic' || isCallByEcho === true;
   const inOrder = (words: readonly SpokenWord[]) => words.toSorted((one, other) => one.start - other.start);
-  const call = inOrder(heard.filter((word) => !isOfMicrophone(word)));
-  const track = inOrder([...heard.filter(isOfMicrophone), ...echoes]);
+  const call = inOrder(heard.filter(({ source, echo }) => source === 'system' && !echo));
+  const doubtful = new Set([...echoes, ...heard.flatMap(({ echo }) => echo ?? [])]);
+  const track = inOrder([...heard.filter(({ source }) => source === 'mic'), ...doubtful]);
   const found = (written: readonly TimedWord[]) =>
     samePlaces(written, track).flatMap(({ match, isSure }) => (isSure ? (track[match] ?? []) : []));
   const textOf = (source: SpokenWord['source']) =>
@@ -33,12 +32,8 @@ export function withOwnWords(
     const known = left.filter((word) => users.has(word));
     return known.length >= Math.min(LEAST_KNOWN_WORDS, left.length / 2) ? left : [];
   });
-  const leftOut = new Set(echoes);
-  const taken = new Set(own.filter((word) => word.isCallByEcho || leftOut.has(word)));
-  return inOrder([
-    ...heard.filter((word) => !taken.has(word)),
-    ...[...taken].map((word): SpokenWord => ({ ...word, source: 'mic', speaker: YOU_SPEAKER_KEY })),
-  ]);
+  const taken = new Set(own.filter((word) => doubtful.has(word)));
+  return inOrder([...heard.filter(({ echo }) => !echo || !taken.has(echo)), ...taken]);
 }
 
 function sentencesOf(words: readonly SpokenWord[]): SpokenWord[][] {

@@ -27,8 +27,8 @@ export interface SpokenWord extends TimedWord {
   source: MeetingTrackKind;
   /** Of the user's own hand. */
   isEdited?: boolean;
-  /** Only the microphone has it, so that it may be the user's after all. */
-  isCallByEcho?: boolean;
+  /** As the microphone has it, which alone has heard this word of the call: it may be the user's after all. */
+  echo?: SpokenWord;
 }
 
 /** One paragraph of one speaker, in seconds from the first sample of the system track. */

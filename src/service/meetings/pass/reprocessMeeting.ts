@@ -90,6 +90,7 @@ function joinSessions(results: readonly SessionResult[], origin: number | null):
       speaker: scoped(word.speaker),
       start: word.start + shift,
       end: word.end + shift,
+      ...(word.echo && { echo: moved(word.echo) }),
     });
     for (const segment of segments) {
       joined.segments.push({
