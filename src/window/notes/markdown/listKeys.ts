@@ -1,4 +1,4 @@
-// What Enter and Backspace make of the lines of lists and quotes.
+// What Enter, Backspace and Delete make of the lines of lists and quotes.
 import { joinTextblockBackward } from '@tiptap/pm/commands';
 import type { Node } from '@tiptap/pm/model';
 import { TextSelection } from '@tiptap/pm/state';
@@ -19,6 +19,14 @@ export function leaveList({ state, dispatch }: EditorView): boolean {
   const tr = state.tr.delete($from.before(depth), $from.after(depth));
   const end = tr.mapping.map($from.after(1));
   dispatch(tr.setSelection(TextSelection.create(tr.doc, end + 1)).scrollIntoView());
+  return true;
+}
+
+/** An empty item makes way for the next one, which would otherwise take its tick. */
+export function dropEmptyItem({ state, dispatch }: EditorView): boolean {
+  const at = state.selection.empty ? itemAt(state.selection.$from) : null;
+  if (!at || !isEmptyItem(at.item) || at.index === at.list.childCount - 1) return false;
+  dispatch(state.tr.delete(at.start, at.start + at.item.nodeSize).scrollIntoView());
   return true;
 }
 

@@ -94,6 +94,18 @@ test.each([
   },
 );
 
+test('Delete in an empty item takes that alone, and the next one keeps its tick', () => {
+  const editor = open('- [ ] a\n- [ ]\n- [x] b');
+  editor.commands.setTextSelection(8);
+  editor.view.dom.dispatchEvent(new KeyboardEvent('keydown', { key: 'Delete' }));
+  const { $from } = editor.state.selection;
+  expect([writeBlocks(editor.state.doc.content), $from.parent.textContent, $from.parentOffset]).toEqual([
+    '- [ ] a\n- [x] b',
+    'b',
+    0,
+  ]);
+});
+
 test('whoever is writing stays in the text with Tab, whoever comes by goes on', () => {
   const editor = open('- one');
   const leaves = () =>

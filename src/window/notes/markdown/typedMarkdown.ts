@@ -3,7 +3,7 @@ import { Extension, InputRule, markInputRule, nodeInputRule } from '@tiptap/core
 import { Fragment, type MarkType, type Node, type NodeType, type ResolvedPos } from '@tiptap/pm/model';
 import { Plugin, Selection, TextSelection, type Transaction } from '@tiptap/pm/state';
 import type { EditorView } from '@tiptap/pm/view';
-import { joinLines, leaveList } from './listKeys.ts';
+import { dropEmptyItem, joinLines, leaveList } from './listKeys.ts';
 import { itemAt, type OpenItem } from './listNodes.ts';
 import { readTable, writeTable } from './tableText.ts';
 import { writeTextblock } from './writeTextblock.ts';
@@ -159,6 +159,7 @@ export const TypedMarkdown = Extension.create({
   addKeyboardShortcuts: () => ({
     Enter: ({ editor: { view } }) => leaveBlock(view) || leaveList(view),
     Backspace: ({ editor: { view, commands } }) => commands.undoInputRule() || joinLines(view),
+    Delete: ({ editor: { view } }) => dropEmptyItem(view),
     'Ctrl-Home': ({ editor: { view } }) => goToStart(view),
     'Ctrl-Shift-Home': ({ editor: { view } }) => goToStart(view, true),
     'Meta-ArrowUp': ({ editor: { view } }) => goToStart(view),

@@ -49,7 +49,7 @@ function catchTyping(label: string): () => void {
 
 /**
  * Stands for a part whose code is on its way, and which opens with the focus in a text field: that gets what is typed until
- * then. The label is the key of its name.
+ * then. The label is the key of its name. A note's text is no such field, and takes files: see `notes/typedAhead.ts`.
  */
 export function TypedEarly({ label }: { label: string }) {
   const { t } = useTranslation();
