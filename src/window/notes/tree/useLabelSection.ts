@@ -12,6 +12,7 @@ import {
 import { useLabelFirstHint } from '../../labels/labelToasts.ts';
 import { useLabelActions } from '../../labels/useLabelActions.ts';
 import { useLabelWrites } from '../../labels/useLabelWrites.ts';
+import { listedName } from '../listedName.ts';
 import { findLoadedNote, openLabelPane } from '../store/index.ts';
 import type { NoteCommands } from '../useNoteCommands.ts';
 import { labelSectionRows } from './treeRows.ts';
@@ -53,7 +54,7 @@ export function useLabelSection(
     const labeled = await writes.save(applyLabelLinks([noteId], id));
     if (!labeled) return;
     offerHint();
-    const title = findLoadedNote(noteId)?.title || t('notes.list.untitled');
+    const title = listedName(findLoadedNote(noteId), t);
     offerUndo(t('labels.toast.labeled', { title, name }), () => undoLabelLinks(labeled.previous));
   }
 

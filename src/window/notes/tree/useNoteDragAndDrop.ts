@@ -16,7 +16,6 @@ export interface DropTarget extends NoteContainer {
 }
 
 interface NoteDragOptions {
-  untitledLabel: string;
   onMoveToTarget(noteId: number, target: NoteContainer): unknown;
   /** The pointer has rested on a target. */
   onHoverTarget(key: ContainerKey): void;
@@ -42,7 +41,7 @@ function showDragLabel(transfer: DataTransfer, title: string): void {
   requestAnimationFrame(() => label.remove());
 }
 
-export function useNoteDragAndDrop({ untitledLabel, onMoveToTarget, onHoverTarget }: NoteDragOptions) {
+export function useNoteDragAndDrop({ onMoveToTarget, onHoverTarget }: NoteDragOptions) {
   const [dragged, setDragged] = useState<DraggedNote | null>(null);
   const [dragOverKey, setDragOverKey] = useState<ContainerKey | null>(null);
   const [dropSuccessKey, setDropSuccessKey] = useState<ContainerKey | null>(null);
@@ -77,7 +76,7 @@ export function useNoteDragAndDrop({ untitledLabel, onMoveToTarget, onHoverTarge
     onDragStart({ dataTransfer }: DragEvent) {
       dataTransfer.effectAllowed = 'copyMove';
       dataTransfer.setData(NOTE_DRAG_TYPE, String(note.id));
-      showDragLabel(dataTransfer, note.title || untitledLabel);
+      showDragLabel(dataTransfer, note.title);
       setDragged(note);
     },
     onDragEnd: endDrag,

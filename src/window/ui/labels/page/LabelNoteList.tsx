@@ -7,6 +7,7 @@ import { isUnconfirmed } from '../../../labels/labelChips.ts';
 import { formatStoredTime } from '../../../labels/page/labelSummary.ts';
 import type { DetailsByNote } from '../../../labels/page/useLabelNoteDetails.ts';
 import type { NoteSelection } from '../../../labels/page/useNoteSelection.ts';
+import { listedName } from '../../../notes/listedName.ts';
 import { openNoteInTree } from '../../../notes/store/index.ts';
 import { useUiLocale } from '../../../settings/index.ts';
 import { Checkbox } from '../../kit/controls/index.ts';
@@ -34,7 +35,7 @@ const heightOf = ({ note, details }: Row) =>
 function LabelNoteRow({ note, details, selection, ...button }: LabelNoteRowProps) {
   const { t } = useTranslation();
   const locale = useUiLocale();
-  const title = note.title || t('notes.list.untitled');
+  const title = listedName(note, t);
   const seconds = details?.durationSeconds ?? note.audio_duration_seconds ?? 0;
   const time = formatStoredTime(note.sort_when, locale, { hour: 'numeric', minute: '2-digit' });
   const isSelected = selection?.ids.has(note.id) ?? false;

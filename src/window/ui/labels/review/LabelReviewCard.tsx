@@ -6,6 +6,7 @@ import type { Translate } from '../../../../shared/translate.ts';
 import { evidenceText, reasonText } from '../../../labels/labelReasons.ts';
 import type { ReviewDecision } from '../../../labels/labelReview.ts';
 import { formatStoredTime, WHOLE_DATE } from '../../../labels/page/labelSummary.ts';
+import { listedName } from '../../../notes/listedName.ts';
 import { openNoteInTree } from '../../../notes/store/index.ts';
 import { useUiLocale } from '../../../settings/index.ts';
 import { LabelChip, LabelDot } from '../LabelChip.tsx';
@@ -96,7 +97,7 @@ export function LabelReviewCard({
           className="kit-focusable wrap-anywhere line-clamp-2 rounded-sm text-start font-medium text-[15px] leading-6 hover:underline"
           onClick={open}
         >
-          {item.title || t('notes.list.untitled')}
+          {listedName({ title: item.title, preview: item.preview ?? '' }, t)}
         </button>
         <p className="text-muted-foreground text-xs leading-5">{factsLine(item, t, locale)}</p>
         {item.preview && (

@@ -4,6 +4,7 @@ import { commandKeyCap } from '../../../hotkeys/keyNames.ts';
 import type { ReviewCommand } from '../../../labels/labelReview.ts';
 import { applyLabelLinks } from '../../../labels/labelStore.ts';
 import { useLabelWrites } from '../../../labels/useLabelWrites.ts';
+import { listedName } from '../../../notes/listedName.ts';
 import { Button } from '../../kit/controls/index.ts';
 import { CheckIcon } from '../../kit/icons/index.ts';
 import { onFirstClick } from '../../kit/onFirstClick.ts';
@@ -63,7 +64,9 @@ export function AddAnotherLabel({ item, onDone }: { item: LabelReviewItem; onDon
     <div className="my-4 grid grid-cols-1 gap-2 rounded-2xl border border-border bg-surface-1 p-3">
       <div className="flex items-center gap-3 ps-1">
         <p className="min-w-0 flex-1 truncate font-medium">
-          {t('labels.review.addAnother', { title: item.title || t('notes.list.untitled') })}
+          {t('labels.review.addAnother', {
+            title: listedName({ title: item.title, preview: item.preview ?? '' }, t),
+          })}
         </p>
         <Button size="sm" variant="ghost" onClick={onDone}>
           {t('labels.review.addDone')}
