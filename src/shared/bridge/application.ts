@@ -24,6 +24,7 @@ export const applicationMembers = {
   /** Erases all local data. */
   cleanupApp: request<() => CleanupResult>(),
   relaunchApp: request<() => void>(),
+  quitApp: request<() => void>(),
   getAppVersion: request<() => AppVersionResult>(),
   openExternal: request<(url: string) => IpcResult>(),
   /** The browser had ended by itself. */

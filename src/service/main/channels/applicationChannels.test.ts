@@ -10,7 +10,7 @@ it.each([
 ])('opens links and nothing else: %s', async (address, answer, opened) => {
   const { hub, call } = fakeHub();
   const openExternalUrl = vi.fn(async () => undefined);
-  const unused = { relaunch: () => undefined, eraseLocalData: vi.fn() };
+  const unused = { relaunch: () => undefined, quit: () => undefined, eraseLocalData: vi.fn() };
   registerApplicationChannels(hub, { version: '1', openExternalUrl, ...unused });
   expect(await call('openExternal', address)).toEqual(answer);
   expect(openExternalUrl.mock.calls.length > 0).toBe(opened);

@@ -10,16 +10,18 @@ interface ApplicationChannelNeeds {
   version: string;
   openExternalUrl(url: string): Promise<void>;
   relaunch(): void;
+  quit(): void;
   eraseLocalData(): Promise<CleanupResult>;
 }
 
 export function registerApplicationChannels(
   hub: Hub,
-  { version, openExternalUrl, relaunch, eraseLocalData }: ApplicationChannelNeeds,
+  { version, openExternalUrl, relaunch, quit, eraseLocalData }: ApplicationChannelNeeds,
 ): void {
   hub.handle(applicationMembers, {
     cleanupApp: () => eraseLocalData(),
     relaunchApp: () => relaunch(),
+    quitApp: () => quit(),
     getAppVersion: () => ({ version }),
     openExternal: async (_window, address) => {
       try {

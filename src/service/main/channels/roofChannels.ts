@@ -23,6 +23,7 @@ export function registerRoofChannels(ground: Ground, application: Application): 
       updates.deferInstallOnQuit();
       relaunch(ground.quit);
     },
+    quit: ground.quit,
     eraseLocalData: singleFlight(() =>
       eraseLocalData({ ...ground, ...application, ...speech, clearPageStorage }),
     ),

@@ -114,6 +114,12 @@ it('tells the service of the notifications, and falls back to tapping when keys 
   expect(getSettings().activationMode).toBe('tap');
 });
 
+it('lets users quit whose desktop has no tray', async () => {
+  const { press, callsOf } = showSettings('general');
+  await press('Quit Orvane');
+  expect(callsOf('quitApp')).toHaveLength(1);
+});
+
 it('takes only a plausible typing speed, and shows the stored one again afterwards', async () => {
   const { user } = showSettings('general');
   const field = screen.getByRole<HTMLInputElement>('spinbutton');

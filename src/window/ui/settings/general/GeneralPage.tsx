@@ -8,6 +8,7 @@ import { forMachine } from '../../../machine.ts';
 import { useSettingsStore } from '../../../settings/index.ts';
 import { useServiceAnswer } from '../../../useServiceAnswer.ts';
 import { CardRow } from '../../kit/cards/index.ts';
+import { TextLink } from '../../kit/texts/index.ts';
 import { useSettingsNavigation } from '../settingsNavigation.ts';
 import {
   LinkText,
@@ -152,7 +153,12 @@ export function GeneralPage() {
           onValueChange={state.setUiLanguage}
         />
       </SettingsCardSection>
-      <SettingsCardSection id="startup" label={t('settingsView.general.startup.title')}>
+      <SettingsCardSection
+        id="startup"
+        label={t('settingsView.general.startup.title')}
+        // Desktops without a tray have no other way out
+        meta={<TextLink onClick={() => bridge.quitApp()}>{t('tray.quit')}</TextLink>}
+      >
         <LaunchAtLoginRow />
         <SettingsToggleRow
           id="start-minimized"

@@ -48,6 +48,7 @@ const ENTRIES: Record<SettingsPageId, Array<Omit<SettingsSearchEntry, 'page'>>> 
     },
     { anchor: 'launch-at-login', title: 'settingsView.general.startup.launchAtLogin', keywords: 'startup' },
     { anchor: 'start-minimized', title: 'settingsView.general.startup.startMinimized' },
+    { anchor: 'startup', title: 'tray.quit' },
     {
       anchor: 'allow-notifications',
       title: 'settingsView.general.notifications.allow',
