@@ -94,6 +94,29 @@ test('Home and Insights agree on a week in which the clocks change', async () =>
   ]);
 });
 
+test('the days before a meeting was resumed are no part of its time', async () => {
+  const line = (seconds: number) => ({
+    source: 'mic',
+    text: 'So',
+    timestamp: seconds,
+    endTimestamp: seconds + 60,
+  });
+  record('meeting', '2024-03-29 09:00:00', [line(0), line(86_400)]);
+  const sources = { database: bed.database, noteCache: new NoteCache(bed.database) };
+  const home = await buildHomeDigest(sources, { weekStartsOn: 1, notesLimit: 1 }, NOW);
+  const options = {
+    range: 'week',
+    now: NOW,
+    selfEmails: [],
+    dictionary: [],
+    systemWords: new Set<string>(),
+  } as const;
+  const { meetings } = await buildInsightsDigest(bed.database, options);
+  expect([Math.max(...home.days.map(({ meetingMs }) => meetingMs)), meetings.seconds]).toEqual([
+    120_000, 120,
+  ]);
+});
+
 test('what is kept of a transcript goes when that changes, also to one of the same size, and with its note', async () => {
   const line = (text: string) => [{ speaker: 'you', text, timestamp: 0 }];
   const options = { now: NOW, selfEmails: [], dictionary: [], systemWords: new Set<string>() };

@@ -3,7 +3,7 @@ import type { Store } from '../storage/store.ts';
 import { analyzeNote, type NoteTalk } from './analyzeNote.ts';
 
 /** Of the rules in `analyzeNote`. A higher one has every transcript read again. */
-const VERSION = 2;
+const VERSION = 3;
 /** Each operation that writes waits for the disk. */
 const NOTES_AN_OPERATION = 5;
 

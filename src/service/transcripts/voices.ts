@@ -8,6 +8,7 @@ import {
 } from '../../shared/meetings/transcript/segmentFields.ts';
 import { toTimeline } from '../../shared/meetings/transcript/timeline.ts';
 import { continuesTurn, isYouSegment } from '../../shared/meetings/transcript/transcriptTurns.ts';
+import { turnsSpanSeconds } from '../../shared/meetings/view/meetingTimes.ts';
 import { speakerNumber } from '../../shared/meetings/view/speakerRoster.ts';
 import { sumOf } from '../../shared/sumOf.ts';
 import { clip, openingOf, parseSegments } from './previews.ts';
@@ -100,8 +101,8 @@ export function analyzeVoices(segments: readonly StoredTranscriptSegment[]): Tra
   });
   // The microphone can start before the track that the times count from
   const origin = Math.min(0, timeline[0]?.start ?? 0);
-  const latestEnd = timeline.reduce((latest, { end }) => Math.max(latest, end), origin);
-  return { voices, spanSeconds: latestEnd - origin, opening: openingOf(spoken, OPENING_CHARS) };
+  const spanSeconds = turnsSpanSeconds([{ start: origin, end: origin }, ...timeline]);
+  return { voices, spanSeconds, opening: openingOf(spoken, OPENING_CHARS) };
 }
 
 function nameVoice(voice: Voice, mapping: SpeakerMappingRow | undefined): NoteSpeaker {
