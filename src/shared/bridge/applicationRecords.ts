@@ -57,6 +57,8 @@ export interface CliInstallStatus {
   platform: string;
   supported: boolean;
   installed: boolean;
+  /** It came with the system's package, and goes with it. */
+  packaged: boolean;
   /** The command is ours but belongs to another build. */
   stale: boolean;
   /** Another program's file sits where the command goes. */

@@ -17,7 +17,8 @@ function setUp(changes: Partial<Machine> = {}) {
   writeFileSync(join(cliDir, 'main.cjs'), 'exports.main = async (args) => (console.log(args.join("|")), 0);');
   const machine: Machine = {
     ...{ platform: 'linux', homedir, cliDir, execPath: '/opt/node', env: { SHELL: '/bin/fish' } },
-    ...{ appImage: null, readShellPath: async () => '/usr/bin:~/.local/bin/', userPath: null, ...changes },
+    ...{ appImage: null, readShellPath: async () => '/usr/bin:~/.local/bin/', userPath: null },
+    ...{ packagedCommand: null, ...changes },
   };
   return { machine, command: join(bin, 'orvane') };
 }
@@ -56,6 +57,17 @@ it("replaces and removes an older build's link", async () => {
   await uninstall(machine);
   expect(existsSync(command)).toBe(false);
   await expect(install({ ...machine, cliDir: '/none' })).rejects.toMatchObject({ code: 'unsupported' });
+});
+
+it('has nothing to install where a package of the system has brought the command', async () => {
+  const { machine, command } = setUp();
+  const packagedCommand = join(machine.homedir, 'orvane');
+  symlinkSync(join(machine.cliDir, 'orvane'), packagedCommand);
+  const packaged = { ...machine, packagedCommand };
+  const [found, none] = [{ installed: true, packaged: true, target: packagedCommand }, { packaged: false }];
+  expect(await getStatus(packaged)).toMatchObject(found);
+  await install(packaged);
+  expect(await getStatus(packaged)).toMatchObject({ ...none, installed: true, target: command });
 });
 
 it.each<[string, (path: string) => void]>([

@@ -1,4 +1,4 @@
-import { existsSync, lstatSync, readFileSync, readlinkSync } from 'node:fs';
+import { existsSync, lstatSync, readFileSync, readlinkSync, realpathSync } from 'node:fs';
 import { mkdir, rm, symlink, writeFile } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { join, resolve } from 'node:path';
@@ -21,6 +21,8 @@ export interface Machine extends Build {
   readShellPath(): Promise<string | null>;
   /** Only Windows has one. */
   userPath: UserPath | null;
+  /** Where a package of the system puts the command. */
+  packagedCommand: string | null;
 }
 
 type InstallState = 'absent' | 'current' | 'stale' | 'foreign';
@@ -38,6 +40,7 @@ export function thisMachine(platform: Platform): Machine {
     appImage: platform === 'linux' && isPackaged() ? ownAppImage() : null,
     readShellPath: () => readLoginShellPath(env),
     userPath: platform === 'win32' ? windowsUserPath(env) : null,
+    packagedCommand: platform === 'linux' ? '/usr/bin/orvane' : null,
   };
 }
 
@@ -56,6 +59,10 @@ function stateOf({ file, dir, launcher, shim }: InstallPlan): InstallState {
   return text === shim ? 'current' : 'stale';
 }
 
+/** An earlier link of the user's own comes first on the path, and is his to remove. */
+const isPackagedCommand = ({ packagedCommand }: Machine, { launcher }: InstallPlan): boolean =>
+  packagedCommand !== null && attempt(() => realpathSync(packagedCommand) === realpathSync(launcher), false);
+
 const isSupported = ({ launcher, script }: InstallPlan): boolean =>
   existsSync(launcher) && existsSync(script);
 
@@ -72,16 +79,18 @@ async function terminalPath({ userPath, readShellPath, env }: Machine): Promise<
 export async function getStatus(machine: Machine): Promise<CliInstallStatus> {
   const plan = installPlan(machine);
   const state = stateOf(plan);
+  const packaged = state === 'absent' && isPackagedCommand(machine, plan);
   return {
     platform: machine.platform,
     supported: isSupported(plan),
-    installed: state === 'current',
+    installed: packaged || state === 'current',
+    packaged,
     stale: state === 'stale',
     conflict: state === 'foreign',
-    target: plan.file,
+    target: (packaged && machine.packagedCommand) || plan.file,
     dir: plan.dir,
     launcher: plan.launcher,
-    onPath: isDirOnPath(plan.dir, await terminalPath(machine), machine),
+    onPath: packaged || isDirOnPath(plan.dir, await terminalPath(machine), machine),
     pathHint: pathHint(machine),
     mcpConfig: buildMcpConfig(machine, state === 'current'),
   };

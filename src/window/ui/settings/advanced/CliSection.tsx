@@ -38,7 +38,7 @@ function CommandRow({
   const { t } = useTranslation();
   const [isBusy, setBusy] = useState(false);
   const [error, setError] = useState<string | null>(null);
-  const { installed, stale, supported, conflict } = status;
+  const { installed, packaged, stale, supported, conflict } = status;
   const isWindows = status.platform === 'win32';
   const pathHint = installed && !isWindows && !status.onPath ? status.pathHint : null;
 
@@ -78,7 +78,7 @@ function CommandRow({
           </>
         }
       >
-        {(installed || stale) && (
+        {((installed && !packaged) || stale) && (
           <SettingsButton disabled={isBusy} onClick={() => run(bridge.cliUninstall)}>
             {t('settingsPage.cli.uninstall')}
           </SettingsButton>
