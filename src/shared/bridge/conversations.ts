@@ -34,6 +34,8 @@ export interface ConversationPreview {
   title: string;
   /** Of the note that it is about, as it is called now. */
   note_title?: string | null;
+  /** How that note begins. */
+  note_preview?: string | null;
   created_at: string;
   updated_at: string;
   archived_at?: string | null;

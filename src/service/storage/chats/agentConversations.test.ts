@@ -99,7 +99,7 @@ test('messages keep their order within a second, and bring their chat to the top
 
 test('an archived chat shows among its like, and the chat of a deleted note nowhere', () => {
   const { notes, deletedNotes } = bed.database;
-  const note = notes.saveNote('a', '').note.id;
+  const note = notes.saveNote('a', 'Oak').note.id;
   const archived = chat('archived');
   letTimePass();
   chat('of a note', note);
@@ -109,7 +109,10 @@ test('an archived chat shows among its like, and the chat of a deleted note nowh
     [false, true].map((half) => titles(chats.getAgentConversationsWithPreview(50, 0, half)));
   expect(shown()).toEqual([['other', 'of a note'], ['archived']]);
   notes.updateNote(note, { title: 'b' });
-  expect(chats.getAgentConversationsWithPreview()).toMatchObject([{ note_title: null }, { note_title: 'b' }]);
+  expect(chats.getAgentConversationsWithPreview()).toMatchObject([
+    { note_title: null },
+    { note_title: 'b', note_preview: 'Oak' },
+  ]);
   deletedNotes.deleteNotes([note]);
   expect(shown()).toEqual([['other'], ['archived']]);
   expect(titles(chats.searchAgentConversations('o'))).toEqual(['other']);

@@ -12,6 +12,7 @@ import type { IpcResult } from '../../../shared/ipcResult.ts';
 import { tellingWords } from '../../../shared/search/findText.ts';
 import { letterPattern } from '../../../shared/search/letters.ts';
 import type { Containers } from '../notes/containers.ts';
+import { NOTE_PREVIEW_SQL } from '../notes/noteList.ts';
 import type { Store } from '../store.ts';
 
 export type WholeConversation = Conversation & { messages: ConversationMessage[] };
@@ -34,7 +35,8 @@ const LAST_MESSAGE_ID = `
 const previewsWhere = (condition: string): string => `
   SELECT c.id, c.title, c.created_at, c.updated_at, c.archived_at, ${MESSAGE_COUNT},
     last.content AS last_message, last.role AS last_message_role,
-    (SELECT title FROM notes WHERE id = c.note_id) AS note_title
+    (SELECT title FROM notes WHERE id = c.note_id) AS note_title,
+    (SELECT ${NOTE_PREVIEW_SQL} FROM notes WHERE id = c.note_id) AS note_preview
   FROM agent_conversations c LEFT JOIN agent_messages last ON last.id = ${LAST_MESSAGE_ID}
   WHERE ${SHOWN} AND ${condition} ORDER BY ${NEWEST_FIRST} LIMIT @limit OFFSET @offset`;
 

@@ -6,13 +6,13 @@ export { NOTE_WHEN_SQL };
 const NOTE_TYPES: readonly NoteType[] = ['personal', 'meeting', 'upload'];
 export const isNoteType = (value: unknown): value is NoteType => NOTE_TYPES.includes(value as NoteType);
 
-const NOTE_PREVIEW_CHARS = 600;
+export const NOTE_PREVIEW_SQL = "substr(COALESCE(NULLIF(enhanced_content, ''), content), 1, 600)";
 
 /** What lists show of a note. Its texts can run to hundreds of kilobytes; a window asks for them when it opens the note. */
 export const NOTE_LIST_COLUMNS = `
   id, title, note_type, folder_id, space_id, created_at, updated_at, deleted_at, calendar_event_id, auto_title,
   source_file, audio_duration_seconds, ${HAS_TRANSCRIPT_SQL} AS has_transcript,
-  substr(COALESCE(NULLIF(enhanced_content, ''), content), 1, ${NOTE_PREVIEW_CHARS}) AS preview,
+  ${NOTE_PREVIEW_SQL} AS preview,
   ${NOTE_WHEN_SQL} AS sort_when`;
 
 /**

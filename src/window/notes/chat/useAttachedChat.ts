@@ -6,6 +6,7 @@ import { bridge } from '../../bridge/index.ts';
 import type { ChatOptions } from '../../reasoning/chat/useChat.ts';
 import { useListedChat } from '../../reasoning/chat/useListedChat.ts';
 import { i18n } from '../../settings/index.ts';
+import { listedName } from '../listedName.ts';
 import {
   type ChatContainer,
   type ChatNote,
@@ -22,12 +23,13 @@ function useAttachedChat(list: () => Promise<AttachedConversation[]>, options: C
 }
 
 /** A note may get its name long after its first question. */
-export const noteChatTitle = (title: string): string =>
-  i18n.t('embeddedChat.noteConversation', { title: title || i18n.t('notes.list.untitled') });
+export const noteChatTitle = (title: string, preview: string): string =>
+  i18n.t('embeddedChat.noteConversation', { title: listedName({ title, preview }, i18n.t) });
 
 /** Opens on the conversation that the note had last. */
 export function useEmbeddedChat(note: ChatNote, transcriptText?: string): AttachedChat {
-  const { id, title, transcript: stored } = note;
+  const { id, transcript: stored } = note;
+  const title = noteChatTitle(note.title, note.enhanced_content || note.content);
   const transcript = useMemo(
     () => transcriptText ?? readableTranscript(stored, i18n.t),
     [transcriptText, stored],
@@ -37,7 +39,7 @@ export function useEmbeddedChat(note: ChatNote, transcriptText?: string): Attach
     {
       noteContext: describeNote(note, transcript),
       shownNotes: [{ ...note, transcript }],
-      createConversation: (_question, create) => create(noteChatTitle(title), id),
+      createConversation: (_question, create) => create(title, id),
     },
   );
   const hasResumed = useRef(false);
@@ -47,7 +49,7 @@ export function useEmbeddedChat(note: ChatNote, transcriptText?: string): Attach
     const [latest] = chat.listed;
     if (latest && chat.getConversationId() === null) chat.openConversation(latest.id);
   });
-  const conversations = chat.conversations.map((row) => ({ ...row, title: noteChatTitle(title) }));
+  const conversations = chat.conversations.map((row) => ({ ...row, title }));
   return { ...chat, conversations };
 }
 

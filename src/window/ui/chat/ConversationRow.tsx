@@ -32,8 +32,9 @@ interface ConversationRowProps extends ConversationActions {
 export function ConversationRow({ conversation, isActive, ...actions }: ConversationRowProps) {
   const { t } = useTranslation();
   const locale = useUiLocale();
-  const { id, note_title: noteTitle, last_message, updated_at, archived_at } = conversation;
-  const title = typeof noteTitle === 'string' ? noteChatTitle(noteTitle) : conversation.title;
+  const { id, note_title, note_preview, last_message, updated_at, archived_at } = conversation;
+  const title =
+    typeof note_title === 'string' ? noteChatTitle(note_title, note_preview ?? '') : conversation.title;
   const preview = withoutMarks(last_message ?? '').slice(0, PREVIEW_CHARS);
   return (
     <div className="chat-row">
