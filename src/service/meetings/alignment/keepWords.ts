@@ -68,7 +68,7 @@ function keepInRecording(
   const kept = lines.filter(stays);
   const staying = new Set(kept);
   const changed = lines.filter((placed) => !staying.has(placed) && mayStay(placed, keeps === 'none'));
-  const { lost, replaced } = lostLines(changed, heard);
+  const lost = lostLines(changed, heard);
   if (kept.length + lost.length === 0 && heard === aligned) return segments;
   const own = TRACKS.flatMap((source) =>
     retell(
@@ -78,10 +78,11 @@ function keepInRecording(
   );
   const callEnd = segments.find(({ afterCall }) => afterCall)?.timestamp ?? Number.POSITIVE_INFINITY;
   const isAfterCall = ({ start }: SpokenWord) => start >= callEnd;
+  const replaced = new Set(lost.flatMap(({ replaces }) => replaces));
   const beside = keepsAll && !hasHoles ? [] : outside(heard, own);
   const added = (keepsAll ? wholePhrases(beside) : beside).filter((word) => !replaced.has(word));
   return paragraphsOf(
-    [...own, ...added, ...lost].sort((first, second) => first.start - second.start),
+    [...own, ...added, ...lost.map(({ line }) => line)].sort((first, second) => first.start - second.start),
     isAfterCall,
   );
 }

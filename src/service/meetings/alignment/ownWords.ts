@@ -1,7 +1,7 @@
 import { endsSentence, type TimedWord } from '../../../shared/meetings/words/timedWords.ts';
 import { type PlacedLine, sourceOf, writtenWords } from './placeLines.ts';
 import type { SpokenWord } from './records.ts';
-import { isEchoOf, samePlaces } from './samePlaces.ts';
+import { echoOf, samePlaces } from './samePlaces.ts';
 
 /** Of a sentence. The echo canceller leaves little more of the user's voice where others are as loud. */
 const LEAST_KNOWN_WORDS = 3;
@@ -16,15 +16,17 @@ export function withOwnWords(
   heard: readonly SpokenWord[],
   echoes: readonly SpokenWord[],
 ): readonly SpokenWord[] {
+  const doubtful = new Set([...echoes, ...heard.flatMap(({ echo }) => echo ?? [])]);
+  if (doubtful.size === 0) return heard;
   const inOrder = (words: readonly SpokenWord[]) => words.toSorted((one, other) => one.start - other.start);
   const call = inOrder(heard.filter(({ source, echo }) => source === 'system' && !echo));
-  const doubtful = new Set([...echoes, ...heard.flatMap(({ echo }) => echo ?? [])]);
+  const isEcho = echoOf(call);
   const track = inOrder([...heard.filter(({ source }) => source === 'mic'), ...doubtful]);
   const found = (written: readonly TimedWord[]) =>
     samePlaces(written, track).flatMap(({ match, isSure }) => (isSure ? (track[match] ?? []) : []));
   const textOf = (source: SpokenWord['source']) =>
     lines.filter((placed) => sourceOf(placed) === source).map(writtenWords);
-  const users = new Set(found(textOf('mic').flatMap((words) => (isEchoOf(call, words) ? [] : words))));
+  const users = new Set(found(textOf('mic').flatMap((words) => (isEcho(words) ? [] : words))));
   if (users.size === 0) return heard;
   const others = new Set([...found(call), ...found(textOf('system').flat())]);
   const own = sentencesOf(track).flatMap((sentence) => {
@@ -33,6 +35,7 @@ export function withOwnWords(
     return known.length >= Math.min(LEAST_KNOWN_WORDS, left.length / 2) ? left : [];
   });
   const taken = new Set(own.filter((word) => doubtful.has(word)));
+  if (taken.size === 0) return heard;
   return inOrder([...heard.filter(({ echo }) => !echo || !taken.has(echo)), ...taken]);
 }
 

@@ -1,5 +1,8 @@
+import { TimeIndex } from '../../../shared/meetings/timeIndex.ts';
 import { matchWords } from '../../../shared/meetings/words/retimeWords.ts';
 import type { TimedWord } from '../../../shared/meetings/words/timedWords.ts';
+
+const ECHO_REACH_SECONDS = 5;
 
 /** Both texts have this word here, by their places in them. */
 export interface SamePlace {
@@ -19,6 +22,12 @@ export function samePlaces(written: readonly TimedWord[], heard: readonly TimedW
   });
 }
 
-/** Whether the live text took an echo for speech. */
-export const isEchoOf = (others: readonly TimedWord[], words: readonly TimedWord[]): boolean =>
-  matchWords(words, others).length * 2 >= words.length;
+/** Tells where the live text took an echo of these for speech. */
+export function echoOf(others: readonly TimedWord[]): (words: readonly TimedWord[]) => boolean {
+  const all = new TimeIndex(others);
+  return (words) => {
+    const [start = 0, end = 0] = [words[0]?.start, words.at(-1)?.end];
+    const around = all.touching(start - ECHO_REACH_SECONDS, end + ECHO_REACH_SECONDS);
+    return matchWords(words, around).length * 2 >= words.length;
+  };
+}
