@@ -99,6 +99,8 @@ export interface RecordingWriteOptions {
 
 export interface MeetingAudioStatus {
   hasAudio: boolean;
+  /** It is being encoded, which takes a while after a long meeting. */
+  isArriving?: boolean;
   reprocessedAt: string | null;
   reprocessSkipped: string | null;
   reprocessing: boolean;

@@ -86,6 +86,10 @@ export class MeetingAudioArchive implements MeetingAudio {
     return sessionFolder(this.noteDir(noteId), sessionId);
   }
 
+  isArriving(noteId: number): boolean {
+    return [...this.#arriving.values()].includes(noteId);
+  }
+
   read(noteId: number): MeetingAudioMeta | null {
     const name = this.#nameOf(noteId);
     return name === null ? null : readMetaFile(join(this.root, name), noteId);
@@ -166,7 +170,7 @@ export class MeetingAudioArchive implements MeetingAudio {
     const named = tracksOf(staged).filter(([, track]) => track.file);
     if (named.length === 0) throw new Error('No tracks to adopt');
     // What lies there then is left from an adoption that broke off.
-    if (!existsSync(join(noteDir, META_FILE)) && ![...this.#arriving.values()].includes(noteId)) {
+    if (!existsSync(join(noteDir, META_FILE)) && !this.isArriving(noteId)) {
       rmSync(join(noteDir, 'sessions'), { recursive: true, force: true });
     }
     const session = claimSession(noteDir, staged.startedAt);

@@ -14,7 +14,7 @@ import type { PassEngines } from './passEngines.ts';
 import type { ReprocessQueue } from './reprocessQueue.ts';
 
 export interface NoteAudioNeeds {
-  archive: Pick<MeetingAudioArchive, 'read' | 'noteDir'>;
+  archive: Pick<MeetingAudioArchive, 'read' | 'noteDir' | 'isArriving'>;
   notes: Pick<Notes, 'getNote'>;
   queue: Pick<ReprocessQueue, 'holds' | 'transcriptBusyState'>;
   engines: Pick<PassEngines, 'canRunPass'>;
@@ -28,6 +28,7 @@ export function getMeetingAudioStatus(noteId: number, needs: NoteAudioNeeds): Me
   const meta = metaOf(noteId, needs);
   return {
     hasAudio: !!meta?.sessions.length,
+    isArriving: needs.archive.isArriving(noteId),
     reprocessedAt: meta?.reprocessedAt ?? null,
     reprocessSkipped: meta && skipReasonOf(meta),
     reprocessing: needs.queue.holds(noteId),

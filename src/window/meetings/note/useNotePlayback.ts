@@ -4,8 +4,10 @@ import { toTimeline } from '../../../shared/meetings/transcript/timeline.ts';
 import type { TranscriptTurn } from '../../../shared/meetings/transcript/transcriptTurns.ts';
 import { type MeetingPlayer, type Stretch, usePlaybackState } from '../player/index.ts';
 import type { NoteTranscript } from './useNoteTranscript.ts';
+import type { PostMeetingPass } from './usePostMeetingPass.ts';
 
 const UNAVAILABLE_KEYS = new Map<string | null, string>([
+  ['arriving', 'notes.editor.finishing'],
   ['no-audio', 'notes.transcript.audioMissing'],
   ['build-failed', 'notes.transcript.audioBuildFailed'],
 ]);
@@ -14,7 +16,11 @@ const UNAVAILABLE_KEYS = new Map<string | null, string>([
  * Has the player learn the note's audio before the first play, since every time on the page counts from its origin.
  * A recording silences it, and adds audio.
  */
-export function useNotePlayback(player: MeetingPlayer, hasAudio: boolean | null, isRecording: boolean) {
+export function useNotePlayback(
+  player: MeetingPlayer,
+  { hasAudio, isSoundArriving }: Pick<PostMeetingPass, 'hasAudio' | 'isSoundArriving'>,
+  isRecording: boolean,
+) {
   const { t } = useTranslation();
   const phase = usePlaybackState(player, (state) => state.phase);
   const reason = usePlaybackState(player, (state) => state.reason);
@@ -29,7 +35,8 @@ export function useNotePlayback(player: MeetingPlayer, hasAudio: boolean | null,
   }, [player, hasAudio, isRecording, phase]);
 
   const isUnavailable = hasAudio === false || phase === 'unavailable';
-  const key = UNAVAILABLE_KEYS.get(hasAudio === false ? 'no-audio' : reason);
+  const whyMissing = isSoundArriving ? 'arriving' : 'no-audio';
+  const key = UNAVAILABLE_KEYS.get(hasAudio === false ? whyMissing : reason);
   return {
     audioOrigin,
     /** Null while it may be possible to play. */

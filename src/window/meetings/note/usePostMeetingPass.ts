@@ -123,6 +123,7 @@ export function usePostMeetingPass(noteId: number, phase: RecordingPhase, onOver
   return {
     // Whatever a pass is about has its sound in the archive, which may have been empty at the last look
     hasAudio: event ? true : (audio?.hasAudio ?? null),
+    isSoundArriving: !event && audio?.isArriving === true,
     state: event?.state ?? null,
     busy: resolveTranscriptBusyState({ isRecording, event, audioStatus: audio }),
     isRebuilding,

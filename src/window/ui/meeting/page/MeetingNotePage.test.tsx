@@ -358,6 +358,15 @@ test('a pass that waits for its turn says so on a page that is opened meanwhile'
   await screen.findByText('Waiting to reprocess…');
 });
 
+test.each([
+  [true, 'Finishing…'],
+  [false, 'No recording saved for this note'],
+])('sound that is on its way (%s) is not called missing', async (isArriving, why) => {
+  const none = { reprocessedAt: null, reprocessSkipped: null, reprocessing: false };
+  openNote({}, { getMeetingAudioStatus: () => ({ hasAudio: false, isArriving, ...none }) });
+  expect(await screen.findAllByRole('button', { name: why })).not.toEqual([]);
+});
+
 test('a reprocess is sent as chosen, tells of a refusal, and can be cancelled while it waits', async () => {
   const answers = [
     { success: false, reason: 'recording' } as const,

@@ -100,7 +100,7 @@ export function useMeetingNote({ note, isRecording, enhancement, actionStream }:
     player.invalidate();
     speakers.readAgain();
   });
-  const { audioOrigin, whyUnplayable } = useNotePlayback(player, pass.hasAudio, isRecording);
+  const { audioOrigin, whyUnplayable } = useNotePlayback(player, pass, isRecording);
 
   const stored = useStandIn(
     note.transcript,
