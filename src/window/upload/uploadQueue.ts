@@ -40,9 +40,11 @@ interface UploadQueueState {
   queue: readonly UploadQueueItem[];
   /** Null while nothing runs. */
   run: UploadRunOptions | null;
+  /** Where the notes of what waits are to go, once the user has chosen that. */
+  folderId: number | null;
 }
 
-export const useUploadQueue = create<UploadQueueState>()(() => ({ queue: [], run: null }));
+export const useUploadQueue = create<UploadQueueState>()(() => ({ queue: [], run: null, folderId: null }));
 
 const { getState, setState } = useUploadQueue;
 
@@ -72,6 +74,8 @@ export const addToQueue = (sources: ReadonlyArray<UploadFile | string>): void =>
     const added = sources.filter((source) => !places.has(placeOf(source)) && places.add(placeOf(source)));
     return { queue: [...queue, ...added.map(queuedItem)] };
   });
+
+export const chooseQueueFolder = (folderId: number | null): void => setState({ folderId });
 
 export const removeFromQueue = (id: string): void =>
   setState(({ queue }) => ({ queue: queue.filter((item) => item.id !== id) }));
@@ -150,5 +154,5 @@ export function cancelAll(): void {
 
 export function clearQueue(): void {
   cancelAll();
-  setState({ queue: [] });
+  setState({ queue: [], folderId: null });
 }

@@ -9,7 +9,7 @@ import { findPersonalFolder, findVideosFolder } from '../notes/folderNames.ts';
 import { useSettingsStore } from '../settings/index.ts';
 import { useJobLanes } from '../settings/jobs/useJobLanes.ts';
 import { isUnderWay, singleUpload as single } from './singleUpload.ts';
-import { addToQueue, clearQueue, processQueue, useUploadQueue } from './uploadQueue.ts';
+import { addToQueue, chooseQueueFolder, clearQueue, processQueue, useUploadQueue } from './uploadQueue.ts';
 import { selectUploadConfig } from './uploadSettings.ts';
 import { parseUrlList, pickFiles, readDroppedFiles, type UploadFile } from './uploadSources.ts';
 import { useSpeakerDetection } from './useSpeakerDetection.ts';
@@ -36,7 +36,7 @@ export function useUploadPage() {
   const state = useStore(single.store);
   const [address, setAddress] = useState('');
   const [notice, setNotice] = useState<string | null>(null);
-  const [chosenFolderId, chooseQueueFolder] = useState<number | null>(null);
+  const chosenFolderId = useUploadQueue(({ folderId }) => folderId);
   const isPicking = useRef(false);
   useEffect(() => () => single.leave(), []);
 

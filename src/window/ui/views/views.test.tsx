@@ -4,7 +4,7 @@ import type { ReactNode } from 'react';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { deferred } from '../../../shared/async/deferred.ts';
 import type { ProcessUploadResult } from '../../../shared/bridge/audioFiles.ts';
-import type { NoteItem } from '../../../shared/bridge/noteRecords.ts';
+import type { FolderItem, NoteItem } from '../../../shared/bridge/noteRecords.ts';
 import type { VoiceCluster, VoiceDirectory } from '../../../shared/bridge/speakerRecords.ts';
 import { fakeService } from '../../bridge/testing/fakeService.ts';
 import { planWordEdit } from '../../dictionary/dictionaryWords.ts';
@@ -79,6 +79,22 @@ test('a queue goes on while its page is away, and discards what it downloaded', 
   await vi.waitFor(() => expect(callsOf('deleteTempFile')).toEqual(['/talk']));
   show(<UploadAudioView />);
   await screen.findByText('2/2 completed');
+});
+
+test('the folder that was chosen for a queue is still chosen after a look elsewhere', async () => {
+  serveUploads(() => deferred<ProcessUploadResult>().promise, {
+    getFolders: () => [
+      { id: 1, name: 'Personal', is_default: 1 } as FolderItem,
+      { id: 2, name: 'Book' } as FolderItem,
+    ],
+  });
+  const page = show(<UploadAudioView />);
+  act(() => addToQueue(['https://audio.example/one', 'https://audio.example/two']));
+  await press('Select folder', 'combobox');
+  await press('Book', 'option');
+  page.unmount();
+  show(<UploadAudioView />);
+  expect((await screen.findByRole('combobox', { name: 'Select folder' })).textContent).toContain('Book');
 });
 
 function SmallPanel() {
