@@ -47,6 +47,7 @@ it('has a place for everything that the search finds, and no text without its wo
         platform: 'linux',
         supported: true,
         installed: false,
+        packaged: false,
         stale: false,
         conflict: false,
         target: '',
