@@ -76,6 +76,13 @@ it('goes on with a download that the end of the application has broken off', asy
   expect(getSettings().whisperModel).toBe('small');
 });
 
+it('leaves dictation with the provider that was set up while the model came', async () => {
+  const { tell } = follow();
+  getSettings().setCloudTranscriptionForAllScopes({ useLocalWhisper: false, cloudTranscriptionMode: 'byok' });
+  tell({ type: 'complete' });
+  expect(getSettings()).toMatchObject({ whisperModel: 'small', useLocalWhisper: false });
+});
+
 it('does not bring back a download that ended while it read the lists', async () => {
   const { tell, rows } = follow();
   tell({ type: 'complete' });
