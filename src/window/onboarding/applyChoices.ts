@@ -59,17 +59,15 @@ export async function applyAssistantChoiceToAllScopes(mode: SetupMode): Promise<
   await flushPendingSecretWrites();
 }
 
-/** For a model that arrives late: what the user has given to the maker's cloud meanwhile stays there. */
+/** For a model that arrives late: what the user has given to a provider or the maker's cloud meanwhile stays there. */
 export function applyLateAssistantModel({ provider, modelId }: LocalModelStepDraft): void {
-  const inCloud = SCOPES.filter((scope) => isOrvaneCloudSelection(choiceOf(scope)));
-  getSettings().setCloudReasoningForAllScopes({
-    cleanupCloudMode: 'local',
-    cleanupProvider: provider,
-    cleanupModel: modelId,
-    useCleanupModel: true,
-    useDictationAgent: true,
-  });
-  for (const scope of inCloud) setResolvedLLMConfig(scope, ORVANE_CLOUD_SELECTION);
+  const { setUseCleanupModel, setUseDictationAgent } = getSettings();
+  for (const scope of SCOPES) {
+    const isWaiting = scope !== 'dictationAgentVision' && choiceOf(scope).mode === 'local';
+    if (isWaiting) setResolvedLLMConfig(scope, { mode: 'local', provider, model: modelId });
+  }
+  setUseCleanupModel(true);
+  setUseDictationAgent(true);
 }
 
 /** Whoever chose this computer sends no text to a provider that he had set up before, model or no model. */

@@ -4,7 +4,7 @@ import type {
   WhisperDownloadProgressData,
 } from '../../shared/bridge/localSpeechRecords.ts';
 import { fakeService } from '../bridge/testing/fakeService.ts';
-import { getSettings, useSettingsStore } from '../settings/index.ts';
+import { getSettings, setResolvedLLMConfig, useSettingsStore } from '../settings/index.ts';
 import { applyCloudChoices } from './applyChoices.ts';
 import { LocalModelDownloads } from './localModelDownloads.ts';
 import {
@@ -97,9 +97,10 @@ it('keeps a choice that is made while it reads the lists', async () => {
   expect(hasPendingLocalModelSelections()).toBe(true);
 });
 
-it("gives a late assistant every job but those of the maker's cloud", () => {
+it("gives a late assistant every job but those of a provider or the maker's cloud", () => {
   setPendingLocalModelSelection('assistant', { provider: 'qwen', modelId: 'late' });
   applyCloudChoices({ summaries: false, chat: true });
+  setResolvedLLMConfig('dictationTranslation', { mode: 'providers', provider: 'groq', model: 'own' });
   follow().service.push('onModelDownloadProgress', { type: 'complete', modelId: 'late', progress: 100 });
   expect(getSettings()).toMatchObject({
     cleanupModel: 'late',
@@ -107,6 +108,7 @@ it("gives a late assistant every job but those of the maker's cloud", () => {
     chatAgentMode: 'providers',
     chatAgentProvider: 'orvane',
     chatAgentModel: 'orvane-cloud',
+    translationModel: 'own',
   });
 });
 
