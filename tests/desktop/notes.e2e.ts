@@ -197,6 +197,19 @@ it('keeps the caret clear of the question field, and finds the beginning before 
   await expect.poll(() => stored('Long')?.content).toMatch(/^- \[ \] The first/);
 });
 
+it('moves the lines that are dragged as they are', async () => {
+  await openNewNote('Roof', '- [ ] slates\n- [x] gutters\n- [ ] nails');
+  const line = (words: string) => text().locator('p').filter({ hasText: words });
+  const letterOf = async (words: string, letter: number) => {
+    const [{ x, y }, box] = await Promise.all([hands.placeOf(line(words)), line(words).boundingBox()]);
+    return { x: x - (box?.width ?? 0) / 2 + letter * 8, y };
+  };
+  await hands.click(await letterOf('gutters', 1));
+  await hands.keys('Home', 'shift+Down');
+  await hands.drag(await letterOf('gutters', 1), await letterOf('slates', 0));
+  await expect.poll(() => stored('Roof')?.content).toBe('- [x] gutters\n- [ ] slates\n- [ ] nails');
+});
+
 it('has a model write about a note, and answer about it and about its folder', async () => {
   await orvane.bridge.saveOpenAIKey(KEYS.openai);
   providers.world.reply = ({ first, user }) => {

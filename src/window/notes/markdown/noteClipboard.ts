@@ -1,14 +1,14 @@
 // What goes into a note by paste, drop or dictation, and what is copied out of it.
 import { Extension } from '@tiptap/core';
 import { DOMSerializer, Fragment, type Mark, type Node, type Schema, Slice } from '@tiptap/pm/model';
-import { type EditorState, Plugin, type Selection, TextSelection } from '@tiptap/pm/state';
+import { type EditorState, Plugin, type Selection, TextSelection, type Transaction } from '@tiptap/pm/state';
 import type { EditorView } from '@tiptap/pm/view';
+import { addLines } from './addLines.ts';
 import { renderCopiedTable } from './copiedTable.ts';
 import { writeCopiedText } from './copiedText.ts';
 import { isItem } from './listNodes.ts';
 import { readPastedHtml } from './pastedHtml.ts';
 import { readPastedText } from './pastedText.ts';
-import { pasteLines } from './pasteLines.ts';
 
 /** Words of the editor's own, which may well be half an item. */
 const isOwnCopy = (data: DataTransfer | null) =>
@@ -90,22 +90,52 @@ function transformPasted(slice: Slice, view: EditorView): Slice {
     : slice;
 }
 
-function insert(view: EditorView, slice: Slice): void {
-  const change = view.state.tr.replaceSelection(besideLine(slice, view.state.selection));
-  view.dispatch(change.scrollIntoView().setMeta('paste', true).setMeta('uiEvent', 'paste'));
-}
+const dispatchPaste = (view: EditorView, tr: Transaction): void =>
+  view.dispatch(tr.scrollIntoView().setMeta('paste', true).setMeta('uiEvent', 'paste'));
+
+const insert = (view: EditorView, slice: Slice): void =>
+  dispatchPaste(view, view.state.tr.replaceSelection(besideLine(slice, view.state.selection)));
 
 function handlePaste(view: EditorView, { clipboardData }: ClipboardEvent, slice: Slice): boolean {
-  if (isOwnCopy(clipboardData) && pasteLines(view, slice)) return true;
+  const { tr } = view.state;
+  if (isOwnCopy(clipboardData) && addLines(tr, slice)) {
+    dispatchPaste(view, tr);
+    return true;
+  }
   const isWhole = slice.openEnd === 0 || !isOwnCopy(clipboardData);
   if (!isWhole || besideLine(slice, view.state.selection) === slice) return false;
   insert(view, slice);
   return true;
 }
 
+/** Let go at the end of a line, they go below it, and else above. */
+function lineStartAt(tr: Transaction, place: number): number {
+  const { $from } = TextSelection.near(tr.doc.resolve(place));
+  if ($from.parentOffset === 0 || $from.parentOffset < $from.parent.content.size) return $from.start();
+  const below = TextSelection.findFrom(tr.doc.resolve($from.after()), 1, true);
+  if (below) return below.from;
+  const end = tr.doc.content.size;
+  tr.insert(end, tr.doc.type.schema.node('paragraph'));
+  return end + 1;
+}
+
+function dropLines(view: EditorView, place: number, slice: Slice, isMoved: boolean): boolean {
+  const { tr, selection } = view.state;
+  if (isMoved && place >= selection.from && place <= selection.to) return true;
+  if (isMoved) tr.deleteSelection();
+  const start = lineStartAt(tr, tr.mapping.map(place));
+  tr.setSelection(TextSelection.create(tr.doc, start));
+  if (!addLines(tr, slice)) return false;
+  view.focus();
+  view.dispatch(tr.setMeta('uiEvent', 'drop'));
+  return true;
+}
+
 function handleDrop(view: EditorView, event: DragEvent, slice: Slice, isMoved: boolean): boolean {
   const place = view.posAtCoords({ left: event.clientX, top: event.clientY });
-  if (!place || isMoved || slice.size === 0 || isOwnCopy(event.dataTransfer)) return false;
+  if (!place || slice.size === 0) return false;
+  if (isOwnCopy(event.dataTransfer)) return dropLines(view, place.pos, slice, isMoved);
+  if (isMoved) return false;
   event.preventDefault();
   view.dispatch(view.state.tr.setSelection(TextSelection.near(view.state.doc.resolve(place.pos))));
   insert(view, slice);

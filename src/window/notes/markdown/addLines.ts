@@ -1,7 +1,6 @@
-// Whole lines that are moved within notes, as with Home, Shift+Down, Ctrl+X and Ctrl+V.
+// Whole lines that are moved within notes: by Home, Shift+Down, Ctrl+X and Ctrl+V, or by the pointer.
 import { Fragment, type Node, type ResolvedPos, type Slice } from '@tiptap/pm/model';
 import type { Transaction } from '@tiptap/pm/state';
-import type { EditorView } from '@tiptap/pm/view';
 import { isList, itemAt } from './listNodes.ts';
 
 /** Without the line at whose beginning the marked ones end. Null where they end in the midst of one. */
@@ -38,11 +37,10 @@ function partList(tr: Transaction, $from: ResolvedPos): number {
  * They go above the line at whose beginning the caret is. Joined to it, they would take its form, and it theirs: that of a
  * heading, or the tick of a task.
  */
-export function pasteLines({ state, dispatch }: EditorView, slice: Slice): boolean {
-  const { $from, empty } = state.selection;
+export function addLines(tr: Transaction, slice: Slice): boolean {
+  const { $from, empty } = tr.selection;
   const lines = raiseFirst(dropLineEnd(slice.content, slice.openEnd)?.content ?? []);
   if (!empty || !$from.parent.isTextblock || $from.parentOffset > 0 || lines.length === 0) return false;
-  const { tr } = state;
   const start = itemAt($from) ? partList(tr, $from) : $from.before();
   tr.insert(start, lines);
   const edges = [start];
@@ -51,6 +49,5 @@ export function pasteLines({ state, dispatch }: EditorView, slice: Slice): boole
     const { nodeBefore, nodeAfter } = tr.doc.resolve(edge);
     if (isList(nodeBefore) && nodeBefore.type === nodeAfter?.type) tr.join(edge);
   }
-  dispatch(tr.scrollIntoView().setMeta('paste', true).setMeta('uiEvent', 'paste'));
   return true;
 }
