@@ -116,7 +116,7 @@ test.each([
   ['tachycardia? "tachycardia."', 'Tachycardia? "Tachycardia."'],
   ['It is over. tachycardia was not seen.', 'It is over. Tachycardia was not seen.'],
   ['We met Rita, and gRPC is fine.', 'We met Rita, and gRPC is fine.'],
-  ['Send an E-mail about C++.', 'Send an e-mail about c++.'],
+  ['Send an E-mail about the API in C++.', 'Send an e-mail about the API in C++.'],
 ])('writes "%s" with the capitals that were taught: "%s"', (text, written) => {
-  expect(setCapitals(text, 'tachycardia, best regards, gRPC, e-mail, c++')).toBe(written);
+  expect(setCapitals(text, 'tachycardia, best regards, gRPC, e-mail, api, c++')).toBe(written);
 });

@@ -304,9 +304,12 @@ export function setCapitals(text: string, dictionary: string): string {
     .reduce((written, term) => {
       const words = term.replace(/[.*+?^${}()|[\]\\]/g, String.raw`\$&`);
       const whole = new RegExp(`(?<![\\p{L}\\p{M}\\p{N}])${words}(?![\\p{L}\\p{M}\\p{N}])`, 'giu');
-      return written.replace(whole, (_, at: number) =>
-        OPENS_SENTENCE.test(written.slice(0, at)) ? term.charAt(0).toUpperCase() + term.slice(1) : term,
-      );
+      return written.replace(whole, (said, at: number) => {
+        if (said === said.toUpperCase()) return said; // "API"
+        return OPENS_SENTENCE.test(written.slice(0, at))
+          ? term.charAt(0).toUpperCase() + term.slice(1)
+          : term;
+      });
     }, text);
 }
 
