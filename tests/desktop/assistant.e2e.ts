@@ -50,6 +50,7 @@ function reply(question: ModelQuestion): ModelReply {
   questions.push(question);
   const [found] = question.toolResults;
   if (question.user.includes('greeting')) return { text: 'Here is a greeting for you:\n\n**Good morning!**' };
+  if (question.user.includes('farewell')) return { text: 'See you on Sunday. Bye, Anna!' };
   if (!question.user.includes('oak')) return { text: `You asked: ${question.user.split('\n')[0]}` };
   if (!found) return { toolCall: { name: 'search_notes', input: { query: 'oak' } } };
   return { text: found.includes('Thursday') ? ANSWER : 'I found nothing.' };
@@ -145,6 +146,15 @@ it('writes an answer where the caret stands, and shows no panel for it', async (
   await untilSmall(pill); // the card with the order has gone, and no panel has come
 });
 
+it('writes what was dictated before an order, and the answer behind it', async () => {
+  const closeField = await openTextField(desktop);
+  providers.world.heard = 'See you on Sunday. Hey Orvane, write a farewell.';
+  const from = await orvane.say(speech);
+  await orvane.waitFor('Paste successful', from);
+  await orvane.waitFor('Paste successful', orvane.log.lastIndexOf('Paste successful') + 1);
+  expect(await closeField()).toBe('See you on Sunday. Bye, Anna!');
+});
+
 it('answers about what is marked in a terminal, and copies nothing', async () => {
   await desktop.run('sh', ['-c', 'printf "copied before" | xsel --input --clipboard']);
   const shell = ['sh', '-c', 'yes "error 404" | head -n 40; exec cat'];
@@ -202,8 +212,10 @@ it('answers a spoken question from the notes, and goes on by voice and by keys',
   await panel.getByText('You asked: Thanks').waitFor();
   const stored = () =>
     orvane.rows('SELECT COUNT(*) AS messages FROM agent_messages GROUP BY conversation_id');
-  // Behind the one that was written elsewhere, the one about a text, and the one that was never answered
-  await expect.poll(stored).toEqual([{ messages: 2 }, { messages: 2 }, { messages: 1 }, { messages: 6 }]);
+  // Behind the two that were written elsewhere, the one about a text, and the one that was never answered
+  await expect
+    .poll(stored)
+    .toEqual([{ messages: 2 }, { messages: 2 }, { messages: 2 }, { messages: 1 }, { messages: 6 }]);
 });
 
 it('moves the panel by its head, and copies the answer', async () => {
@@ -309,7 +321,7 @@ it('keeps a chat of the control panel over a restart', async () => {
   await page.getByRole('menuitem', { name: 'Delete' }).click();
   await page.getByRole('button', { name: 'Confirm' }).click();
   await page.getByRole('button', { name: 'What about the oak?' }).waitFor();
-  expect(await page.locator('.chat-row').count()).toBe(4);
+  expect(await page.locator('.chat-row').count()).toBe(5);
 
   await messages.getByRole('button', { name: 'Timber order' }).click();
   await page.getByText('Northlight delivers the oak on Thursday.').first().waitFor();
