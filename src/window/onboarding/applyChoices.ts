@@ -59,7 +59,16 @@ export async function applyAssistantChoiceToAllScopes(mode: SetupMode): Promise<
   await flushPendingSecretWrites();
 }
 
-/** For a model that arrives late: what the user has given to a provider or the maker's cloud meanwhile stays there. */
+/** For a model that arrives late: a job that the user has given to a provider meanwhile stays there. */
+export function applyLateSpeechModel(choice: LocalModelStepDraft): void {
+  selectLocalModel('dictation', choice);
+  const settings = getSettings();
+  const { localTranscriptionProvider: family } = settings;
+  if (settings.meetingTranscriptionMode === 'local') settings.setMeetingLocalTranscriptionProvider(family);
+  if (settings.uploadTranscriptionMode === 'local') settings.setUploadLocalTranscriptionProvider(family);
+}
+
+/** The same for the assistant's: what the user has given to a provider or the maker's cloud meanwhile stays there. */
 export function applyLateAssistantModel({ provider, modelId }: LocalModelStepDraft): void {
   const { setUseCleanupModel, setUseDictationAgent } = getSettings();
   for (const scope of SCOPES) {

@@ -4,7 +4,8 @@ import type {
   WhisperDownloadProgressData,
 } from '../../shared/bridge/localSpeechRecords.ts';
 import { fakeService } from '../bridge/testing/fakeService.ts';
-import { getSettings, setResolvedLLMConfig, useSettingsStore } from '../settings/index.ts';
+import { getSettings, jobRoute, setResolvedLLMConfig, useSettingsStore } from '../settings/index.ts';
+import { setJobSpeechMode } from '../settings/jobs/speechRoutes.ts';
 import { applyCloudChoices } from './applyChoices.ts';
 import { LocalModelDownloads } from './localModelDownloads.ts';
 import {
@@ -76,11 +77,16 @@ it('goes on with a download that the end of the application has broken off', asy
   expect(getSettings().whisperModel).toBe('small');
 });
 
-it('leaves dictation with the provider that was set up while the model came', async () => {
-  const { tell } = follow();
-  getSettings().setCloudTranscriptionForAllScopes({ useLocalWhisper: false, cloudTranscriptionMode: 'byok' });
-  tell({ type: 'complete' });
-  expect(getSettings()).toMatchObject({ whisperModel: 'small', useLocalWhisper: false });
+it('gives the model that came late to each job but those that got a provider meanwhile', () => {
+  getSettings().setMeetingLocalTranscriptionProvider('nvidia');
+  setJobSpeechMode('dictation', 'providers');
+  setJobSpeechMode('upload', 'providers');
+  follow().tell({ type: 'complete' });
+  const [dictation, liveMeeting, upload] = (['dictation', 'liveMeeting', 'upload'] as const).map((job) =>
+    jobRoute(getSettings(), job),
+  );
+  expect([dictation?.mode, upload?.mode]).toEqual(['providers', 'providers']);
+  expect(liveMeeting).toMatchObject({ mode: 'local', provider: 'whisper', model: 'small' });
 });
 
 it('does not bring back a download that ended while it read the lists', async () => {

@@ -2,8 +2,7 @@
 import { create } from 'zustand';
 import { fieldsOf, parseJson } from '../../shared/looseJson.ts';
 import { readFlag, readPreference, removePreference, writePreference } from '../preferences.ts';
-import { getSettings } from '../settings/index.ts';
-import { applyLateAssistantModel, applySpeechChoiceToAllScopes, selectLocalModel } from './applyChoices.ts';
+import { applyLateAssistantModel, applyLateSpeechModel } from './applyChoices.ts';
 import { type PendingLocalModelSelection, parseLocalModelDraft } from './session.ts';
 import type { SetupJob } from './steps.ts';
 
@@ -62,9 +61,5 @@ export function applyPendingLocalModelSelection(job: SetupJob, modelId: string):
   const choice = isLocalSetupPending() && takePendingLocalModelSelection(job, modelId);
   if (!choice) return;
   if (job === 'assistant') applyLateAssistantModel(choice);
-  else {
-    selectLocalModel(job, choice);
-    // Who didn't want to wait may dictate with a provider by now
-    if (getSettings().useLocalWhisper) applySpeechChoiceToAllScopes('local');
-  }
+  else applyLateSpeechModel(choice);
 }
