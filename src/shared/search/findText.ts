@@ -15,7 +15,8 @@ const FEW = 3;
 /** A longer text was pasted, and only its words are looked for. */
 const LONGEST_WHOLE = 200;
 const MOST_WORDS = 30;
-const UNSPACED = /[\p{scx=Han}\p{scx=Hiragana}\p{scx=Katakana}]/u;
+/** Of scripts that put nothing between their words. */
+export const UNSPACED = /[\p{scx=Han}\p{scx=Hiragana}\p{scx=Katakana}]/u;
 
 const isTelling = (word: string) => word.length >= TELLING_LENGTH || UNSPACED.test(word);
 

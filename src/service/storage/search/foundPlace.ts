@@ -1,5 +1,5 @@
 import type { FoundPlace, NoteItem } from '../../../shared/bridge/noteRecords.ts';
-import { findText } from '../../../shared/search/findText.ts';
+import { findText, UNSPACED } from '../../../shared/search/findText.ts';
 import { foldLetters } from '../../../shared/search/letters.ts';
 import { parseTranscript, type SpeakerNames } from '../../../shared/transcripts/transcriptEntries.ts';
 
@@ -24,8 +24,11 @@ function cutOut(text: string, from: number, index: number, length: number): stri
 /** Where the most of the words stand near each other. */
 function densestPlace(text: string, query: string, length: number): Place | null {
   const found = findText([text], query).map(({ index, length: size }) => {
-    const isPart = ENDS_IN_WORD.test(text.slice(Math.max(0, index - 2), index));
-    return { index, word: foldLetters(text.slice(index, index + size)), worth: isPart ? size / 2 : size };
+    const word = foldLetters(text.slice(index, index + size));
+    const isPart =
+      ENDS_IN_WORD.test(text.slice(Math.max(0, index - 2), index)) &&
+      !UNSPACED.test(text.slice(index - 1, index + 1));
+    return { index, word, worth: isPart ? word.length / 2 : word.length };
   });
   const reach = length * (1 - LEAD);
   let best = { match: -1, index: 0, worth: 0 };

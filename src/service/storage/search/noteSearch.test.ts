@@ -138,6 +138,14 @@ test('a hit shows the passage that holds the words, and says where it stands', (
   expect(bed.database.noteSearch.searchNoteList('call about boards')[0]?.found).toBeUndefined();
 });
 
+test.each([
+  ['预算会议', '我们讨论了预算问题。', '预算'],
+  ['Große Straße', 'Die große Straße ist gesperrt.', 'große Straße'],
+])('a word of the title is found in the text, too: %s', (title, text, query) => {
+  add(title, text);
+  expect(bed.database.noteSearch.searchNoteList(query)[0]?.found).toMatchObject({ of: 'content', match: 0 });
+});
+
 test('a pasted text that repeats itself is answered at once', () => {
   for (let note = 0; note < 50; note++) add('meeting', 'plan and meeting '.repeat(100));
   const before = process.cpuUsage();
