@@ -42,12 +42,12 @@ export async function downloadFile(
   options: DownloadOptions = {},
 ): Promise<string> {
   const { firstBackoffMs = FIRST_BACKOFF_MS, signal, logger = silentLogger } = options;
-  let { maxRetries = DEFAULT_MAX_RETRIES } = options;
   const partial = `${destination}.tmp`;
   if (signal?.aborted) throw cancelled();
   logger.info('Download starting', { url, destination });
   let furthest = await partialSizeOf(destination);
   let isLeftover = furthest > 0;
+  let { maxRetries = isLeftover ? RETRIES_ON_THE_WAY : DEFAULT_MAX_RETRIES } = options;
   if (isLeftover) logger.info('Resuming download', { offset: furthest });
   for (let attempt = 0; ; attempt++) {
     try {
