@@ -21,6 +21,9 @@ it.each([
     [
       'GMT20240311-140210_Recording_1920x1080',
       'Neue Aufnahme 3',
+      'Screencast From 2024-03-11 14-22-01',
+      'Audio de WhatsApp 2024-03-11 a las 14.22.01',
+      'Аудио WhatsApp 2024-03-11 в 14.22.01',
       'Grabacio\u0301n',
       '新录音 4',
       'تسجيل جديد',

@@ -2,21 +2,24 @@
 const WORDS_OF_RECORDERS = new Set(
   [
     'audio call clip copy download file memo note new output phone rec recording screen sound standard track',
-    'untitled video videoplayback voice',
-    'aud dji dsc gmt img mov mvi ptt vid whatsapp zoom',
-    'anruf aufnahme bildschirmaufnahme datei neue sprachaufnahme sprachmemo sprachnotiz',
+    'screencast untitled video videoplayback voice',
+    'aud dji dsc gmt img mov mvi ptt vid waptt whatsapp zoom',
+    // Between a kind and a date: "Screencast from 2024-03-11", "Audio de WhatsApp 2024-03-11 a las 14.22.01"
+    'from las ore vom',
+    'anruf aufnahme aufzeichnung bildschirmaufnahme bildschirmaufzeichnung datei neue sprachaufnahme sprachmemo',
+    'sprachnotiz',
     'grabación llamada nota nueva voz',
     'appel enregistrement mémo nouveau nouvel vocal',
     'chiamata nuova registrazione vocale',
-    'chamada gravação nova',
+    'áudio chamada gravação nova',
     'аудио вызов голосовая голосовое запись новая',
     'ボイスメモ 新規 新規録音 録音',
-    '录音 新录音 语音备忘录 新錄音 錄音 語音備忘錄',
+    '录音 新录音 语音备忘录 音频 新錄音 錄音 語音備忘錄 音訊',
     'تسجيل جديد صوتي مكالمة',
   ].flatMap((line) => line.split(' ')),
 );
 
-const NO_NAME = /\p{N}|^\p{Script=Latin}{1,2}$/u;
+const NO_NAME = /\p{N}|^[\p{Script=Latin}\p{Script=Cyrillic}]{1,2}$/u;
 
 /** Whether somebody has given a recording this name, and no device: "Interview with Ana 2", not "New Recording 2". */
 export const isNamedByHand = (name: string): boolean =>
