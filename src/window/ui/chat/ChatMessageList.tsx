@@ -1,5 +1,6 @@
 import type { ReactNode } from 'react';
 import { useTranslation } from 'react-i18next';
+import { answerWithin } from '../../../shared/async/answerWithin.ts';
 import { bridge } from '../../bridge/index.ts';
 import { wantPlace } from '../../notes/wantedPlace.ts';
 import { openNote } from '../../panel/panelNavigation.ts';
@@ -28,11 +29,14 @@ interface ChatMessageListProps {
 /** Stands in for the answer while the notes are searched for its request. */
 const AWAITED: Message = { ...newMessage('assistant', ''), isStreaming: true, isAwaited: true };
 
+/** A note that was found by its meaning may take seconds to be found again, and opens without its place. */
+const SEARCH_MS = 500;
+
 /** Where the answer may have it from: the words that the note was found by. */
 async function showNote({ id, query }: NoteMention): Promise<void> {
   const [note, found] = await Promise.all([
     bridge.getNote(id),
-    query ? bridge.searchNoteList(query).catch(() => []) : [],
+    query ? answerWithin(bridge.searchNoteList(query), SEARCH_MS, []).catch(() => []) : [],
   ]);
   if (!note) return;
   const place = found.find((row) => row.id === id)?.found;
