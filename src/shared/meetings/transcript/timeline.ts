@@ -8,7 +8,7 @@ export type TimedSegment<Segment = TranscriptSegment> = Segment & { start: numbe
 const SECONDS_PER_WORD = 0.35;
 const MIN_SEGMENT_SECONDS = 0.6;
 
-export const countWords = (text: string | null | undefined): number =>
+const countWords = (text: string | null | undefined): number =>
   (text ?? '').split(/\s+/).filter((piece) => /[\p{L}\p{N}]/u.test(piece)).length;
 
 /** How long it takes to say. */

@@ -236,6 +236,15 @@ describe('turns', () => {
     expect(quiet.map(({ text }) => text)).toEqual(['Really?', 'And then?']);
   });
 
+  it('count the words of a short sentence also where no spaces part them', () => {
+    const lines = [
+      spoken('speaker_0', '我们在河边等了一个晚上。', 0, 4),
+      spoken('speaker_1', '我觉得明天会下雨。', 4, 6),
+      spoken('speaker_0', '也许吧，我们再看看。', 6, 9),
+    ];
+    expect(buildTurns(lines, { mode: 'clean' }).some(({ backchannel }) => backchannel)).toBe(false);
+  });
+
   it('add up to talk times and to a bar without blips, two ids of one name as one', () => {
     const lines = [
       spoken('speaker_0', 'a', 0, 10),

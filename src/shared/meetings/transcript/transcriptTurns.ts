@@ -1,3 +1,4 @@
+import { countSpokenWords } from '../../insights/analytics.ts';
 import { isAcknowledgementOnly } from './acknowledgements.ts';
 import { cleanTranscriptText } from './cleanTranscriptText.ts';
 import {
@@ -6,7 +7,7 @@ import {
   type TranscriptSegment,
   YOU_SPEAKER_KEY,
 } from './segmentFields.ts';
-import { countWords, type TimedSegment, toTimeline } from './timeline.ts';
+import { type TimedSegment, toTimeline } from './timeline.ts';
 import { resolveSegmentSpeakerName, type SpeakerMappings } from './transcriptSegments.ts';
 
 export type TranscriptMode = 'clean' | 'verbatim';
@@ -108,15 +109,18 @@ function groupIntoTurns(lines: readonly TimedSegment[], options: TurnOptions): T
   return turns;
 }
 
+/** The beginning is enough to know a short turn, also in a script without spaces, where words have to be looked for. */
+const wordsIn = ({ text }: TranscriptTurn): number => countSpokenWords(text.slice(0, 100));
+
 const endsInQuestion = ({ text }: TranscriptTurn): boolean => /[?？؟]["'”’»]?$/u.test(text);
 
 /** "Who opened the gates?" "Not me." In an interview both are short, and none is said by the way. */
 const asksOrAnswers = (turn: TranscriptTurn, before?: TranscriptTurn): boolean =>
-  (endsInQuestion(turn) && countWords(turn.text) >= SHORTEST_QUESTION) ||
+  (endsInQuestion(turn) && wordsIn(turn) >= SHORTEST_QUESTION) ||
   (before !== undefined && before.speakerKey !== turn.speakerKey && endsInQuestion(before));
 
 function isBackchannel(turn: TranscriptTurn, before?: TranscriptTurn, after?: TranscriptTurn): boolean {
-  if (countWords(turn.text) > BACKCHANNEL_MAX_WORDS || asksOrAnswers(turn, before)) return false;
+  if (wordsIn(turn) > BACKCHANNEL_MAX_WORDS || asksOrAnswers(turn, before)) return false;
   if (isAcknowledgementOnly(turn.text)) return true;
   const interrupts =
     before && before.speakerKey === after?.speakerKey && before.speakerKey !== turn.speakerKey;
