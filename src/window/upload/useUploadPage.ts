@@ -42,7 +42,8 @@ export function useUploadPage() {
 
   const personalId = findPersonalFolder(folders)?.id ?? null;
   const videosId = findVideosFolder(folders)?.id ?? personalId;
-  const queueFolderId = chosenFolderId ?? personalId;
+  const isChosenGone = folders.length > 0 && !folders.some(({ id }) => id === chosenFolderId);
+  const queueFolderId = (isChosenGone ? null : chosenFolderId) ?? personalId;
   const source = state.phase === 'error' ? state.source : 'file' in state && state.file;
   const isDownloaded = typeof source === 'object' && source.fromUrl;
   const singleNeeds = {

@@ -14,7 +14,7 @@ import { useNoteStore } from '../../notes/store/index.ts';
 import { type ControlPanelView, showView, usePanelStore } from '../../panel/panelNavigation.ts';
 import { getSettings, type SettingsFields, useSettingsStore } from '../../settings/index.ts';
 import { singleUpload } from '../../upload/singleUpload.ts';
-import { addToQueue, clearQueue } from '../../upload/uploadQueue.ts';
+import { addToQueue, chooseQueueFolder, clearQueue } from '../../upload/uploadQueue.ts';
 import { parseSpeakerCount } from '../../upload/useSpeakerDetection.ts';
 import { ToastProvider } from '../kit/toasts/index.ts';
 import { useCalendarToasts } from '../panel/useCalendarToasts.tsx';
@@ -94,7 +94,11 @@ test('the folder that was chosen for a queue is still chosen after a look elsewh
   await press('Book', 'option');
   page.unmount();
   show(<UploadAudioView />);
-  expect((await screen.findByRole('combobox', { name: 'Select folder' })).textContent).toContain('Book');
+  const select = await screen.findByRole('combobox', { name: 'Select folder' });
+  expect(select.textContent).toContain('Book');
+  const deleted = 3;
+  act(() => chooseQueueFolder(deleted));
+  expect(select.textContent).toContain('Personal');
 });
 
 function SmallPanel() {
