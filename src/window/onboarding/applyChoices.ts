@@ -5,6 +5,7 @@ import {
   flushPendingSecretWrites,
   getSettings,
   type SettingsFields,
+  selectResolvedLLMConfig,
   setResolvedLLMConfig,
   speechRoute,
 } from '../settings/index.ts';
@@ -72,8 +73,10 @@ export function applyLateSpeechModel(choice: LocalModelStepDraft): void {
 export function applyLateAssistantModel({ provider, modelId }: LocalModelStepDraft): void {
   const { setUseCleanupModel, setUseDictationAgent } = getSettings();
   for (const scope of SCOPES) {
-    const isWaiting = scope !== 'dictationAgentVision' && choiceOf(scope).mode === 'local';
-    if (isWaiting) setResolvedLLMConfig(scope, { mode: 'local', provider, model: modelId });
+    // Summaries without a choice of their own stay where the clean-up is
+    const { mode } = selectResolvedLLMConfig(getSettings(), scope);
+    if (scope !== 'dictationAgentVision' && mode === 'local')
+      setResolvedLLMConfig(scope, { mode: 'local', provider, model: modelId });
   }
   setUseCleanupModel(true);
   setUseDictationAgent(true);
