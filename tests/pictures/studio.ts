@@ -55,6 +55,11 @@ const AXE_SPEC: axe.Spec = {
       selector:
         ':is([aria-label], [aria-labelledby]):not([role=treeitem], :has(> .person-avatar:only-child))',
     },
+    // The caret leads through a wide table of a text that can be edited
+    {
+      id: 'scrollable-region-focusable',
+      selector: '*:not(select, textarea, [contenteditable] *)',
+    },
   ],
 };
 
