@@ -18,6 +18,8 @@ export interface PassStatus {
 
 export type PostMeetingPass = ReturnType<typeof usePostMeetingPass>;
 
+const ARRIVAL_LOOK_MS = 2000;
+
 const NO_AUDIO: MeetingAudioStatus = {
   hasAudio: false,
   reprocessedAt: null,
@@ -66,6 +68,12 @@ function useAudioStatus(noteId: number, { isRecording, isWrappingUp }: Recording
       isWanted = false;
     };
   }, [noteId, isRecording, isWrappingUp, reads]);
+  // A pass tells of sound that has arrived, but nobody of sound that could not be kept
+  useEffect(() => {
+    if (!audio?.isArriving) return;
+    const look = setTimeout(() => setReads((count) => count + 1), ARRIVAL_LOOK_MS);
+    return () => clearTimeout(look);
+  }, [audio]);
   return { audio, readAgain: () => setReads((count) => count + 1) };
 }
 

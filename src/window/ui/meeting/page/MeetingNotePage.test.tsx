@@ -367,6 +367,18 @@ test.each([
   expect(await screen.findAllByRole('button', { name: why })).not.toEqual([]);
 });
 
+test('sound that could not be kept is not awaited for ever', async () => {
+  vi.useFakeTimers({ shouldAdvanceTime: true });
+  onTestFinished(() => void vi.useRealTimers());
+  const none = { hasAudio: false, reprocessedAt: null, reprocessSkipped: null, reprocessing: false };
+  let isArriving = true;
+  openNote({}, { getMeetingAudioStatus: () => ({ ...none, isArriving }) });
+  expect(await screen.findAllByRole('button', { name: 'Finishing…' })).not.toEqual([]);
+  isArriving = false;
+  await act(() => vi.advanceTimersByTimeAsync(5000));
+  expect(await screen.findAllByRole('button', { name: 'No recording saved for this note' })).not.toEqual([]);
+});
+
 test('a reprocess is sent as chosen, tells of a refusal, and can be cancelled while it waits', async () => {
   const answers = [
     { success: false, reason: 'recording' } as const,
