@@ -33,6 +33,14 @@ function partList(tr: Transaction, $from: ResolvedPos): number {
   return $from.before(-1) + 1;
 }
 
+/** A heading or item that was just begun is meant for the words of a plain line. */
+function fillLine(tr: Transaction, $from: ResolvedPos, [line, ...others]: readonly Node[]): boolean {
+  const isBegun = $from.parent.childCount === 0 && ($from.parent.type.name === 'heading' || itemAt($from));
+  if (!isBegun || line?.type.name !== 'paragraph' || others.length > 0) return false;
+  tr.insert($from.pos, line.content);
+  return true;
+}
+
 /**
  * They go above the line at whose beginning the caret is. Joined to it, they would take its form, and it theirs: that of a
  * heading, or the tick of a task.
@@ -41,6 +49,7 @@ export function addLines(tr: Transaction, slice: Slice): boolean {
   const { $from, empty } = tr.selection;
   const lines = raiseFirst(dropLineEnd(slice.content, slice.openEnd)?.content ?? []);
   if (!empty || !$from.parent.isTextblock || $from.parentOffset > 0 || lines.length === 0) return false;
+  if (fillLine(tr, $from, lines)) return true;
   const start = itemAt($from) ? partList(tr, $from) : $from.before();
   tr.insert(start, lines);
   const edges = [start];

@@ -327,6 +327,21 @@ test.each([
 );
 
 test.each([
+  ['- [ ] oak\n- [ ]', 10, '- [ ] oak\n- [ ] Call Ben'],
+  ['#', 1, '# Call Ben'],
+])('a plain line fills the task or heading that was begun for it: %j', (before, caret, after) => {
+  const source = open('Call Ben\n\nend');
+  source.commands.setTextSelection({ from: 1, to: 11 });
+  const html = source.view.serializeForClipboard(source.state.selection.content()).dom.innerHTML;
+  const editor = open(before);
+  editor.commands.setTextSelection(caret);
+  const clipboardData = new DataTransfer();
+  clipboardData.setData('text/html', html);
+  editor.view.pasteHTML(html, new ClipboardEvent('paste', { clipboardData }));
+  expect(saved(editor)).toBe(after);
+});
+
+test.each([
   [{ 'text/html': '<p>Oak <img src="oak.png"></p>', 'text/plain': 'Oak' }, true],
   [{ 'text/html': '<p>Well done <img src="1f44d.png" alt="👍"></p>' }, false],
   [{ 'text/html': '<p>Our news</p><img src="https://a.example/opened" width="1" height="1">' }, false],
