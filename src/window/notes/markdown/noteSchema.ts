@@ -8,6 +8,7 @@ import StarterKit from '@tiptap/starter-kit';
 import { MENTION_HREF_PREFIX, parseMentionEmail } from '../../../shared/notes/mentionMarkdown.ts';
 import { BareAddresses } from './bareAddresses.ts';
 import { NoteClipboard, writeOnBehindLink } from './noteClipboard.ts';
+import { readTable } from './tableText.ts';
 import { isSurelyAddress, TYPING_CHANGES, TypedMarkdown, TypedTab } from './typedMarkdown.ts';
 
 /** A table, a piece of HTML or another block that the editor has no form for, as it is written. */
@@ -25,7 +26,8 @@ const SourceBlock = Node.create({
       getContent: (table, schema) => Fragment.from(schema.text((table as HTMLElement).dataset.source ?? '')),
     },
   ],
-  renderHTML: () => ['pre', { 'data-source': '' }, 0],
+  // A footnote or a piece of HTML may be one long line, which is to be wrapped
+  renderHTML: ({ node }) => ['pre', { 'data-source': readTable(node.textContent) ? 'table' : '' }, 0],
 });
 
 /** The same within a line: a picture, a tag, a footnote. */
