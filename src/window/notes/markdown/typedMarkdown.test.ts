@@ -82,15 +82,20 @@ test.each([
 ])(
   'Backspace before "two" takes its mark or an empty line, then joins it to the line above: %j',
   (before, once, twice) => {
-    const editor = open(before);
-    editor.state.doc.descendants(({ text }, place) => {
-      if (text === 'two') editor.commands.setTextSelection(place);
-    });
-    const pressed = [once, twice].map(() => {
-      editor.view.dom.dispatchEvent(new KeyboardEvent('keydown', { key: 'Backspace' }));
-      return writeBlocks(editor.state.doc.content);
-    });
-    expect(pressed).toEqual([once, twice]);
+    const press = (ctrlKey: boolean) => {
+      const editor = open(before);
+      editor.state.doc.descendants(({ text }, place) => {
+        if (text === 'two') editor.commands.setTextSelection(place);
+      });
+      return [once, twice].map(() => {
+        editor.view.dom.dispatchEvent(new KeyboardEvent('keydown', { key: 'Backspace', ctrlKey }));
+        return writeBlocks(editor.state.doc.content);
+      });
+    };
+    expect([press(false), press(true)]).toEqual([
+      [once, twice],
+      [once, twice],
+    ]);
   },
 );
 

@@ -1,5 +1,11 @@
 // What becomes of Markdown that is typed. What only looks like it stays as it is.
-import { Extension, InputRule, markInputRule, nodeInputRule } from '@tiptap/core';
+import {
+  Extension,
+  InputRule,
+  type KeyboardShortcutCommand,
+  markInputRule,
+  nodeInputRule,
+} from '@tiptap/core';
 import { Fragment, type MarkType, type Node, type NodeType, type ResolvedPos } from '@tiptap/pm/model';
 import { Plugin, Selection, TextSelection, type Transaction } from '@tiptap/pm/state';
 import type { EditorView } from '@tiptap/pm/view';
@@ -150,6 +156,8 @@ function goToStart({ state, dispatch }: EditorView, marks = false): boolean {
   return true;
 }
 
+const bothWays = (key: string, press: KeyboardShortcutCommand) => ({ [key]: press, [`Mod-${key}`]: press });
+
 export const TypedMarkdown = Extension.create({
   name: 'typedMarkdown',
   addInputRules() {
@@ -158,8 +166,9 @@ export const TypedMarkdown = Extension.create({
   },
   addKeyboardShortcuts: () => ({
     Enter: ({ editor: { view } }) => leaveBlock(view) || leaveList(view),
-    Backspace: ({ editor: { view, commands } }) => commands.undoInputRule() || joinLines(view),
-    Delete: ({ editor: { view } }) => dropEmptyItem(view),
+    // Ctrl takes a word, of which there is none at the edge of a line
+    ...bothWays('Backspace', ({ editor: { view, commands } }) => commands.undoInputRule() || joinLines(view)),
+    ...bothWays('Delete', ({ editor: { view } }) => dropEmptyItem(view)),
     'Ctrl-Home': ({ editor: { view } }) => goToStart(view),
     'Ctrl-Shift-Home': ({ editor: { view } }) => goToStart(view, true),
     'Meta-ArrowUp': ({ editor: { view } }) => goToStart(view),
