@@ -8,7 +8,8 @@ import { lostLines } from './lostLines.ts';
 import { withOwnWords } from './ownWords.ts';
 import { paragraphsOf, phrasesOf } from './paragraphs.ts';
 import { type PlacedLine, sourceOf, writtenWords } from './placeLines.ts';
-import { type AlignedSegment, type AlignedTranscript, type SpokenWord, UNHEARD_SPEAKER } from './records.ts';
+import type { AlignedSegment, AlignedTranscript, SpokenWord } from './records.ts';
+import { type SpeakerOf, unheardSpeakers } from './unheardSpeakers.ts';
 
 /** One recording, in seconds of the note's audio, and which words that the note has there a pass must leave. */
 export interface RecordedStretch {
@@ -68,12 +69,14 @@ function keepInRecording(
   const kept = lines.filter(stays);
   const staying = new Set(kept);
   const changed = lines.filter((placed) => !staying.has(placed) && mayStay(placed, keeps === 'none'));
-  const lost = lostLines(changed, heard);
+  const unheard = unheardSpeakers(lines, heard);
+  const lost = lostLines(changed, heard, unheard);
   if (kept.length + lost.length === 0 && heard === aligned) return segments;
   const own = TRACKS.flatMap((source) =>
     retell(
       kept.filter((placed) => sourceOf(placed) === source),
       heard.filter((word) => word.source === source),
+      unheard,
     ),
   );
   const callEnd = segments.find(({ afterCall }) => afterCall)?.timestamp ?? Number.POSITIVE_INFINITY;
@@ -111,7 +114,11 @@ function lostAnswers(heard: readonly SpokenWord[], onlyLive: boolean): (placed: 
 }
 
 /** The words of one source, as the pieces of each line that one speaker said. */
-function retell(lines: readonly PlacedLine[], heard: readonly SpokenWord[]): SpokenWord[] {
+function retell(
+  lines: readonly PlacedLine[],
+  heard: readonly SpokenWord[],
+  unheard: SpeakerOf,
+): SpokenWord[] {
   const written = lines.map(writtenWords);
   const matches = new Map(matchWords(written.flat(), heard, LATE_STAMP_SECONDS));
   const voices = new TimeIndex(heard);
@@ -121,7 +128,7 @@ function retell(lines: readonly PlacedLine[], heard: readonly SpokenWord[]): Spo
     const found = words.map((_word, at) => heard[matches.get(first + at) ?? -1]);
     first += words.length;
     const source = sourceOf(placed);
-    const speaker = voices.near(placed.start, SPEAKER_REACH_SECONDS)?.speaker ?? UNHEARD_SPEAKER[source];
+    const speaker = voices.near(placed.start, SPEAKER_REACH_SECONDS)?.speaker ?? unheard(placed.line);
     const isEdited = placed.line.textEdited === true;
     return piecesOf(words, usualShift(words, found), { source, speaker, isEdited });
   });

@@ -4,8 +4,9 @@ import { TRACKS } from '../../../shared/meetings/audioMeta.ts';
 import { TimeIndex } from '../../../shared/meetings/timeIndex.ts';
 import type { TimedWord } from '../../../shared/meetings/words/timedWords.ts';
 import { type PlacedLine, sourceOf, writtenWords } from './placeLines.ts';
-import { type SpokenWord, UNHEARD_SPEAKER } from './records.ts';
+import type { SpokenWord } from './records.ts';
 import { echoOf, type SamePlace, samePlaces } from './samePlaces.ts';
+import type { SpeakerOf } from './unheardSpeakers.ts';
 
 /** Fewer are another hearing of the same sound, or a slip of the live text. */
 const LEAST_LOST_WORDS = 5;
@@ -40,19 +41,24 @@ interface LostLine {
  * leave out whole sentences where two speak at once; and with loudspeakers it hears the others in the place of the user.
  * The live text comes from shorter pieces without that echo.
  */
-export function lostLines(lines: readonly PlacedLine[], heard: readonly SpokenWord[]): LostLine[] {
+export function lostLines(
+  lines: readonly PlacedLine[],
+  heard: readonly SpokenWord[],
+  unheard: SpeakerOf,
+): LostLine[] {
   const inOrder = heard.toSorted((one, other) => one.start - other.start);
   return TRACKS.flatMap((source) => {
     const side = sideOf(source, lines, inOrder);
     const lost = new Set(lostWords(side));
     if (lost.size === 0) return [];
     const voices = voicesOfSpeakers(side);
+    const speakerOf: SpeakerOf = (line) => voices.get(line.speaker) ?? unheard(line);
     let next = 0;
     return [...groupBy(side.written, ({ line }) => line).values()].flatMap((words) => {
       const first = next;
       next += words.length;
       const isLost = words.filter((word) => lost.has(word)).length >= words.length * LEAST_LOST_SHARE;
-      return isLost ? keepLine(words, first, side, voices) : [];
+      return isLost ? keepLine(words, first, side, speakerOf) : [];
     });
   });
 }
@@ -109,7 +115,7 @@ function keepLine(
   words: readonly WrittenWord[],
   first: number,
   { source, heard, same }: Side,
-  voices: ReadonlyMap<string | undefined, string>,
+  speakerOf: SpeakerOf,
 ): LostLine {
   const end = first + words.length;
   const inLine = same.filter(({ word }) => word >= first && word < end);
@@ -118,7 +124,7 @@ function keepLine(
   const before = same.findLast(({ word, isSure }) => isSure && word < first)?.match ?? -1;
   const after = same.find(({ word, isSure }) => isSure && word >= end)?.match ?? heard.length;
   const placed = (time = 0) => clamp(time, heard[before]?.end ?? -Infinity, heard[after]?.start ?? Infinity);
-  const speaker = said[0]?.speaker ?? voices.get(words[0]?.line.speaker) ?? UNHEARD_SPEAKER[source];
+  const speaker = said[0]?.speaker ?? speakerOf(words[0]?.line ?? { source });
   const scraps = near(words, heard.slice(before + 1, after)).filter((word) => word.speaker === speaker);
   return {
     line: {

@@ -1,6 +1,5 @@
 import type { MeetingTrackKind } from '../../../shared/bridge/meetingRecords.ts';
 import type { DiarizationSegment } from '../../../shared/bridge/speakerRecords.ts';
-import { YOU_SPEAKER_KEY } from '../../../shared/meetings/transcript/segmentFields.ts';
 import type { TimedWord } from '../../../shared/meetings/words/timedWords.ts';
 
 /** Begins the speaker of another person at the user's microphone. */
@@ -9,9 +8,6 @@ export const ROOM_PREFIX = 'room_';
 export const REMOTE_PREFIX = 'remote_speaker_';
 /** Speech on the call that no voice claims. */
 export const REMOTE_UNKNOWN = 'remote_unknown';
-
-/** Who said what no pass has heard. */
-export const UNHEARD_SPEAKER = { system: REMOTE_UNKNOWN, mic: YOU_SPEAKER_KEY };
 
 /** All that is known of one track, on its own timeline. */
 export interface AlignerTrackInput {

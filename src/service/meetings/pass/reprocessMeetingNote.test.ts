@@ -121,7 +121,12 @@ test.each([
     ...live(START + timestamp * 1000, ...who),
     source: 'mic',
   });
-  const { read, run } = await meeting([inRoom(1, 'speaker_0', 'Thomas'), inRoom(6, speaker)]);
+  const { read, run } = await meeting([
+    inRoom(1, 'speaker_0', 'Thomas'),
+    inRoom(6, speaker),
+    // The pass passes over this answer
+    inRoom(10.5, 'speaker_0', 'Thomas'),
+  ]);
   const onMicrophone = <Heard>(wav: string, heard: Heard[]) => (wav.endsWith('mic.wav') ? heard : []);
   await run({
     transcribe: async (_engine, wav) => ({
@@ -134,7 +139,7 @@ test.each([
       ]),
     }),
   });
-  expect(read()).toEqual(['1.0 Thomas: Why?', `7.0 ${speaker}: Because`]);
+  expect(read()).toEqual(['1.0 Thomas: Why?', `7.0 ${speaker}: Because`, '10.5 Thomas: Live']);
 });
 
 test('a call that a crash cut short becomes a meeting', async () => {
