@@ -102,6 +102,17 @@ test.each<[string, PlacedLine[], Partial<RecordedStretch>, string[]]>([
     ],
   ],
   [
+    'a line that was stamped late is not written twice',
+    [line(39, 'Then there is the price of the chairs')],
+    { keeps: 'none' },
+    [
+      `1.0 ${ANN}: We ship the oak table on Friday`,
+      `4.2 ${BO}: Fine by me`,
+      `8.0 ${ME}: I will tell the others`,
+      `30.0 ${ANN}: Then there is the price of the chairs`,
+    ],
+  ],
+  [
     'an answer that was kept once stays when the meeting is resumed',
     [line(20, 'Yes.', { source: 'mic', timestamp: 20 })],
     { keeps: 'edits' },

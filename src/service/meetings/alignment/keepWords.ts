@@ -7,7 +7,7 @@ import type { TimedWord } from '../../../shared/meetings/words/timedWords.ts';
 import { lostLines } from './lostLines.ts';
 import { withOwnWords } from './ownWords.ts';
 import { paragraphsOf, phrasesOf } from './paragraphs.ts';
-import { type PlacedLine, sourceOf, writtenWords } from './placeLines.ts';
+import { LATE_STAMP_SECONDS, type PlacedLine, sourceOf, writtenWords } from './placeLines.ts';
 import type { AlignedSegment, AlignedTranscript, SpokenWord } from './records.ts';
 import { type SpeakerOf, unheardSpeakers } from './unheardSpeakers.ts';
 
@@ -20,8 +20,6 @@ export interface RecordedStretch {
   hasHoles: boolean;
 }
 
-/** A provider may stamp a line only when its text has come back. */
-const LATE_STAMP_SECONDS = 15;
 /** Words of one line that were found at such different distances are not the same words. */
 const SAME_LINE_SECONDS = 5;
 const SPEAKER_REACH_SECONDS = 2;

@@ -2,8 +2,9 @@ import { clamp } from '../../../shared/clamp.ts';
 import { groupBy } from '../../../shared/groupBy.ts';
 import { TRACKS } from '../../../shared/meetings/audioMeta.ts';
 import { TimeIndex } from '../../../shared/meetings/timeIndex.ts';
+import { matchWords } from '../../../shared/meetings/words/retimeWords.ts';
 import type { TimedWord } from '../../../shared/meetings/words/timedWords.ts';
-import { type PlacedLine, sourceOf, writtenWords } from './placeLines.ts';
+import { LATE_STAMP_SECONDS, type PlacedLine, sourceOf, writtenWords } from './placeLines.ts';
 import type { SpokenWord } from './records.ts';
 import { echoOf, type SamePlace, samePlaces } from './samePlaces.ts';
 import type { SpeakerOf } from './unheardSpeakers.ts';
@@ -79,6 +80,8 @@ function sideOf(
 
 /** Between two places where both texts are surely the same, those for which the pass has nothing else. */
 function lostWords({ written, heard, same }: Side): WrittenWord[] {
+  const known = new Set(same.flatMap(({ match, isSure }) => (isSure ? heard[match] : [])));
+  const isEarlier = heardEarlier(heard.filter((word) => !known.has(word)));
   const chance = new Set(same.filter(({ isSure }) => !isSure).map(({ match }) => heard[match]));
   const ends = { word: written.length, match: heard.length };
   let last = { word: -1, match: -1 };
@@ -90,8 +93,19 @@ function lostWords({ written, heard, same }: Side): WrittenWord[] {
       .filter(({ length }) => length >= LEAST_LOST_WORDS)
       .flatMap((stretch) => [...groupBy(stretch, ({ line }) => line).values()])
       .filter((inLine) => near(inLine, otherwise).length * LOST_FOR_ONE_HEARD <= inLine.length)
+      .filter((inLine) => !isEarlier(inLine))
       .flat();
   });
+}
+
+/** Tells which words are only stamped late: these have them, and no other line does. */
+function heardEarlier(others: readonly SpokenWord[]): (words: readonly WrittenWord[]) => boolean {
+  const all = new TimeIndex(others);
+  return (words) => {
+    const [start = 0, end = 0] = [words[0]?.start, words.at(-1)?.end];
+    const before = all.touching(start - LATE_STAMP_SECONDS, end);
+    return matchWords(words, before, LATE_STAMP_SECONDS).length * 2 >= words.length;
+  };
 }
 
 function near(words: readonly WrittenWord[], heard: readonly SpokenWord[]): SpokenWord[] {

@@ -8,6 +8,8 @@ import type { AlignedSegment } from './records.ts';
 
 /** Tells about how long a live line took, which has no end. */
 const CHARACTERS_PER_SECOND = 15;
+/** A provider may stamp a line only when its text has come back. */
+export const LATE_STAMP_SECONDS = 15;
 
 const spokenSeconds = ({ text }: StoredTranscriptSegment) => (text?.length || 1) / CHARACTERS_PER_SECOND;
 

@@ -7,9 +7,11 @@ import {
 import { type PlacedLine, sourceOf } from './placeLines.ts';
 import { REMOTE_UNKNOWN, ROOM_PREFIX, type SpokenWord } from './records.ts';
 
-export type SpeakerOf = (line: StoredTranscriptSegment) => string;
+type SpokenLine = Pick<StoredTranscriptSegment, 'source' | 'speaker'>;
 
-const idOf = ({ speaker = YOU_SPEAKER_KEY }: StoredTranscriptSegment) => speaker;
+export type SpeakerOf = (line: SpokenLine) => string;
+
+const idOf = ({ speaker = YOU_SPEAKER_KEY }: SpokenLine) => speaker;
 
 /**
  * Tells who said what no pass has heard. At the microphone that is the user, but in a room whoever speaks in the other
