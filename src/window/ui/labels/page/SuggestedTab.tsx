@@ -31,7 +31,7 @@ function LabelSuggestionRow({ note, selection, edit }: SuggestionRowProps) {
   const { t } = useTranslation();
   const locale = useUiLocale();
   const NoteIcon = noteIconOf(note);
-  const title = listedName({ title: note.title, preview: note.content }, t);
+  const title = listedName({ title: note.title, preview: note.enhanced_content || note.content }, t);
   return (
     <div className="label-row items-center gap-3 pe-2">
       <Checkbox
