@@ -123,5 +123,5 @@ test('tasks and plain items of one list come in as lists of their own, and menti
 test('of what stands in a note as its source, only tables keep their long lines', () => {
   const { view } = open(FOREIGN);
   const tables = [...view.dom.querySelectorAll('pre[data-source="table"]')];
-  expect(tables.map(({ textContent }) => textContent?.slice(0, 15))).toEqual(['| Item | Cost |']);
+  expect(tables.map(({ textContent }) => textContent.slice(0, 15))).toEqual(['| Item | Cost |']);
 });
