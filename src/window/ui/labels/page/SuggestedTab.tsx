@@ -6,7 +6,6 @@ import { formatReasonList } from '../../../labels/labelReasons.ts';
 import { useBulkEdit } from '../../../labels/page/useBulkEdit.ts';
 import { type NoteSelection, useNoteSelection } from '../../../labels/page/useNoteSelection.ts';
 import { useLabelAnswer } from '../../../labels/useLabelAnswer.ts';
-import { listedName } from '../../../notes/listedName.ts';
 import { openNoteInTree } from '../../../notes/store/index.ts';
 import { useUiLocale } from '../../../settings/index.ts';
 import { Button, Checkbox, IconButton } from '../../kit/controls/index.ts';
@@ -31,7 +30,7 @@ function LabelSuggestionRow({ note, selection, edit }: SuggestionRowProps) {
   const { t } = useTranslation();
   const locale = useUiLocale();
   const NoteIcon = noteIconOf(note);
-  const title = listedName({ title: note.title, preview: note.enhanced_content || note.content }, t);
+  const title = note.title || t('notes.list.untitled');
   return (
     <div className="label-row items-center gap-3 pe-2">
       <Checkbox
