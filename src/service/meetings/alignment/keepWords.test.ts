@@ -71,13 +71,19 @@ test.each<[string, PlacedLine[], Partial<RecordedStretch>, string[]]>([
     ],
   ],
   [
-    'a short answer stays that the pass has no words for',
-    [line(20, 'Yes.', { source: 'mic' }), line(2, 'Friday', { source: 'mic' })],
+    'a short answer stays that the pass has no words for, with who gave it',
+    [
+      line(4.2, 'Vine by me', { speaker: 'speaker_1' }),
+      line(15, 'Oh.', { speaker: 'speaker_1' }),
+      line(20, 'Yes.', { source: 'mic' }),
+      line(2, 'Friday', { source: 'mic' }),
+    ],
     { keeps: 'none' },
     [
       `1.0 ${ANN}: We ship the oak table on Friday`,
       `4.2 ${BO}: Fine by me`,
       `8.0 ${ME}: I will tell the others`,
+      `15.0 ${BO}: Oh.`,
       `20.0 ${ME}: Yes.`,
       `30.0 ${ANN}: Then there is the price of the chairs`,
     ],

@@ -1,4 +1,5 @@
 import { groupBy } from '../../../shared/groupBy.ts';
+import { TRACKS } from '../../../shared/meetings/audioMeta.ts';
 import { TimeIndex } from '../../../shared/meetings/timeIndex.ts';
 import {
   type StoredTranscriptSegment,
@@ -14,26 +15,37 @@ export type SpeakerOf = (line: SpokenLine) => string;
 const idOf = ({ speaker = YOU_SPEAKER_KEY }: SpokenLine) => speaker;
 
 /**
- * Tells who said what no pass has heard. At the microphone that is the user, but in a room whoever speaks in the other
- * lines of that speaker: a voice of its own would take the speaker's name along.
+ * Tells who said what no pass has heard: whoever speaks in most other lines of that speaker. In a room a voice of its own
+ * would take the speaker's name along.
  */
 export function unheardSpeakers(lines: readonly PlacedLine[], heard: readonly SpokenWord[]): SpeakerOf {
+  const voices = new Map(
+    TRACKS.map((track) => [
+      track,
+      voicesOf(
+        lines.filter((placed) => sourceOf(placed) === track),
+        heard.filter(({ source }) => source === track),
+      ),
+    ]),
+  );
   const onMicrophone = heard.filter(({ source }) => source === 'mic');
   const isRoom =
     onMicrophone.length > 0 && onMicrophone.every(({ speaker }) => speaker.startsWith(ROOM_PREFIX));
-  if (!isRoom) return ({ source }) => (source === 'mic' ? YOU_SPEAKER_KEY : REMOTE_UNKNOWN);
-  const words = new TimeIndex(onMicrophone);
-  const ofMicrophone = lines.filter((placed) => sourceOf(placed) === 'mic');
-  const voices = new Map(
-    [...groupBy(ofMicrophone, ({ line }) => idOf(line))].map(([id, ofSpeaker]) => {
+  return (line) => {
+    const voice = voices.get(line.source ?? 'system')?.get(idOf(line));
+    if (line.source !== 'mic') return (line.speaker && voice) || REMOTE_UNKNOWN;
+    return isRoom ? (voice ?? `${ROOM_PREFIX}unheard_${idOf(line)}`) : YOU_SPEAKER_KEY;
+  };
+}
+
+function voicesOf(lines: readonly PlacedLine[], heard: readonly SpokenWord[]): Map<string, string> {
+  const words = new TimeIndex(heard);
+  return new Map(
+    [...groupBy(lines, ({ line }) => idOf(line))].flatMap(([id, ofSpeaker]) => {
       const spoken = ofSpeaker.flatMap(({ start, end }) => words.touching(start, end));
       const byVoice = [...groupBy(spoken, ({ speaker }) => speaker)];
       const [voice] = byVoice.sort(([, one], [, other]) => other.length - one.length)[0] ?? [];
-      return [id, voice];
+      return voice === undefined ? [] : [[id, voice] as const];
     }),
   );
-  return (line) =>
-    line.source === 'mic'
-      ? (voices.get(idOf(line)) ?? `${ROOM_PREFIX}unheard_${idOf(line)}`)
-      : REMOTE_UNKNOWN;
 }
