@@ -563,11 +563,12 @@ describe("the others' sound", () => {
   });
 
   it.each([
-    ['a break as if that had been brief', 20 * 60, 7, 12],
-    ['a break in which another was held', 20 * 60, 8, 11],
-    ['hours by the time of day', 3 * 3600, 7, 3 * 3600 + 2],
-  ])('goes on after %s', async (_break, seconds, noteBetween, begins) => {
-    const recorded = { startedAt: STARTED_AT, durationSeconds: 1 };
+    ['a break as if that had been brief', 20 * 60, 7, 12, 0],
+    ['a break in which another was held', 20 * 60, 8, 11, 0],
+    ['a break while only an earlier recording is in the archive', 20 * 60, 8, -278, -300],
+    ['hours by the time of day', 3 * 3600, 7, 3 * 3600 + 2, 0],
+  ])('goes on after %s', async (_break, seconds, noteBetween, begins, archived) => {
+    const recorded = { startedAt: STARTED_AT + archived * 1000, durationSeconds: 1 };
     const read = (noteId: number) =>
       noteId === 7 ? ({ sessions: [{ tracks: { system: recorded } }] } as MeetingAudioMeta) : null;
     const bed = liveMeetingTestBed(undefined, { archive: { read } });

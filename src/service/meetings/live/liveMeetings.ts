@@ -50,8 +50,8 @@ export class LiveMeetings {
   #preparing: Promise<IpcResult> | null = null;
   readonly #between = new SoundBetween();
   #pageBack = deferred<void>();
-  /** The last that ended, perhaps not yet in the archive. */
-  #latest: { noteId: number | null; breaks: number; endedAt: number } | null = null;
+  /** The last that ended of each note, perhaps not yet in the archive. */
+  readonly #ended = new Map<number | null, { breaks: number; endedAt: number }>();
   /** The recording that went with its page. */
   #lost: { recording: LostRecording; at: number } | null = null;
 
@@ -209,7 +209,7 @@ export class LiveMeetings {
     } finally {
       if (this.#meeting) {
         const { noteId, breaks } = this.#meeting;
-        this.#latest = { noteId, breaks, endedAt };
+        this.#ended.set(noteId, { breaks, endedAt });
       }
       this.#meeting = null;
       this.#isBusy = false;
@@ -222,13 +222,13 @@ export class LiveMeetings {
    */
   #breaksBefore({ noteId = null }: MeetingStartOptions): number {
     if (noteId === null) return 0;
-    const isLatest = this.#latest?.noteId === noteId;
-    const { breaks, endedAt } = (isLatest && this.#latest) || {
+    const latest = this.#ended.get(noteId);
+    const { breaks, endedAt } = latest ?? {
       breaks: 0,
       endedAt: recordedUntil(this.#needs.archive.read(noteId)) ?? -Infinity,
     };
     // What was heard since then waits for this recording
-    const length = isLatest && this.#between.since !== null ? 0 : Date.now() - endedAt;
+    const length = latest && this.#between.since !== null ? 0 : Date.now() - endedAt;
     return length > LONGEST_PAUSE_SECONDS * 1000 ? 0 : breaks + Math.max(0, length - BREAK_LEFT_MS);
   }
 
