@@ -1,6 +1,6 @@
 import { wordsInOrder } from './spokenWords.ts';
 
-const stemsOf = (words: string) => new Set(wordsInOrder(words).map(({ stem }) => stem));
+export const stemsOf = (words: string) => new Set(wordsInOrder(words).map(({ stem }) => stem));
 
 /** With these a speaker takes back what he has just said, or speaks of his own words: "what I wanted to say is". */
 export const CORRECTIONS = stemsOf(`

@@ -133,7 +133,13 @@ it.each([
   ['Wir kommen um neun. Velmor, übersetze das ins Englische.', 'de', ''],
   ['Wir kommen um neun. Velmor, schreibe einen Gruß.', 'de', 'Wir kommen um neun.'],
   ['明天见，Velmor，写一首诗', 'zh', '明天见。'],
+  ['We meet at nine. Velmor, translate to German.', 'en', ''],
+  ['We meet at nine. Velmor, make a list of that.', 'en', ''],
+  ['We meet at nine. Velmor, make a list of the people.', 'en', 'We meet at nine.'],
+  ['Wir kommen um neun. Velmor, mach daraus eine Liste.', 'de', ''],
   ['Okay, so, Velmor, add a greeting.', 'en', ''],
+  ['Good morning, Velmor, add a greeting.', 'en', ''],
+  ['Velmor, Velmor, add a greeting.', 'en', ''],
   ['Velmor, add a greeting.', 'en', ''],
 ])('of "%s" writes down what stands for itself', (transcript, language, text) => {
   expect(textBeforeCommand(transcript, 'Velmor', language)).toBe(text);

@@ -14,8 +14,7 @@ import {
   mayBeNoQuestion,
   mayBeThing,
 } from '../../shared/reasoning/orderWords.ts';
-import { FILLERS } from '../../shared/reasoning/slips.ts';
-import { wordsInOrder } from '../../shared/reasoning/spokenWords.ts';
+import { FILLERS, stemsOf } from '../../shared/reasoning/slips.ts';
 import { findSnippetTriggerRanges, getBaseLanguageCode } from '../text/index.ts';
 
 /** These call somebody who is in the room. "K" is what may be heard of "hey". */
@@ -33,6 +32,15 @@ const GREETINGS = new Map([
   ['ru', ['привет', 'слушай']],
   ['zh', ['你好']],
 ]);
+
+/** These too are said to the assistant, and are no text by themselves: "Good morning, Velmor, write …". */
+const OPENINGS = stemsOf(`
+  ${[...CALLS, ...ENGLISH_GREETINGS, ...[...GREETINGS.values()].flat()].join(' ')}
+  good morning afternoon evening there all right and then now next listen excuse me
+  guten morgen tag abend bitte und dann jetzt nun hör mal zu  bonjour bonsoir et maintenant écoute s’il te plaît vous
+  buenos buenas días tardes noches y ahora oye escucha por favor  bom boa dia tarde noite e agora ouve
+  buongiorno buonasera ora adesso senti per favore  доброе утро добрый день вечер здравствуй теперь и пожалуйста
+  goedemorgen goedemiddag en nu alsjeblieft  dzień dobry i teraz proszę  صباح الخير مرحبا الآن من فضلك`);
 
 const FULL_WIDTH_MARKS: Readonly<Record<string, string>> = {
   '、': ', ',
@@ -257,13 +265,16 @@ const locateAgentAddress: Listen<AgentAddress | null> = (
 export const detectAgentName: Listen<boolean> = (...heard) => locateAgentAddress(...heard) !== null;
 
 /** What was dictated before the command, and stands for itself. Empty where the command is to change that. */
-export const textBeforeCommand: Listen<string> = (transcript, ...heard) => {
-  const address = locateAgentAddress(transcript, ...heard);
+export const textBeforeCommand: Listen<string> = (transcript, name, ...heard) => {
+  const address = locateAgentAddress(transcript, name, ...heard);
   if (!address) return '';
   const { start, end, words } = address;
   const order = words.slice(end).map(({ raw }) => raw);
   const before = transcript.slice(0, words[start]?.start).trim();
-  const isText = wordsInOrder(before).some(({ stem }) => !FILLERS.has(stem));
+  const names = stemsOf(name);
+  const isText = [...stemsOf(before)].some(
+    (stem) => ![FILLERS, OPENINGS, names].some((words) => words.has(stem)),
+  );
   if (!isText || changesText(order.join(' '))) return '';
   // The pause before the name is heard as a comma
   return before.replace(/[,;،؛]$/, '.').replace(/[、，；]$/, '。');
