@@ -169,7 +169,7 @@ export class ReasoningStep implements ReasoningPart {
   async #write(spoken: string, dictation: Dictation): Promise<string> {
     const route = writtenRoute(this.#needs.getSettings());
     try {
-      return await this.#follow(route, spoken, dictation);
+      return (await this.#follow(route, spoken, dictation)) || spoken;
     } catch (error) {
       if (!dictation.isCancelled) this.#tellFailure(route, error, dictation);
       return spoken;
