@@ -115,6 +115,7 @@ test.each([
   ['She has Tachycardia, and no Best Regards.', 'She has tachycardia, and no best regards.'],
   ['tachycardia? "tachycardia."', 'Tachycardia? "Tachycardia."'],
   ['It is over. tachycardia was not seen.', 'It is over. Tachycardia was not seen.'],
+  ['Send it early, e.g. e-mail it.', 'Send it early, e.g. e-mail it.'],
   ['We met Rita, and gRPC is fine.', 'We met Rita, and gRPC is fine.'],
   ['Send an E-mail about the API in C++.', 'Send an e-mail about the API in C++.'],
 ])('writes "%s" with the capitals that were taught: "%s"', (text, written) => {

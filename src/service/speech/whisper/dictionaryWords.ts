@@ -64,7 +64,8 @@ const BEGINS_ANEW = /[.,!?;:…、。，！？،؟]["')\]]*\s*$/;
 const GOES_ON = /[\p{L}\p{M}\p{N}][-'’]*\s*$|^\p{L}\.\s*$/u;
 /** The model may write the next word without a blank: "Orvane.4 Mac" for "Orvane, format". */
 const GLUED = /[.,:;!?][\p{L}\p{N}]\S*/u;
-const OPENS_SENTENCE = /(?:^|[.!?…]["')\]]*\s|\n)\s*["'([]*$/;
+/** Not so "e.g." and "i. e." */
+const OPENS_SENTENCE = /(?:^|(?<!\.\s?\p{L})[.!?…]["')\]]*\s|\n)\s*["'([]*$/u;
 const SIGNS_BEHIND = /[^\p{L}\p{M}\p{N}]*$/u;
 
 /** The words of a text, each with the signs and the blank behind it. */

@@ -136,6 +136,14 @@ test.each([
   expect((await hear('Kowalczyk', alone, prompted, sure, shown, sure, name)).text).toBe(text);
 });
 
+test.each([
+  ['german', 'Hier ist die Rechnung.', 'Hier ist die Rechnung.'],
+  ['english', 'She has Tachycardia.', 'She has tachycardia.'],
+])('words that were taught in small letters are written in %s: %s', async (language, text, written) => {
+  const ask = async () => ({ text, language });
+  expect(await hearSpelled(ask, { prompt: 'rechnung, tachycardia' })).toMatchObject({ text: written });
+});
+
 test('a sentence may end in the name', async () => {
   const heard = await hear('', 'We all like or vain. It is quick.', ' We all like Orvane. It is quick.');
   expect(heard.text).toBe('We all like Orvane. It is quick.');

@@ -1,4 +1,5 @@
 import { isAbortError } from '../../../shared/async/abortError.ts';
+import { fieldsOf } from '../../../shared/looseJson.ts';
 import type { LocalTranscriptionResult } from '../localTranscriptionResult.ts';
 import type { InferenceOptions } from './whisperInference.ts';
 import { isNameDoubted, parseWhisperResult, surenessOf } from './whisperResult.ts';
@@ -35,10 +36,12 @@ export async function hearSpelled(
   if (!heard.success) return heard;
   const { text } = heard;
   const first = { text, sureness: surenessOf(answer, text) };
-  const written = (words: string) => ({
-    ...heard,
-    text: setCapitals(joinNames(words, dictionary), dictionary),
-  });
+  // German nouns have their capitals, however they were taught
+  const isGerman = fieldsOf(answer).language === 'german';
+  const written = (words: string) => {
+    const named = joinNames(words, dictionary);
+    return { ...heard, text: isGerman ? named : setCapitals(named, dictionary) };
+  };
   const words = wordsToHearAgain(first, dictionary, assistantName);
   const isListed = words.split(', ').at(-1) === assistantName;
   const listensForOrder = assistantName !== undefined && !isListed && mayBeCalled(first, assistantName);
