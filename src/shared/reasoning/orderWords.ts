@@ -81,7 +81,7 @@ const TEXT_ORDERS = [
 const CHANGES = [
   `(?:(?:can|could|would|will) you (?:please )?)?(?:rewrite|translate|summari[sz]e|shorten|lengthen|expand|condense|simplify|make|turn|change|convert|format|fix|correct|improve|polish|proofread|rephrase|reword|paraphrase|edit|soften|clean|tidy) (?:up )?(?:this|that|it|these|(?:the|my) (?:text|spelling|grammar|tone|above|last sentence))`,
   `(?:write|say|put) (?:this|it)|(?:write|say|put) that(?= (?:in|into|as|more)\\b)`,
-  `(?:make|create|write) (?:an? )?(?:\\S+ ){1,3}(?:of|from) (?:this|that|it)`,
+  `(?:make|create|write) (?:an? )?(?:\\S+ ){1,3}(?:of|from) (?:this|that|it)(?=[.,!?]|$| (?:and|for|in|to|with|please)\\b)`,
   `(?:delete|remove|forget) (?:this|that|it|(?:the|my) last sentence)`,
   // Without a word for the text: "Translate to German"
   `(?:rewrite|translate|summari[sz]e|shorten|simplify|proofread|rephrase|reword|format)(?= (?:in|into|to|as|more|please)\\b|[.,!?]|$)`,

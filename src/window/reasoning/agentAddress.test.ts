@@ -135,7 +135,7 @@ it.each([
   ['明天见，Velmor，写一首诗', 'zh', '明天见。'],
   ['We meet at nine. Velmor, translate to German.', 'en', ''],
   ['We meet at nine. Velmor, make a list of that.', 'en', ''],
-  ['We meet at nine. Velmor, make a list of the people.', 'en', 'We meet at nine.'],
+  ['We meet at nine. Velmor, write a summary of this year.', 'en', 'We meet at nine.'],
   ['Wir kommen um neun. Velmor, mach daraus eine Liste.', 'de', ''],
   ['Okay, so, Velmor, add a greeting.', 'en', ''],
   ['Good morning, Velmor, add a greeting.', 'en', ''],
