@@ -25,19 +25,21 @@ const HEARD = [
   ...said(ANN, 30, 'Then there is the price of the chairs'),
 ];
 
-const kept = (
+const kept = async (
   lines: PlacedLine[],
   policy: Partial<RecordedStretch> = {},
   heard = HEARD,
   echoes: SpokenWord[] = [],
 ) =>
-  keepWords({ segments: paragraphsOf(heard, () => false), echoes }, lines, [
-    { start: 0, end: 60, keeps: 'all', hasHoles: false, ...policy },
-  ]).map(({ speaker, timestamp, text }) => `${timestamp.toFixed(1)} ${speaker}: ${text}`);
+  (
+    await keepWords({ segments: paragraphsOf(heard, () => false), echoes }, lines, [
+      { start: 0, end: 60, keeps: 'all', hasHoles: false, ...policy },
+    ])
+  ).map(({ speaker, timestamp, text }) => `${timestamp.toFixed(1)} ${speaker}: ${text}`);
 
-test('lines that stay get the times and the speakers with which a pass heard their words', () => {
+test('lines that stay get the times and the speakers with which a pass heard their words', async () => {
   expect(
-    kept([
+    await kept([
       line(2.5, 'We ship the oak cable on Friday, Fine by me.'),
       line(8.5, 'Tell the others?', { source: 'mic' }),
     ]),
@@ -48,9 +50,9 @@ test('lines that stay get the times and the speakers with which a pass heard the
   ]);
 });
 
-test('what was said while a line was down is written, and nothing twice', () => {
+test('what was said while a line was down is written, and nothing twice', async () => {
   const lines = [line(1, 'We ship the old table on Friday'), line(4, 'Fine by me')];
-  expect(kept(lines, { hasHoles: true })).toEqual([
+  expect(await kept(lines, { hasHoles: true })).toEqual([
     `1.0 ${ANN}: We ship the old table on Friday`,
     `4.2 ${BO}: Fine by me`,
     `8.0 ${ME}: I will tell the others`,
@@ -130,11 +132,11 @@ test.each<[string, PlacedLine[], Partial<RecordedStretch>, string[]]>([
       `30.0 ${ANN}: Then there is the price of the chairs`,
     ],
   ],
-])('%s', (_what, lines, policy, expected) => {
-  expect(kept(lines, policy)).toEqual(expected);
+])('%s', async (_what, lines, policy, expected) => {
+  expect(await kept(lines, policy)).toEqual(expected);
 });
 
-test('what the user said over the loudspeakers is theirs, and what these said is not', () => {
+test('what the user said over the loudspeakers is theirs, and what these said is not', async () => {
   const byEcho = (word: SpokenWord) => ({ ...word, echo: { ...word, speaker: ME, source: 'mic' as const } });
   const heard = [
     ...HEARD,
@@ -150,7 +152,7 @@ test('what the user said over the loudspeakers is theirs, and what these said is
     line(17.5, 'Only if the fan is sack, not before noon', { source: 'mic' }),
     line(23, 'There is nobody at home'),
   ];
-  expect(kept(lines, { keeps: 'edits' }, heard, echoes)).toEqual([
+  expect(await kept(lines, { keeps: 'edits' }, heard, echoes)).toEqual([
     `1.0 ${ANN}: We ship the oak table on Friday`,
     `4.2 ${BO}: Fine by me`,
     `8.0 ${ME}: I will tell the others`,
@@ -180,16 +182,16 @@ test('a long talk of one voice becomes lines that end with a sentence, and a pro
   ]);
 });
 
-test('the last words of a long talk are written too where a line was down', () => {
+test('the last words of a long talk are written too where a line was down', async () => {
   const talk = `${'This is a sentence of some nine words, no more. '.repeat(6)}Thanks indeed.`;
-  expect(kept([line(1, 'Hello there')], { hasHoles: true }, said(ANN, 30, talk)).at(-1)).toMatch(
+  expect((await kept([line(1, 'Hello there')], { hasHoles: true }, said(ANN, 30, talk))).at(-1)).toMatch(
     /Thanks indeed\.$/,
   );
 });
 
-test('a text is not given up for a few words', () => {
+test('a text is not given up for a few words', async () => {
   const text = 'We ship the oak table on Friday and the chairs a week later';
-  expect(kept([line(1, text)], { keeps: 'edits' }, said(ANN, 1, 'Uh'))).toEqual([
+  expect(await kept([line(1, text)], { keeps: 'edits' }, said(ANN, 1, 'Uh'))).toEqual([
     expect.stringContaining(text),
   ]);
 });

@@ -31,34 +31,33 @@ const SHORT_ANSWER_WORDS = 3;
  * Puts what must stay of a note's words in the place of those that a pass heard, which then only gives them their times
  * and speakers. Where the note has no words, those of the pass are written.
  */
-export function keepWords(
+export async function keepWords(
   { segments, echoes = [] }: Pick<AlignedTranscript, 'segments' | 'echoes'>,
   previous: readonly PlacedLine[],
   stretches: readonly RecordedStretch[],
-): AlignedSegment[] {
+): Promise<AlignedSegment[]> {
   const recordings = new TimeIndex(stretches);
   const lines = groupBy(previous, ({ start }) => recordings.nearest(start));
   const heard = groupBy(segments, ({ timestamp }) => recordings.nearest(timestamp));
   const leftOut = groupBy(echoes, ({ start }) => recordings.nearest(start));
   const inOrder = stretches.toSorted((first, second) => first.start - second.start);
-  return inOrder.flatMap((stretch) =>
-    keepInRecording(
-      { segments: heard.get(stretch) ?? [], echoes: leftOut.get(stretch) },
-      lines.get(stretch) ?? [],
-      stretch,
-    ),
-  );
+  const kept: AlignedSegment[][] = [];
+  for (const stretch of inOrder) {
+    const aligned = { segments: heard.get(stretch) ?? [], echoes: leftOut.get(stretch) };
+    kept.push(await keepInRecording(aligned, lines.get(stretch) ?? [], stretch));
+  }
+  return kept.flat();
 }
 
-function keepInRecording(
+async function keepInRecording(
   { segments, echoes = [] }: Pick<AlignedTranscript, 'segments' | 'echoes'>,
   lines: PlacedLine[],
   { keeps, hasHoles }: RecordedStretch,
-): AlignedSegment[] {
+): Promise<AlignedSegment[]> {
   const aligned = segments.flatMap(({ words = [] }) => words);
   // A provider that answers whole lines has heard an uploaded file, which has no live text.
   if (aligned.length === 0 && segments.length > 0) return segments;
-  const heard = withOwnWords(lines, aligned, echoes);
+  const heard = await withOwnWords(lines, aligned, echoes);
   const isWeaker = keeps === 'edits' && heard.length * 2 < lines.flatMap(writtenWords).length;
   const keepsAll = keeps === 'all' || isWeaker;
   const isLost = lostAnswers(heard, keeps === 'none');
@@ -68,7 +67,7 @@ function keepInRecording(
   const staying = new Set(kept);
   const changed = lines.filter((placed) => !staying.has(placed) && mayStay(placed, keeps === 'none'));
   const unheard = unheardSpeakers(lines, heard);
-  const lost = lostLines(changed, heard, unheard);
+  const lost = await lostLines(changed, heard, unheard);
   if (kept.length + lost.length === 0 && heard === aligned) return segments;
   const own = TRACKS.flatMap((source) =>
     retell(

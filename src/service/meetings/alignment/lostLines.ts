@@ -4,6 +4,7 @@ import { TRACKS } from '../../../shared/meetings/audioMeta.ts';
 import { TimeIndex } from '../../../shared/meetings/timeIndex.ts';
 import { matchWords } from '../../../shared/meetings/words/retimeWords.ts';
 import type { TimedWord } from '../../../shared/meetings/words/timedWords.ts';
+import { turnTaker } from '../../core/inTurns.ts';
 import { LATE_STAMP_SECONDS, type PlacedLine, sourceOf, writtenWords } from './placeLines.ts';
 import type { SpokenWord } from './records.ts';
 import { echoOf, type SamePlace, samePlaces } from './samePlaces.ts';
@@ -42,25 +43,34 @@ interface LostLine {
  * leave out whole sentences where two speak at once; and with loudspeakers it hears the others in the place of the user.
  * The live text comes from shorter pieces without that echo.
  */
-export function lostLines(
+export async function lostLines(
   lines: readonly PlacedLine[],
   heard: readonly SpokenWord[],
   unheard: SpeakerOf,
-): LostLine[] {
+): Promise<LostLine[]> {
+  const endStep = turnTaker();
   const inOrder = heard.toSorted((one, other) => one.start - other.start);
-  return TRACKS.flatMap((source) => {
+  const lost: LostLine[][] = [];
+  for (const source of TRACKS) {
     const side = sideOf(source, lines, inOrder);
-    const lost = new Set(lostWords(side));
-    if (lost.size === 0) return [];
-    const voices = voicesOfSpeakers(side);
-    const speakerOf: SpeakerOf = (line) => voices.get(line.speaker) ?? unheard(line);
-    let next = 0;
-    return [...groupBy(side.written, ({ line }) => line).values()].flatMap((words) => {
-      const first = next;
-      next += words.length;
-      const isLost = words.filter((word) => lost.has(word)).length >= words.length * LEAST_LOST_SHARE;
-      return isLost ? keepLine(words, first, side, speakerOf) : [];
-    });
+    await endStep();
+    lost.push(lostOnSide(side, unheard));
+    await endStep();
+  }
+  return lost.flat();
+}
+
+function lostOnSide(side: Side, unheard: SpeakerOf): LostLine[] {
+  const lost = new Set(lostWords(side));
+  if (lost.size === 0) return [];
+  const voices = voicesOfSpeakers(side);
+  const speakerOf: SpeakerOf = (line) => voices.get(line.speaker) ?? unheard(line);
+  let next = 0;
+  return [...groupBy(side.written, ({ line }) => line).values()].flatMap((words) => {
+    const first = next;
+    next += words.length;
+    const isLost = words.filter((word) => lost.has(word)).length >= words.length * LEAST_LOST_SHARE;
+    return isLost ? keepLine(words, first, side, speakerOf) : [];
   });
 }
 

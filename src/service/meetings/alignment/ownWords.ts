@@ -1,4 +1,5 @@
 import { endsSentence, type TimedWord } from '../../../shared/meetings/words/timedWords.ts';
+import { turnTaker } from '../../core/inTurns.ts';
 import { type PlacedLine, sourceOf, writtenWords } from './placeLines.ts';
 import type { SpokenWord } from './records.ts';
 import { echoOf, samePlaces } from './samePlaces.ts';
@@ -11,11 +12,12 @@ const PAUSE_SECONDS = 1;
  * With loudspeakers, words that the user says while others speak can't be told from their echo, and are left out or taken
  * for the call's. The live text was heard without the echo: sentences that it has as the user's are theirs.
  */
-export function withOwnWords(
+export async function withOwnWords(
   lines: readonly PlacedLine[],
   heard: readonly SpokenWord[],
   echoes: readonly SpokenWord[],
-): readonly SpokenWord[] {
+): Promise<readonly SpokenWord[]> {
+  const endStep = turnTaker();
   const doubtful = new Set([...echoes, ...heard.flatMap(({ echo }) => echo ?? [])]);
   if (doubtful.size === 0) return heard;
   const inOrder = (words: readonly SpokenWord[]) => words.toSorted((one, other) => one.start - other.start);
@@ -27,8 +29,12 @@ export function withOwnWords(
   const textOf = (source: SpokenWord['source']) =>
     lines.filter((placed) => sourceOf(placed) === source).map(writtenWords);
   const users = new Set(found(textOf('mic').flatMap((words) => (isEcho(words) ? [] : words))));
+  await endStep();
   if (users.size === 0) return heard;
-  const others = new Set([...found(call), ...found(textOf('system').flat())]);
+  const onTheCall = found(call);
+  await endStep();
+  const others = new Set([...onTheCall, ...found(textOf('system').flat())]);
+  await endStep();
   const own = sentencesOf(track).flatMap((sentence) => {
     const left = sentence.filter((word) => users.has(word) || !others.has(word));
     const known = left.filter((word) => users.has(word));

@@ -44,12 +44,12 @@ export const textAfterPass = (session: ArchivedSession, model: string, asked: As
 });
 
 /** Puts the words that must stay into what a pass has made of a note. */
-export function keepNoteWords(
+export async function keepNoteWords(
   note: Pick<NoteItem, 'transcript'>,
   meta: MeetingAudioMeta,
   result: PassResult,
   asked: AskedFor,
-): PassResult {
+): Promise<PassResult> {
   const origin = timelineOrigin(meta);
   const stretches = meta.sessions.map((session): RecordedStretch => {
     const edges = tracksOf(session).flatMap(([, track]) => extentOf(track));
@@ -61,5 +61,5 @@ export function keepNoteWords(
     };
   });
   const previous = placeEveryLine(writtenLines(note), origin);
-  return { ...result, segments: keepWords(result, previous, stretches) };
+  return { ...result, segments: await keepWords(result, previous, stretches) };
 }

@@ -170,10 +170,19 @@ test.each([
   expect(read()[0]).toBe('0.2 Dana: First');
 });
 
-test('no pass by itself writes over what the user has written', async () => {
+test.each([
+  ['during its work', 1],
+  ['while the texts are joined', 2],
+])('no pass by itself writes over what the user has written %s', async (_when, look) => {
   const edited = { ...live(START + 300, 'speaker_0'), text: 'Last', textEdited: true };
-  const { read, lines, run } = await meeting([edited]);
-  await run();
+  const { read, lines, write, run } = await meeting([live(START + 300, 'speaker_0')]);
+  let looks = 0;
+  // The note was read just before
+  const isNoteRecording = () => {
+    if (++looks === look) write([edited]);
+    return false;
+  };
+  await run({ isNoteRecording });
   expect([read()[0], lines()[0]?.textEdited]).toEqual(['0.3 speaker_0: Last', true]);
 });
 

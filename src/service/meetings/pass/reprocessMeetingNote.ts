@@ -8,8 +8,8 @@ import { countBucket } from '../../../shared/telemetry/telemetryShared.ts';
 import { storedLines } from '../alignment/recordedNoteType.ts';
 import { evaluateArchiveCoverage, extentOf } from '../archive/meetingAudioCoverage.ts';
 import type { LogMeetingEvent } from '../capture/records.ts';
-import { TimeLimitError } from '../engines/runHelper.ts';
-import { keepNoteWords, textAfterPass } from './keepNoteWords.ts';
+import { assertNotCancelled, TimeLimitError } from '../engines/runHelper.ts';
+import { type AskedFor, keepNoteWords, textAfterPass } from './keepNoteWords.ts';
 import type { PassOptions, PassProgress } from './passOptions.ts';
 import { type PassResult, reprocessMeeting } from './reprocessMeeting.ts';
 import { type ReprocessPlan, resolvePlan } from './reprocessPlan.ts';
@@ -72,9 +72,24 @@ class Job {
     const result = await this.#pass(before);
     if (result === 'too-slow') return this.#refuse(result);
     if (!result?.segments.length) return this.#refuse('no-words');
-    // A pass takes minutes, and what happened to the note meanwhile counts.
-    const note = this.#writableNote();
-    return !note || 'skipped' in note ? note : this.#save(note, result);
+    return this.#joinAndSave(result);
+  }
+
+  /** A pass takes minutes, and what happened to the note meanwhile counts, also while hours of talk are joined. */
+  async #joinAndSave(result: PassResult): Promise<JobResult> {
+    let joined: { transcript: string | null; kept: PassResult } | null = null;
+    for (;;) {
+      const note = this.#writableNote();
+      if (!note || 'skipped' in note) return note;
+      const { transcript } = note;
+      if (joined?.transcript === transcript) return this.#save(note, joined.kept);
+      joined = { transcript, kept: await keepNoteWords(note, this.#meta, result, this.#asked) };
+      assertNotCancelled(this.#needs.signal);
+    }
+  }
+
+  get #asked(): AskedFor {
+    return this.#plan.requestId === null ? null : this.#plan.redo;
   }
 
   /** A note that records gets another pass at its stop, which also serves a waiting request. */
@@ -127,13 +142,11 @@ class Job {
     }
   }
 
-  async #save(note: NoteItem, result: PassResult): Promise<JobResult> {
+  async #save(note: NoteItem, kept: PassResult): Promise<JobResult> {
     const needs = this.#needs;
     const { requestId, diarizerId, numSpeakers, redo } = this.#plan;
-    const { engineId, model } = result.run;
-    const asked = requestId === null ? null : redo;
+    const { engineId, model } = kept.run;
     needs.onProgress({ stage: 'saving', track: null, engineId: this.#plan.engineId });
-    const kept = keepNoteWords(note, this.#meta, result, asked);
     const saved = saveRebuiltNote(note, this.#meta, kept, needs);
     const { call, afterCall, speakerIds, splitOff } = saved;
     const splitNoteId = splitOff?.id ?? null;
@@ -147,13 +160,13 @@ class Job {
       speakerIds,
     };
     const texts = this.#meta.sessions.map(
-      (session) => [session.id, textAfterPass(session, model, asked)] as const,
+      (session) => [session.id, textAfterPass(session, model, this.#asked)] as const,
     );
     needs.archive.markReprocessed(note.id, { pipeline, splitNoteId, requestId, texts: new Map(texts) });
     if (saved.updated) needs.onNoteUpdated(saved.updated);
     if (splitOff) {
       needs.onNoteAdded(splitOff);
-      await this.#copyAudio(splitOff.id, result.callEndedAt ?? 0);
+      await this.#copyAudio(splitOff.id, kept.callEndedAt ?? 0);
     }
     needs.log('reprocess-done', {
       noteId: note.id,
