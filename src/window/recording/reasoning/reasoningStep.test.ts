@@ -95,6 +95,15 @@ it.each<[string, Stored, string, object]>([
     },
   ],
   [
+    'is written down up to the order in the script that its user reads',
+    { ...ASSISTANT, preferredLanguage: 'zh-TW' },
+    '我们明天见，Velmor，写一首诗',
+    {
+      text: '我们明天见，Velmor，写一首诗',
+      ...forPanel('我们明天见, 写一首诗', { dictated: '我們明天見。' }),
+    },
+  ],
+  [
     'is cleaned up when the assistant has no model, and its user told so',
     CLEANUP,
     'Hey Velmor, help',

@@ -6,6 +6,7 @@ import type { ReasoningService } from '../../reasoning/reasoningService.ts';
 import { resolveDictationAgentInference } from '../../reasoning/scopes/dictationAgentInference.ts';
 import { resolveDictationTranslationInference } from '../../reasoning/scopes/dictationTranslationInference.ts';
 import { type SettingsFields, selectResolvedLLMConfig } from '../../settings/index.ts';
+import { applyChineseScript, resolveChineseScriptTarget } from '../../text/index.ts';
 import type { Dictation } from '../engine/dictation.ts';
 import type { EngineCore, ReasoningPart } from '../engine/parts.ts';
 import type { TranslationFallbackNotice } from '../types.ts';
@@ -150,7 +151,12 @@ export class ReasoningStep implements ReasoningPart {
       return loneBreak(text) ?? withSpokenBreaks(text, await cleanUp(text, route));
     if (route.kind === 'agent') {
       const onScreenshotSkipped = () => state.callbacks.onError?.(screenContextSkipped, dictation);
-      const refine = (spoken: string) => this.#write(spoken, dictation);
+      const { preferredLanguage, chineseScriptPreference } = settings;
+      const refine = async (spoken: string) => {
+        const written = await this.#write(spoken, dictation);
+        const script = resolveChineseScriptTarget(preferredLanguage, chineseScriptPreference, written);
+        return applyChineseScript(written, script);
+      };
       return processAgentCommand(text, route, { dictation, getSettings, ask, refine, onScreenshotSkipped });
     }
     const result = await runTranslationChain(text, route, {
