@@ -24,6 +24,7 @@ it.each([
 it.each([
   ['Or vain, write a short poem about the sea.', true],
   ['Hey Orvin, fix the grammar in this paragraph.', true],
+  ['Hey orvain, fix the grammar in this paragraph.', true],
   ['That is all for today, or vain, make this shorter.', true],
   ['Orvane is the program that I use for dictation.', false],
   ['Orvane wrote the minutes of the last meeting.', false],

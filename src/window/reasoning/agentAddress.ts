@@ -239,7 +239,7 @@ const locateAgentAddress: Listen<AgentAddress | null> = (
         (last === word || !(isCalled || isGreeted));
       if (!likeness || (isSpelledRight && isOther)) continue;
       // "He will" and "he called", where the assistant is Will or Calle
-      if (last === word && isOrdinary && (mayBeHey || likeness === 'alike')) continue;
+      if (last === word && isOrdinary && (mayBeHey || (likeness === 'alike' && !isCalled))) continue;
       const isTrigger = triggers.some(({ start, end }) => start <= word.start && last.end <= end);
       if (isTrigger && !isCalled && !isGreeted) continue;
       const comma = /^[,،]$/.test(words[after]?.raw ?? '') ? 1 : 0;
