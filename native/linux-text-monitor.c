@@ -26,7 +26,10 @@ static bool find_field(Element *field) {
   return find_active_window(&window) && find_focused(&window, field);
 }
 
-/* With the letters beside the caret. Some programs take text in parts that they do not show as fields. A text that they show as selected tells more. */
+/*
+ * Tells the letters beside the caret, too. Some programs take text in parts that they do not show as fields. A text that
+ * they show as selected tells more.
+ */
 static int probe_editable(void) {
   Element field;
   if (!find_field(&field)) return say("UNKNOWN");

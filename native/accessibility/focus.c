@@ -55,6 +55,7 @@ static void begin_look(void) {
 static bool look_again(void) {
   const bool again = look.met_silence && g_get_monotonic_time() < look.patient_until;
   look.met_silence = false;
+  look.parts = MOST_PARTS;
   return again;
 }
 
