@@ -136,6 +136,27 @@ test.each<[string, PlacedLine[], Partial<RecordedStretch>, string[]]>([
   expect(await kept(lines, policy)).toEqual(expected);
 });
 
+test('a sentence that was kept beside others of its speaker is found again by the next pass', async () => {
+  const before =
+    'We ship the oak table on Friday, all six of the chairs on Monday, and the lamps when they are here.';
+  const lost = 'Somebody has to carry them up.';
+  const heard = said(ANN, 1, before);
+  const lines = [line(1, before), line(11, lost)];
+  const stretch: RecordedStretch = { start: 0, end: 60, keeps: 'edits', hasHoles: false };
+  const aligned = { segments: paragraphsOf(heard, () => false) };
+  const first = await keepWords(aligned, lines, [stretch]);
+  const again = first.map(({ text, timestamp, end }) => ({
+    line: { text, source: 'system' as const, timestamp, endTimestamp: end },
+    start: timestamp,
+    end,
+  }));
+  const second = await keepWords(aligned, again, [stretch]);
+  expect([first, second].map((made) => made.map(({ text }) => text))).toEqual([
+    [before, lost],
+    [before, lost],
+  ]);
+});
+
 test('what the user said over the loudspeakers is theirs, and what these said is not', async () => {
   const byEcho = (word: SpokenWord) => ({ ...word, echo: { ...word, speaker: ME, source: 'mic' as const } });
   const heard = [

@@ -157,6 +157,8 @@ function keepLine(
       end: placed(words.at(-1)?.end),
       source,
       speaker,
+      // Within a longer one, the next pass would find too little of it lost
+      isLine: true,
     },
     replaces: [...said, ...scraps, ...inLine.flatMap(({ match }) => heard[match] ?? [])],
   };
