@@ -136,6 +136,15 @@ test.each<[string, PlacedLine[], Partial<RecordedStretch>, string[]]>([
   expect(await kept(lines, policy)).toEqual(expected);
 });
 
+test('a line of two speakers leaves each their words when a part of it has been passed over', async () => {
+  const heard = [...said(BO, 1, 'Fine by me then'), ...said(ANN, 8, 'Now to the price')];
+  const text = 'Fine by me then. Who of us will carry them up the stairs? Now to the price.';
+  expect(await kept([line(1, text)], { keeps: 'edits' }, heard)).toEqual([
+    `1.0 ${BO}: Fine by me then. Who of us will carry them up the stairs?`,
+    `8.0 ${ANN}: Now to the price.`,
+  ]);
+});
+
 test('a sentence that was kept beside others of its speaker is found again by the next pass', async () => {
   const before =
     'We ship the oak table on Friday, all six of the chairs on Monday, and the lamps when they are here.';

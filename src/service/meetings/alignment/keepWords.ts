@@ -82,7 +82,9 @@ async function keepInRecording(
   const beside = keepsAll && !hasHoles ? [] : outside(heard, own);
   const added = (keepsAll ? wholePhrases(beside) : beside).filter((word) => !replaced.has(word));
   return paragraphsOf(
-    [...own, ...added, ...lost.map(({ line }) => line)].sort((first, second) => first.start - second.start),
+    [...own, ...added, ...lost.flatMap(({ pieces }) => pieces)].sort(
+      (first, second) => first.start - second.start,
+    ),
     isAfterCall,
   );
 }

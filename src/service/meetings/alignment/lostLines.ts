@@ -33,7 +33,8 @@ interface Side {
 }
 
 interface LostLine {
-  line: SpokenWord;
+  /** As the pieces that one speaker said. */
+  pieces: SpokenWord[];
   /** What the pass has of it. */
   replaces: SpokenWord[];
 }
@@ -148,18 +149,25 @@ function keepLine(
   const before = same.findLast(({ word, isSure }) => isSure && word < first)?.match ?? -1;
   const after = same.find(({ word, isSure }) => isSure && word >= end)?.match ?? heard.length;
   const placed = (time = 0) => clamp(time, heard[before]?.end ?? -Infinity, heard[after]?.start ?? Infinity);
-  const speaker = said[0]?.speaker ?? speakerOf(words[0]?.line ?? { source });
-  const scraps = near(words, heard.slice(before + 1, after)).filter((word) => word.speaker === speaker);
+  const matches = new Map(sure.map(({ word, match }) => [word - first, heard[match]]));
+  const pieces: SpokenWord[] = [];
+  let speaker = said[0]?.speaker ?? speakerOf(words[0]?.line ?? { source });
+  for (const [at, { word, ...time }] of words.entries()) {
+    const match = matches.get(at);
+    speaker = match?.speaker ?? speaker;
+    const open = pieces.at(-1);
+    const end = Math.max(open?.end ?? -Infinity, placed(time.end));
+    if (open?.speaker === speaker) Object.assign(open, { word: `${open.word} ${word}`, end });
+    else {
+      const start = Math.max(open?.start ?? -Infinity, match && open ? match.start : placed(time.start));
+      // Within a longer line, the next pass would find too little of this one lost
+      pieces.push({ word, start, end: Math.max(start, end), source, speaker, isLine: true });
+    }
+  }
+  const speakers = new Set(pieces.map((piece) => piece.speaker));
+  const scraps = near(words, heard.slice(before + 1, after)).filter((word) => speakers.has(word.speaker));
   return {
-    line: {
-      word: words.map(({ word }) => word).join(' '),
-      start: placed(words[0]?.start),
-      end: placed(words.at(-1)?.end),
-      source,
-      speaker,
-      // Within a longer one, the next pass would find too little of it lost
-      isLine: true,
-    },
+    pieces,
     replaces: [...said, ...scraps, ...inLine.flatMap(({ match }) => heard[match] ?? [])],
   };
 }
