@@ -69,8 +69,9 @@ test.each<[string, Partial<AtStopNeeds['speakers']>, object]>([
       segments: [LINE],
       archiveTracks: tracks,
     });
-    expect(wrapUps.isRunning).toBe(true);
+    expect([wrapUps.isRunning, wrapUps.holds(noteId)]).toEqual([true, true]);
     await wrapUps.idle();
+    expect(wrapUps.holds(noteId)).toBe(false);
 
     expect(pushed).toEqual([['onMeetingDiarizationComplete', { sessionId: 'diar-1', noteId, ...result }]]);
     expect([archive.read(noteId)?.sessions.length, events]).toEqual([1, ['queued']]);

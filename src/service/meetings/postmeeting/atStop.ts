@@ -93,12 +93,13 @@ export class AtStop {
     const { noteId, archiveTracks } = stopped;
     return this.#needs.wrapUps.track(
       this.#tellSpeakers(stopped).then(() => this.#archiveMeetingAudio(noteId, archiveTracks)),
+      noteId,
     );
   }
 
   /** Never fails. */
   finishMeetingAudio(noteId: number | null, tracks: CapturedTracks): Promise<void> {
-    return this.#needs.wrapUps.track(this.#archiveMeetingAudio(noteId, tracks));
+    return this.#needs.wrapUps.track(this.#archiveMeetingAudio(noteId, tracks), noteId);
   }
 
   /** For what a quit or a crash left behind. Answers whether its raw files are gone; else it is worth another try. */
@@ -108,7 +109,10 @@ export class AtStop {
     const owner = note && noteId;
     // Its stop would have told, and not every call gets a pass
     if (note && transcriptHasSystemAudio(note.transcript)) this.classifyRecordedNote(noteId, true);
-    await wrapUps.track(this.#archiveMeetingAudio(owner, tracks, (id) => archive.recover(id, tracks)));
+    await wrapUps.track(
+      this.#archiveMeetingAudio(owner, tracks, (id) => archive.recover(id, tracks)),
+      owner,
+    );
     return !pcmPathsOf(tracks).some((path) => existsSync(path));
   }
 

@@ -60,7 +60,7 @@ export function createPostMeeting(needs: PostMeetingNeeds) {
     downloads: speech.downloads,
     signal: queue.ending,
   });
-  registerPostMeetingChannels(hub, { ...common, queue, requests, engines, playback, qwen });
+  registerPostMeetingChannels(hub, { ...common, wrapUps, queue, requests, engines, playback, qwen });
   const callOff = scheduleAfterStart({ ...needs, queue, engines });
 
   return {

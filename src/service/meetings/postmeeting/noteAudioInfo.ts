@@ -12,9 +12,11 @@ import { playbackPath } from '../archive/meetingPlayback.ts';
 import { readStage } from '../pass/stageCache.ts';
 import type { PassEngines } from './passEngines.ts';
 import type { ReprocessQueue } from './reprocessQueue.ts';
+import type { WrapUps } from './wrapUps.ts';
 
 export interface NoteAudioNeeds {
   archive: Pick<MeetingAudioArchive, 'read' | 'noteDir' | 'isArriving'>;
+  wrapUps: Pick<WrapUps, 'holds'>;
   notes: Pick<Notes, 'getNote'>;
   queue: Pick<ReprocessQueue, 'holds' | 'transcriptBusyState'>;
   engines: Pick<PassEngines, 'canRunPass'>;
@@ -28,7 +30,7 @@ export function getMeetingAudioStatus(noteId: number, needs: NoteAudioNeeds): Me
   const meta = metaOf(noteId, needs);
   return {
     hasAudio: !!meta?.sessions.length,
-    isArriving: needs.archive.isArriving(noteId),
+    isArriving: needs.wrapUps.holds(noteId) || needs.archive.isArriving(noteId),
     reprocessedAt: meta?.reprocessedAt ?? null,
     reprocessSkipped: meta && skipReasonOf(meta),
     reprocessing: needs.queue.holds(noteId),
