@@ -77,15 +77,15 @@ class Job {
 
   /** A pass takes minutes, and what happened to the note meanwhile counts, also while hours of talk are joined. */
   async #joinAndSave(result: PassResult): Promise<JobResult> {
-    let joined: { transcript: string | null; kept: PassResult } | null = null;
-    for (;;) {
-      const note = this.#writableNote();
-      if (!note || 'skipped' in note) return note;
+    let note = this.#writableNote();
+    while (note && !('skipped' in note)) {
       const { transcript } = note;
-      if (joined?.transcript === transcript) return this.#save(note, joined.kept);
-      joined = { transcript, kept: await keepNoteWords(note, this.#meta, result, this.#asked) };
+      const kept = await keepNoteWords(note, this.#meta, result, this.#asked);
       assertNotCancelled(this.#needs.signal);
+      note = this.#writableNote();
+      if (note && !('skipped' in note) && note.transcript === transcript) return this.#save(note, kept);
     }
+    return note;
   }
 
   get #asked(): AskedFor {
