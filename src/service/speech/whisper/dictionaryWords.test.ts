@@ -118,6 +118,9 @@ test.each([
   ['Send it early, e.g. e-mail it.', 'Send it early, e.g. e-mail it.'],
   ['We met Rita, and gRPC is fine.', 'We met Rita, and gRPC is fine.'],
   ['Send an E-mail about the API in C++.', 'Send an e-mail about the API in C++.'],
+  ['The Project is Project Falcon.', 'The project is Project Falcon.'],
 ])('writes "%s" with the capitals that were taught: "%s"', (text, written) => {
-  expect(setCapitals(text, 'tachycardia, best regards, gRPC, e-mail, api, c++')).toBe(written);
+  expect(
+    setCapitals(text, 'tachycardia, best regards, gRPC, e-mail, api, c++, project, Project Falcon'),
+  ).toBe(written);
 });

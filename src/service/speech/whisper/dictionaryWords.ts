@@ -298,20 +298,21 @@ export function joinNames(text: string, dictionary: string): string {
 
 /** The text with small letters where the user has taught them: not "has Tachycardia", but at the beginning of a sentence. */
 export function setCapitals(text: string, dictionary: string): string {
-  const isSmall = (term: string) => /^\p{Ll}/u.test(term) && term === term.toLowerCase();
-  const isSaid = (term: string) => isSmall(term) && text.toLowerCase().includes(term);
-  return termsOf(dictionary)
-    .filter(isSaid)
-    .reduce((written, term) => {
-      const words = term.replace(/[.*+?^${}()|[\]\\]/g, String.raw`\$&`);
-      const whole = new RegExp(`(?<![\\p{L}\\p{M}\\p{N}])${words}(?![\\p{L}\\p{M}\\p{N}])`, 'giu');
-      return written.replace(whole, (said, at: number) => {
-        if (said === said.toUpperCase()) return said; // "API"
-        return OPENS_SENTENCE.test(written.slice(0, at))
-          ? term.charAt(0).toUpperCase() + term.slice(1)
-          : term;
-      });
-    }, text);
+  const lowered = text.toLowerCase();
+  // The longest first: "project" is no part of a taught "Project Falcon"
+  const said = termsOf(dictionary)
+    .filter((term) => lowered.includes(term.toLowerCase()))
+    .sort((one, other) => other.length - one.length);
+  if (said.length === 0) return text;
+  const taught = new Map(said.map((term) => [term.toLowerCase(), term]));
+  const words = said.map((term) => term.replace(/[.*+?^${}()|[\]\\]/g, String.raw`\$&`)).join('|');
+  const whole = new RegExp(`(?<![\\p{L}\\p{M}\\p{N}])(?:${words})(?![\\p{L}\\p{M}\\p{N}])`, 'giu');
+  return text.replace(whole, (heard, at: number) => {
+    const term = taught.get(heard.toLowerCase());
+    const isSmall = term !== undefined && /^\p{Ll}/u.test(term) && term === term.toLowerCase();
+    if (!isSmall || heard === heard.toUpperCase()) return heard; // "API"
+    return OPENS_SENTENCE.test(text.slice(0, at)) ? term.charAt(0).toUpperCase() + term.slice(1) : term;
+  });
 }
 
 function respell(heard: string[], sure: number[], spelled: readonly string[], term: string): void {
