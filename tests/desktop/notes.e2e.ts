@@ -206,7 +206,9 @@ it('moves the lines that are dragged as they are', async () => {
   };
   await hands.click(await letterOf('gutters', 1));
   await hands.keys('Home', 'shift+Down');
-  await hands.drag(await letterOf('gutters', 1), await letterOf('slates', 0));
+  // Only what is marked can be dragged, and a second press at one place would be a double click
+  await expect.poll(() => panel.evaluate('String(getSelection())')).toContain('gutters');
+  await hands.drag(await letterOf('gutters', 4), await letterOf('slates', 0));
   await expect.poll(() => stored('Roof')?.content).toBe('- [x] gutters\n- [ ] slates\n- [ ] nails');
 });
 
