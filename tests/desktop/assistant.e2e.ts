@@ -229,8 +229,9 @@ it('moves the panel by its head, and copies the answer', async () => {
   await pill.evaluate("addEventListener('mousedown', () => { window.isHeld = true })");
   await desktop.run('xdotool', ['mousedown', '1']);
   await untilTrue(pill, 'window.isHeld');
-  // The service answers in order, so by now the window follows the pointer
+  // The service answers in order, so by now it looks where the pointer is, to follow it from there
   await orvane.bridge.getAppVersion();
+  await delay(500);
   await desktop.run('xdotool', ['mousemove_relative', '--', '-200', '-50']);
   await expect.poll(place).toEqual([left - 200, top - 50]);
   await desktop.run('xdotool', ['mouseup', '1']);
