@@ -4,6 +4,7 @@
 import type { Snippet } from '../../shared/bridge/dictionary.ts';
 import { editDistance } from '../../shared/editDistance.ts';
 import { latinLetters } from '../../shared/latinLetters.ts';
+import { literalPattern } from '../../shared/literalPattern.ts';
 import {
   beginsAsOrder,
   beginsWithPlease,
@@ -119,7 +120,7 @@ function replaceTraced(source: TracedText, pattern: RegExp, replace: (match: str
 
 /** Chinese and Japanese have no spaces, so the name, the marks and changes of script have to part the words. */
 function spaceOut(source: TracedText, name: string): TracedText {
-  const literalName = new RegExp(name.replace(/[.*+?^${}()|[\]\\]/g, String.raw`\$&`), 'gi');
+  const literalName = new RegExp(literalPattern(name), 'gi');
   const named = replaceTraced(source, literalName, (match) => ` ${match} `);
   const marked = replaceTraced(named, FULL_WIDTH_MARK, (mark) => FULL_WIDTH_MARKS[mark] ?? mark);
   return replaceTraced(marked, BEFORE_OTHER_SCRIPT, (character) => `${character} `);

@@ -1,4 +1,5 @@
 import type { Snippet } from '../../shared/bridge/dictionary.ts';
+import { literalPattern } from '../../shared/literalPattern.ts';
 
 /** Finds every trigger at once. Its pattern knows more spellings than there are keys, so a match may have no text. */
 interface SnippetMatcher {
@@ -21,11 +22,7 @@ const foldCapitalIDot = (text: string) => text.replaceAll('İ', 'i');
 const keyOf = (text: string) => foldCapitalIDot(text).toLowerCase();
 const dotlessKeyOf = (text: string) => foldCapitalIDot(text).replaceAll('I', 'ı').toLowerCase();
 
-const patternOf = (key: string) =>
-  key
-    .replace(/[.*+?^${}()|[\]\\]/g, String.raw`\$&`)
-    .replaceAll('i', '[iİ]')
-    .replaceAll('ı', '[ıI]');
+const patternOf = (key: string) => literalPattern(key).replaceAll('i', '[iİ]').replaceAll('ı', '[ıI]');
 
 function buildMatcher(snippets: readonly Snippet[]): SnippetMatcher | null {
   const usable = snippets

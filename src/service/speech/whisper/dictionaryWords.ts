@@ -4,6 +4,7 @@
 import anyAscii from 'any-ascii';
 import { editDistance } from '../../../shared/editDistance.ts';
 import { latinLetters } from '../../../shared/latinLetters.ts';
+import { literalPattern } from '../../../shared/literalPattern.ts';
 import { beginsAsOrder, isPlainOrder } from '../../../shared/reasoning/orderWords.ts';
 import { sumOf } from '../../../shared/sumOf.ts';
 
@@ -305,7 +306,7 @@ export function setCapitals(text: string, dictionary: string): string {
     .sort((one, other) => other.length - one.length);
   if (said.length === 0) return text;
   const taught = new Map(said.map((term) => [term.toLowerCase(), term]));
-  const words = said.map((term) => term.replace(/[.*+?^${}()|[\]\\]/g, String.raw`\$&`)).join('|');
+  const words = said.map(literalPattern).join('|');
   const whole = new RegExp(`(?<![\\p{L}\\p{M}\\p{N}])(?:${words})(?![\\p{L}\\p{M}\\p{N}])`, 'giu');
   return text.replace(whole, (heard, at: number) => {
     const term = taught.get(heard.toLowerCase());
