@@ -4,12 +4,12 @@ import { withoutMarks } from './withoutMarks.ts';
 /** Whole words, where the language parts them. */
 const OPENING = /^(?:.{1,60}(?!\S)|.{1,60})/u;
 
-/** Lists have no more of a note, and a long one is not to be read through for its name. */
-const NAMED_WITHIN = 600;
+/** Lists have no more characters of a note, and a long one is not to be read through for its name. */
+export const PREVIEW_LENGTH = 600;
 
 /** Its first line, as it stands on the screen. */
 export function openingOf(text: string): string {
-  const [shown = ''] = withoutMarks(text.slice(0, NAMED_WITHIN)).split(/\s*\n/, 1);
+  const [shown = ''] = withoutMarks(text.slice(0, PREVIEW_LENGTH)).split(/\s*\n/, 1);
   const [opening = ''] = OPENING.exec(shown) ?? [];
   return opening === shown ? shown : `${opening.trim()}…`;
 }

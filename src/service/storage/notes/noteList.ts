@@ -1,4 +1,5 @@
 import type { NotesPageQuery, NoteType } from '../../../shared/bridge/noteRecords.ts';
+import { PREVIEW_LENGTH } from '../../../shared/notes/noteName.ts';
 import { HAS_TRANSCRIPT_SQL, NOTE_WHEN_SQL } from '../schema/noteOrder.ts';
 
 export { NOTE_WHEN_SQL };
@@ -6,7 +7,7 @@ export { NOTE_WHEN_SQL };
 const NOTE_TYPES: readonly NoteType[] = ['personal', 'meeting', 'upload'];
 export const isNoteType = (value: unknown): value is NoteType => NOTE_TYPES.includes(value as NoteType);
 
-export const NOTE_PREVIEW_SQL = "substr(COALESCE(NULLIF(enhanced_content, ''), content), 1, 600)";
+export const NOTE_PREVIEW_SQL = `substr(COALESCE(NULLIF(enhanced_content, ''), content), 1, ${PREVIEW_LENGTH})`;
 
 /** What lists show of a note. Its texts can run to hundreds of kilobytes; a window asks for them when it opens the note. */
 export const NOTE_LIST_COLUMNS = `

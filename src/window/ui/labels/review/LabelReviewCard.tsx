@@ -97,7 +97,7 @@ export function LabelReviewCard({
           className="kit-focusable wrap-anywhere line-clamp-2 rounded-sm text-start font-medium text-[15px] leading-6 hover:underline"
           onClick={open}
         >
-          {listedName({ title: item.title, preview: item.preview ?? '' }, t)}
+          {listedName(item, t)}
         </button>
         <p className="text-muted-foreground text-xs leading-5">{factsLine(item, t, locale)}</p>
         {item.preview && (

@@ -65,7 +65,7 @@ export function AddAnotherLabel({ item, onDone }: { item: LabelReviewItem; onDon
       <div className="flex items-center gap-3 ps-1">
         <p className="min-w-0 flex-1 truncate font-medium">
           {t('labels.review.addAnother', {
-            title: listedName({ title: item.title, preview: item.preview ?? '' }, t),
+            title: listedName(item, t),
           })}
         </p>
         <Button size="sm" variant="ghost" onClick={onDone}>
