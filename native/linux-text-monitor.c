@@ -34,7 +34,8 @@ static int probe_editable(void) {
   Element field;
   if (!find_field(&field)) return say("UNKNOWN");
   if (is_open_field(&field)) {
-    const gunichar before = letter_beside_caret(&field, -1), behind = letter_beside_caret(&field, 0);
+    gunichar before, behind;
+    letters_beside_caret(&field, &before, &behind);
     printf("EDITABLE %u %u\n", before, behind);
     return 0;
   }

@@ -296,8 +296,13 @@ char *read_selected_text(const Element *element) {
   return selected && strstr(selected, PARAGRAPH) ? NULL : selected;
 }
 
-gunichar letter_beside_caret(const Element *element, int offset) {
-  const int at = read_number(element, text, "CaretOffset") + offset;
-  g_autofree char *letter = at < 0 ? NULL : read_part(element, at, at + 1);
+static gunichar letter_at(const Element *element, int place) {
+  g_autofree char *letter = place < 0 ? NULL : read_part(element, place, place + 1);
   return letter && *letter ? g_utf8_get_char(letter) : 0;
+}
+
+void letters_beside_caret(const Element *element, gunichar *before, gunichar *behind) {
+  const int caret = read_number(element, text, "CaretOffset");
+  *before = letter_at(element, caret - 1);
+  *behind = letter_at(element, caret);
 }

@@ -22,5 +22,5 @@ bool is_open_field(const Element *element);
 char *read_text(const Element *element);
 /* Likewise; empty when nothing is selected. NULL also for what may lie across paragraphs. */
 char *read_selected_text(const Element *element);
-/* -1 for the letter before it, 0 for that behind. 0 when there is none, or it cannot be told. */
-gunichar letter_beside_caret(const Element *element, int offset);
+/* 0 when there is none, or it cannot be told. */
+void letters_beside_caret(const Element *element, gunichar *before, gunichar *behind);
