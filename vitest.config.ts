@@ -25,6 +25,8 @@ const onDesktop = {
   environment: 'node',
   testTimeout: 240_000,
   hookTimeout: 240_000,
+  // Whole: what stood on the page tells why one failed on another machine
+  chaiConfig: { truncateThreshold: 0 },
 };
 /** It counts milliseconds of sound, which a browser loses while other tests take the processors from it. */
 const ALONE = 'tests/desktop/recording.e2e.ts';
