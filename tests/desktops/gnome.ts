@@ -1,6 +1,6 @@
 import { SessionBus } from '../../src/shell/freedesktop/sessionBus.ts';
 import { untilReady } from '../desktop/desktopSession.ts';
-import { keyCodesOf } from './keyCodes.ts';
+import { keyCodesOf, X11_OFFSET } from './keyCodes.ts';
 import {
   answerQuestion,
   openWaylandSession,
@@ -17,8 +17,13 @@ const DEVICES = `
   null`;
 const NOW = 'imports.gi.GLib.get_monotonic_time()';
 
+interface GnomeDesktop extends WaylandDesktop {
+  /** Whether the shell takes this key for a program. */
+  hasShortcut(name: string): Promise<boolean>;
+}
+
 /** GNOME's shell without a screen. Its own scripts are the hands and the eyes. */
-export async function startGnome({ monitors = 1 } = {}): Promise<WaylandDesktop> {
+export async function startGnome({ monitors = 1 } = {}): Promise<GnomeDesktop> {
   const session = await openWaylandSession({
     XDG_CURRENT_DESKTOP: 'GNOME',
     XDG_SESSION_DESKTOP: 'gnome',
@@ -41,6 +46,10 @@ export async function startGnome({ monitors = 1 } = {}): Promise<WaylandDesktop>
   const press = (name: string) => turn(keyCodesOf(name), true);
   const release = (name: string) => turn(keyCodesOf(name).toReversed(), false);
 
+  async function hasShortcut(name: string): Promise<boolean> {
+    const [code = 0] = keyCodesOf(name);
+    return (await evaluate(`global.display.get_keybinding_action(${code + X11_OFFSET}, 0)`)) !== 0;
+  }
   async function click(x: number, y: number): Promise<void> {
     await evaluate(`global.pointer.notify_absolute_motion(${NOW}, ${x}, ${y}); null`);
     for (const isDown of [1, 0]) await evaluate(`global.pointer.notify_button(${NOW}, 1, ${isDown}); null`);
@@ -80,6 +89,7 @@ export async function startGnome({ monitors = 1 } = {}): Promise<WaylandDesktop>
     release,
     key: (name) => press(name).then(() => release(name)),
     click,
+    hasShortcut,
     windows,
     async agree() {
       await answerQuestion(question, async ({ x, y }) => {

@@ -1,4 +1,7 @@
-/** By which the kernel tells keys apart; X11 counts eight more. */
+/** How many more than the kernel X11 counts. */
+export const X11_OFFSET = 8;
+
+/** By which the kernel tells keys apart. */
 const KEY_CODES: Record<string, number> = {
   Escape: 1,
   Return: 28,

@@ -315,3 +315,21 @@ test('a pupil who repeats every sentence, softly and at once, keeps all of them'
       .flat(),
   );
 });
+
+test('an echo is known as such from the first moment on, and an answer over silence is none', async () => {
+  const call = [
+    -180, -180, -108, -72, -71, -18, -9, -29, -13, -17, -15, -17, -16, -13, -16, -27, -13, -13, -15, -15, -13,
+    -13, -23, -18, -14, -19, -17, -15, -13, -14, -14, -15, -15, -17, -30, -38, -73, -180, -180, -180,
+  ];
+  const echo = [
+    -180, -180, -81, -77, -40, -17, -19, -23, -19, -27, -20, -31, -19, -20, -25, -23, -19, -20, -22, -21, -18,
+    -22, -36, -22, -20, -26, -26, -19, -18, -21, -20, -21, -21, -36, -38, -66, -94, -180, -180, -180,
+  ];
+  const pause = new Array(20).fill(-90);
+  const segments = [{ start: 0.5, end: 4, speaker: 'speaker_0' }];
+  const { isOnlyEcho } = await alignMeetingTranscript({
+    system: { words: [], segments, loudness: [...call, ...pause, ...pause] },
+    mic: { words: [], segments: [], loudness: [...echo, ...pause, -30, -20, -25, ...pause] },
+  });
+  expect([isOnlyEcho?.(0.1, 1.4), isOnlyEcho?.(2, 3), isOnlyEcho?.(5.6, 6.6)]).toEqual([true, true, false]);
+});

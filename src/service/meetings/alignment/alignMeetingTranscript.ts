@@ -94,5 +94,6 @@ export async function alignMeetingTranscript(
     ...(judge.farEndEchoes.size > 0 && { farEndEchoDropped: judge.farEndEchoes.size }),
     coupling: judge.coupling,
   };
-  return { segments: paragraphsOf(words, isAfterCall), callEndedAt, echoes, stats };
+  const isOnlyEcho = (start: number, end: number) => judge.isOnlyEcho(lag.inStep({ start, end }));
+  return { segments: paragraphsOf(words, isAfterCall), callEndedAt, echoes, isOnlyEcho, stats };
 }

@@ -136,6 +136,18 @@ test.each<[string, PlacedLine[], Partial<RecordedStretch>, string[]]>([
   expect(await kept(lines, policy)).toEqual(expected);
 });
 
+test('what the live text made of the others’ echo goes, and a short answer stays', async () => {
+  const lines = [15, 20].map((start) => line(start, 'Thank you.', { source: 'mic' }));
+  const isOnlyEcho = (_from: number, to: number) => to < 18;
+  const stretch: RecordedStretch = { start: 0, end: 60, keeps: 'edits', hasHoles: false };
+  const segments = await keepWords({ segments: paragraphsOf(HEARD, () => false), isOnlyEcho }, lines, [
+    stretch,
+  ]);
+  expect(segments.filter(({ text }) => text === 'Thank you.').map(({ timestamp }) => timestamp)).toEqual([
+    20,
+  ]);
+});
+
 test('a line of two speakers leaves each their words when a part of it has been passed over', async () => {
   const heard = [...said(BO, 1, 'Fine by me then'), ...said(ANN, 8, 'Now to the price')];
   const text = 'Fine by me then. Who of us will carry them up the stairs? Now to the price.';

@@ -20,6 +20,8 @@ export interface RecordedStretch {
   hasHoles: boolean;
 }
 
+type HeardMeeting = Pick<AlignedTranscript, 'segments' | 'echoes' | 'isOnlyEcho'>;
+
 /** Words of one line that were found at such different distances are not the same words. */
 const SAME_LINE_SECONDS = 5;
 const SPEAKER_REACH_SECONDS = 2;
@@ -32,7 +34,7 @@ const SHORT_ANSWER_WORDS = 3;
  * and speakers. Where the note has no words, those of the pass are written.
  */
 export async function keepWords(
-  { segments, echoes = [] }: Pick<AlignedTranscript, 'segments' | 'echoes'>,
+  { segments, echoes = [], isOnlyEcho = () => false }: HeardMeeting,
   previous: readonly PlacedLine[],
   stretches: readonly RecordedStretch[],
 ): Promise<AlignedSegment[]> {
@@ -43,14 +45,14 @@ export async function keepWords(
   const inOrder = stretches.toSorted((first, second) => first.start - second.start);
   const kept: AlignedSegment[][] = [];
   for (const stretch of inOrder) {
-    const aligned = { segments: heard.get(stretch) ?? [], echoes: leftOut.get(stretch) };
+    const aligned = { segments: heard.get(stretch) ?? [], echoes: leftOut.get(stretch), isOnlyEcho };
     kept.push(await keepInRecording(aligned, lines.get(stretch) ?? [], stretch));
   }
   return kept.flat();
 }
 
 async function keepInRecording(
-  { segments, echoes = [] }: Pick<AlignedTranscript, 'segments' | 'echoes'>,
+  { segments, echoes = [], isOnlyEcho = () => false }: HeardMeeting,
   lines: PlacedLine[],
   { keeps, hasHoles }: RecordedStretch,
 ): Promise<AlignedSegment[]> {
@@ -63,9 +65,10 @@ async function keepInRecording(
   const isLost = lostAnswers(heard, keeps === 'none');
   const stays = (placed: PlacedLine) =>
     keepsAll || (keeps === 'edits' && placed.line.textEdited) || isLost(placed);
-  const kept = lines.filter(stays);
+  const spoken = keepsAll ? lines : lines.filter((placed) => !isMisheardEcho(placed, isOnlyEcho));
+  const kept = spoken.filter(stays);
   const staying = new Set(kept);
-  const changed = lines.filter((placed) => !staying.has(placed) && mayStay(placed, keeps === 'none'));
+  const changed = spoken.filter((placed) => !staying.has(placed) && mayStay(placed, keeps === 'none'));
   const unheard = unheardSpeakers(lines, heard);
   const lost = await lostLines(changed, heard, unheard);
   if (kept.length + lost.length === 0 && heard === aligned) return segments;
@@ -110,6 +113,16 @@ function lostAnswers(heard: readonly SpokenWord[], onlyLive: boolean): (placed: 
     // Through the loudspeakers the microphone hears the others' words too.
     return !isAnswered && matchWords(words, around).length === 0;
   };
+}
+
+/** The live text may take what is left of the others' words at the microphone for an answer of the user's. */
+function isMisheardEcho(placed: PlacedLine, isOnlyEcho: Required<AlignedTranscript>['isOnlyEcho']): boolean {
+  return (
+    sourceOf(placed) === 'mic' &&
+    !placed.line.textEdited &&
+    writtenWords(placed).length <= SHORT_ANSWER_WORDS &&
+    isOnlyEcho(placed.start - LINE_EDGE_SECONDS, placed.end + LINE_EDGE_SECONDS)
+  );
 }
 
 /** The words of one source, as the pieces of each line that one speaker said. */

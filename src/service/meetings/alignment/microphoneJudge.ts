@@ -86,6 +86,10 @@ export class MicrophoneJudge {
     return callWords.anyNear(word.start, BLEED_MATCH_WINDOW_SECONDS) ? 'bleed' : 'missed-call-word';
   }
 
+  isOnlyEcho({ start, end }: Pick<TimedWord, 'start' | 'end'>): boolean {
+    return this.#echo.explains(start, end);
+  }
+
   /** One sound on both tracks belongs to the call, unless the microphone has it much louder. */
   #isTwin(word: TimedWord): boolean {
     const { micLevels, systemLevels, callWords } = this.#session;

@@ -45,5 +45,7 @@ export interface AlignedTranscript {
   callEndedAt: number | null;
   /** Words of the microphone that are left out, as the call's loudspeakers may have said them. */
   echoes?: SpokenWord[] | undefined;
+  /** Whether the call's echo is all that the microphone has between these seconds. */
+  isOnlyEcho?: ((from: number, to: number) => boolean) | undefined;
   stats: Record<string, number>;
 }

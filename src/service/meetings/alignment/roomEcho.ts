@@ -3,7 +3,7 @@ import type { Levels } from './levels.ts';
 
 /** In frames, the likeliest first. Buffers delay the echo, and the two tracks' clocks drift either way. */
 const DELAYS = [0, 1, -1, 2, -2, 3, -3, 4, 5, 6, 7, 8, 9, 10, 11, 12];
-/** The call's sound around a word from which the delay of that moment is read. */
+/** The call's sound around a word from which the delay of that moment is read. It is as long where the track begins. */
 const FRAMES_BEFORE = 60;
 const FRAMES_AFTER = 20;
 /** A frame that differs by more holds the user's voice, whatever the delay. */
@@ -48,7 +48,8 @@ export class RoomEcho {
   }
 
   #delayAt(frame: number): number {
-    const sounding = framesFrom(frame - FRAMES_BEFORE, frame + FRAMES_AFTER).filter((at) =>
+    const from = Math.max(0, frame - FRAMES_BEFORE);
+    const sounding = framesFrom(from, from + FRAMES_BEFORE + FRAMES_AFTER).filter((at) =>
       isAudible(this.#system[at]),
     );
     const misfits = DELAYS.map((delay) =>

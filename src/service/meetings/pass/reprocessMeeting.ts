@@ -72,6 +72,11 @@ function joinSessions(results: readonly SessionResult[], origin: number | null):
     segments: [],
     callEndedAt: null,
     echoes: [],
+    isOnlyEcho: (from, to) =>
+      results.some(({ isOnlyEcho, ...session }) => {
+        const shift = secondsBetween(origin, session.origin);
+        return isOnlyEcho?.(from - shift, to - shift);
+      }),
     stats: {},
   } as Required<AlignedTranscript>;
   const fingerprints: Array<Map<string, Float32Array>> = [];
