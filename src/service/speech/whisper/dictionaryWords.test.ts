@@ -65,6 +65,12 @@ test.each([
   ],
   ['a name that comes in two parts', 'Ask Kowalchik.', 'Ask Kowal czyk.', 'Ask Kowalczyk.'],
   ['one in parts that were heard twice', 'Ask Kowal Czyk.', 'Ask Kowal Czyk.', 'Ask Kowalczyk.'],
+  [
+    'a name that the next word is glued to',
+    'Open the grey fan of page now.',
+    'Open the Grafanapage now.',
+    'Open the Grafana page now.',
+  ],
   ['no name that swallows a word', 'Ask Tensor Flowhamburg.', 'Ask TensorFlow.', 'Ask Tensor Flowhamburg.'],
   ['no word that is written behind it', 'Or vain, format it.', 'Orvane.4 Mac it.', 'Orvane, format it.'],
   ['what was said behind its full stop', 'Open Orvaine.com.', 'Open Orvane.com.', 'Open Orvane.com.'],

@@ -322,16 +322,24 @@ function respell(heard: string[], sure: number[], spelled: readonly string[], te
   // "Orvane.com" may have been said, too
   const isGlued = found.text.startsWith(term) && !heard.some((word) => GLUED.test(word));
   const behind = found.text.slice(term.length).replace(GLUED, '');
-  const said = isGlued ? { ...found, text: term + behind } : found;
+  // "Grafanapage" for "Grafana page", of which the first hearing has the second word
+  const glued = isGlued ? lettersOf(behind) : '';
+  const next = glued ? heard.findIndex((word, at) => at > 0 && lettersOf(word) === glued) : -1;
+  const said = isGlued ? { ...found, text: next < 0 ? term + behind : term } : found;
   const name = spoken(term);
   const isAll = said.count === spelled.length;
   // What the second hearing has left out beside it must have been said, if the first one was sure of it
   const leavesSureWords = ({ start, count }: Run) =>
-    heard.every((_, index) => (index >= start && index < start + count) || (sure[index] ?? 0) >= SURE);
+    heard.every(
+      (_, index) => (index >= start && index < start + count) || index === next || (sure[index] ?? 0) >= SURE,
+    );
   const runs = isAll
     ? runsOf(heard, heard.length).filter(leavesSureWords)
     : runsOf(heard, mostWords(said.count, heard));
-  const nearest = nearestTo(name, runs);
+  const nearest = nearestTo(
+    name,
+    runs.filter(({ start, count }) => next < 0 || start + count <= next),
+  );
   if (!nearest || nearest.difference > (isAll ? WAS_HEARD_FOR_ALL : WAS_HEARD_AS)) return;
   const signs = SIGNS_BEHIND.exec(nearest.text)?.[0] ?? '';
   // A short word may have become the end of the name: "Amla depinat" for "amlodipine at"
