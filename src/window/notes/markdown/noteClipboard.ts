@@ -1,6 +1,14 @@
 // What goes into a note by paste, drop or dictation, and what is copied out of it.
 import { Extension } from '@tiptap/core';
-import { DOMSerializer, Fragment, type Mark, type Node, type Schema, Slice } from '@tiptap/pm/model';
+import {
+  DOMSerializer,
+  Fragment,
+  type Mark,
+  type Node,
+  type ResolvedPos,
+  type Schema,
+  Slice,
+} from '@tiptap/pm/model';
 import { type EditorState, Plugin, type Selection, TextSelection, type Transaction } from '@tiptap/pm/state';
 import type { EditorView } from '@tiptap/pm/view';
 import { addLines } from './addLines.ts';
@@ -108,20 +116,34 @@ function handlePaste(view: EditorView, { clipboardData }: ClipboardEvent, slice:
   return true;
 }
 
-/** Let go at the end of a line, they go below it, and else above. */
-function lineStartAt(tr: Transaction, place: number): number {
-  const { $from } = TextSelection.near(tr.doc.resolve(place));
-  if ($from.parentOffset === 0 || $from.parentOffset < $from.parent.content.size) return $from.start();
-  const below = TextSelection.findFrom(tr.doc.resolve($from.after()), 1, true);
+function lineBelow(tr: Transaction, $line: ResolvedPos): number {
+  const below = TextSelection.findFrom(tr.doc.resolve($line.after()), 1, true);
   if (below) return below.from;
   const end = tr.doc.content.size;
   tr.insert(end, tr.doc.type.schema.node('paragraph'));
   return end + 1;
 }
 
-function dropLines(view: EditorView, place: number, slice: Slice, isMoved: boolean): boolean {
+/** Let go at the end of a line, they go below it, and else above. */
+function lineStartAt(tr: Transaction, place: number): number {
+  const { $from } = TextSelection.near(tr.doc.resolve(place));
+  const isAbove = $from.parentOffset === 0 || $from.parentOffset < $from.parent.content.size;
+  return isAbove ? $from.start() : lineBelow(tr, $from);
+}
+
+/** Three clicks mark a line without its end. Dragged as mere words, it would be glued to another. */
+function markLineEnd(tr: Transaction): Slice | null {
+  const { $from, $to, empty } = tr.selection;
+  const isWhole = $from.parentOffset === 0 && $to.parentOffset === $to.parent.content.size;
+  if (empty || !isWhole || !$to.parent.isTextblock) return null;
+  const end = lineBelow(tr, $to);
+  return tr.setSelection(TextSelection.create(tr.doc, $from.pos, end)).selection.content();
+}
+
+function dropLines(view: EditorView, place: number, copied: Slice, isMoved: boolean): boolean {
   const { tr, selection } = view.state;
   if (isMoved && place >= selection.from && place <= selection.to) return true;
+  const slice = (isMoved && markLineEnd(tr)) || copied;
   if (isMoved) tr.deleteSelection();
   const start = lineStartAt(tr, tr.mapping.map(place));
   tr.setSelection(TextSelection.create(tr.doc, start));
