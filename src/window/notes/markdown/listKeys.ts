@@ -1,6 +1,6 @@
 // What Enter, Backspace and Delete make of the lines of lists and quotes.
 import { joinTextblockBackward } from '@tiptap/pm/commands';
-import type { Node } from '@tiptap/pm/model';
+import { Fragment, type Node } from '@tiptap/pm/model';
 import { TextSelection } from '@tiptap/pm/state';
 import type { EditorView } from '@tiptap/pm/view';
 import { isItem, isList, itemAt } from './listNodes.ts';
@@ -8,11 +8,30 @@ import { isItem, isList, itemAt } from './listNodes.ts';
 /** Of an empty line alone. */
 const isEmptyItem = ({ content }: Node): boolean => content.size === 2;
 
+/** A line that is taken out of a numbered list: those below it would be counted from 1 anew. */
+export function partNumbers({ state, dispatch }: EditorView): boolean {
+  const { $from, empty } = state.selection;
+  const at = empty && !isItem($from.node(-3)) ? itemAt($from) : null;
+  if (at?.list.type.name !== 'orderedList' || at.index === 0 || at.index === at.list.childCount - 1)
+    return false;
+  const { list, item, index } = at;
+  const above = list.copy(Fragment.from(list.children.slice(0, index)));
+  const attrs = { ...list.attrs, start: list.attrs.start + index };
+  const below = list.type.create(attrs, list.children.slice(index + 1));
+  const start = $from.before(-2);
+  const tr = state.tr.replaceWith(start, start + list.nodeSize, [above, ...item.children, below]);
+  const caret = start + above.nodeSize + 1 + $from.parentOffset;
+  dispatch(tr.setSelection(TextSelection.create(tr.doc, caret)).scrollIntoView());
+  return true;
+}
+
 /** The line beneath the last list is there already: a second one would stand between it and what is written next. */
-export function leaveList({ state, dispatch }: EditorView): boolean {
+export function leaveList(view: EditorView): boolean {
+  const { state, dispatch } = view;
   const { $from, empty } = state.selection;
   const at = empty && $from.depth === 3 && $from.parent.content.size === 0 ? itemAt($from) : null;
-  if (!at || at.item.childCount > 1 || at.index < at.list.childCount - 1) return false;
+  if (!at || at.item.childCount > 1) return false;
+  if (at.index < at.list.childCount - 1) return partNumbers(view);
   const below = state.doc.maybeChild($from.index(0) + 1);
   if (below?.type.name !== 'paragraph' || below.childCount > 0) return false;
   const depth = at.list.childCount > 1 ? 2 : 1;

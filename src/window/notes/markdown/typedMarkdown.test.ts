@@ -54,6 +54,18 @@ test.each([
   expect(typed(text)).toBe(markdown);
 });
 
+test.each([
+  ['Enter', '1. a\n2.\n3. b', '1. a\n\nso\n\n2. b'],
+  ['Tab', '1. a\n2. \n   - c\n3. b', '1. a\n\nso\n\n- c\n\n2. b'],
+])('a line that %s takes out of a numbered list leaves those below it their count', (key, before, after) => {
+  const editor = open(before);
+  editor.commands.setTextSelection(8);
+  editor.view.dom.dispatchEvent(new KeyboardEvent('keydown', { key, shiftKey: key === 'Tab' }));
+  writeTyped(editor.view, ['so']);
+  editor.state.doc.check();
+  expect(writeBlocks(editor.state.doc.content)).toBe(after);
+});
+
 test('a task within a list parts it, and joins the tasks beside it', () => {
   const editor = open('- a\n- \n- c\n\n');
   editor.commands.setTextSelection(8);

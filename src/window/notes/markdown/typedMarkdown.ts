@@ -9,7 +9,7 @@ import {
 import { Fragment, type MarkType, type Node, type NodeType, type ResolvedPos } from '@tiptap/pm/model';
 import { Plugin, Selection, TextSelection, type Transaction } from '@tiptap/pm/state';
 import type { EditorView } from '@tiptap/pm/view';
-import { dropEmptyItem, joinLines, leaveList } from './listKeys.ts';
+import { dropEmptyItem, joinLines, leaveList, partNumbers } from './listKeys.ts';
 import { itemAt, type OpenItem } from './listNodes.ts';
 import { readTable, writeTable } from './tableText.ts';
 import { writeTextblock } from './writeTextblock.ts';
@@ -156,6 +156,19 @@ function goToStart({ state, dispatch }: EditorView, marks = false): boolean {
   return true;
 }
 
+/** A browser goes straight down, into the midst of the next line where that is set in less, as behind a list. */
+function markLine(view: EditorView): boolean {
+  const { doc, selection, tr } = view.state;
+  const { $anchor, $head } = selection;
+  const leftAt = (place: number) => view.coordsAtPos(place).left;
+  const isWhole = $anchor.parentOffset === 0 && $head.parent.isTextblock && $anchor.pos <= $head.pos;
+  if (!isWhole || !view.endOfTextblock('down') || leftAt($head.pos) !== leftAt($head.start())) return false;
+  const next = TextSelection.findFrom(doc.resolve($head.after()), 1, true);
+  if (!next) return false;
+  view.dispatch(tr.setSelection(TextSelection.create(doc, $anchor.pos, next.from)).scrollIntoView());
+  return true;
+}
+
 const bothWays = (key: string, press: KeyboardShortcutCommand) => ({ [key]: press, [`Mod-${key}`]: press });
 
 export const TypedMarkdown = Extension.create({
@@ -166,9 +179,11 @@ export const TypedMarkdown = Extension.create({
   },
   addKeyboardShortcuts: () => ({
     Enter: ({ editor: { view } }) => leaveBlock(view) || leaveList(view),
+    'Shift-Tab': ({ editor: { view } }) => partNumbers(view),
     // Ctrl takes a word, of which there is none at the edge of a line
     ...bothWays('Backspace', ({ editor: { view, commands } }) => commands.undoInputRule() || joinLines(view)),
     ...bothWays('Delete', ({ editor: { view } }) => dropEmptyItem(view)),
+    'Shift-ArrowDown': ({ editor: { view } }) => markLine(view),
     'Ctrl-Home': ({ editor: { view } }) => goToStart(view),
     'Ctrl-Shift-Home': ({ editor: { view } }) => goToStart(view, true),
     'Meta-ArrowUp': ({ editor: { view } }) => goToStart(view),
