@@ -22,10 +22,14 @@ interface DownloadsCardProps {
   placement: 'onboarding' | 'control-panel';
 }
 
+/** Above a question that is being written, with the line over it, and a note's next step: a download may take an hour. */
+const PANEL_CORNER =
+  'end-7 bottom-[calc(8px+max(anchor(--composer_top,-28px)+40px,anchor(--ask-bar_top,12px)))] [anchor-name:--corner-card]';
+
 const CATALOG = [...buildLocalSpeechCatalog(), ...buildLocalLlmCatalog()];
 
 function placeOf(placement: DownloadsCardProps['placement']): string {
-  if (placement === 'control-panel') return 'end-7 bottom-5';
+  if (placement === 'control-panel') return PANEL_CORNER;
   // Elsewhere the window's buttons stand in that corner.
   return bridge.getPlatform() === 'darwin' ? 'end-5 top-5' : 'end-5 top-14';
 }
