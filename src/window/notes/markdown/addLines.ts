@@ -4,7 +4,7 @@ import type { Transaction } from '@tiptap/pm/state';
 import { isList, itemAt } from './listNodes.ts';
 
 /** Without the line at whose beginning the marked ones end. Null where they end in the midst of one. */
-function dropLineEnd(content: Fragment, depth: number): Fragment | null {
+export function dropLineEnd(content: Fragment, depth: number): Fragment | null {
   const last = content.lastChild;
   if (!last || depth === 0) return null;
   const rest = content.cut(0, content.size - last.nodeSize);

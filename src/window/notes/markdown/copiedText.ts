@@ -1,5 +1,6 @@
 // The plain half of a copy: what stands on the screen, without Markdown's marks and backslashes.
-import type { Fragment, Node, Slice } from '@tiptap/pm/model';
+import { type Fragment, type Node, Slice } from '@tiptap/pm/model';
+import { dropLineEnd } from './addLines.ts';
 
 const setIn = (text: string, first: string, next = ' '.repeat(first.length)): string =>
   first + text.replace(/\n(?=.)/g, `\n${next}`);
@@ -31,7 +32,10 @@ function blockOf(block: Node): string {
 const blocksOf = ({ content }: Fragment, gap = '\n\n'): string => content.map(blockOf).join(gap);
 
 /** Words out of one line come without the list that they stand in. */
-export function writeCopiedText({ content, openStart }: Slice): string {
+export function writeCopiedText({ content, openStart, openEnd }: Slice): string {
+  const lines = dropLineEnd(content, openEnd);
+  // Of the item at whose beginning they end, the bare mark would be left
+  if (lines?.size) return `${writeCopiedText(new Slice(lines, openStart, 0))}\n`;
   let inner = content;
   while (openStart > 0 && inner.childCount === 1 && !inner.child(0).isTextblock && !inner.child(0).isLeaf)
     inner = inner.child(0).content;

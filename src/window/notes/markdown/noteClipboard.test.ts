@@ -268,8 +268,9 @@ test('a list out of an office’s mail is one', () => {
 
 test('a copy is what stands on the screen, and a word out of a list is only the word', () => {
   const editor = open('- one_two\n- **three**\n\nC:\\\\\\_build');
-  expect([copied(editor, 3, 10), copied(editor, 3, 19), copied(editor)]).toEqual([
+  expect([copied(editor, 3, 10), copied(editor, 3, 14), copied(editor, 3, 19), copied(editor)]).toEqual([
     'one_two',
+    'one_two\n',
     '- one_two\n- three',
     '- one_two\n- three\n\nC:\\_build',
   ]);
