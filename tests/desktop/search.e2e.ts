@@ -37,6 +37,7 @@ beforeAll(async () => {
     .with(240, '- [ ] The key lies with **Kowalczyk**, on the second floor.');
   await bridge.saveNote('Long diary', long.join('\n\n'));
   await bridge.saveNote('Mietvertrag', 'Ab Juli');
+  await bridge.saveNote('Untitled Note', 'Sail loft\n\nAsk the rigger.');
   await bridge.saveTranscription('The plumber comes on Thursday.');
   for (let later = 0; later < 120; later++) await bridge.saveTranscription(`Dictation ${later}`);
 });
@@ -80,7 +81,9 @@ it('opens a long note at the words, marked, and Ctrl+F finds others to write on 
   await panel.getByRole('paragraph').filter({ hasText: 'second floor left' }).waitFor();
 });
 
-it('finds a word by its part, and a dictation behind many others', async () => {
+it('finds a word by its part, an unnamed note by its first words, and a dictation behind many others', async () => {
+  await find('rigger', /^Sail loft/);
+  await panel.getByRole('paragraph').filter({ hasText: 'Ask the rigger.' }).waitFor();
   await find('vertrag', 'Mietvertrag');
   await expect
     .poll(() => panel.getByRole('textbox', { name: 'Note title' }).inputValue())

@@ -7,6 +7,7 @@ import { withoutMarks } from '../../shared/notes/withoutMarks.ts';
 import type { Translate } from '../../shared/translate.ts';
 import { matchLabelsForQuery } from '../labels/labelQuery.ts';
 import { folderDisplayName, folderMatchesQuery, spaceDisplayName } from '../notes/folderNames.ts';
+import { listedName } from '../notes/listedName.ts';
 import { containerKeyOf, type NoteContainer } from '../notes/store/containerKeys.ts';
 
 export type FoundNote = NoteItem | FoundNoteListItem;
@@ -14,7 +15,7 @@ export type FoundNote = NoteItem | FoundNoteListItem;
 export type SearchRow = { key: string } & (
   | { kind: 'label'; label: LabelItem }
   | { kind: 'container'; container: NoteContainer; name: string; hint: string }
-  | { kind: 'note'; note: FoundNote; place: string; details: string }
+  | { kind: 'note'; note: FoundNote; name: string; place: string; details: string }
   | { kind: 'transcript'; transcription: TranscriptionItem }
   | { kind: 'conversation'; conversation: ConversationPreview }
 );
@@ -34,11 +35,12 @@ interface SearchFacts extends Places {
 const MOST_CONTAINERS = 5;
 export const SNIPPET_LENGTH = 90;
 
+const beginningOf = (note: FoundNote): string => ('preview' in note ? note.preview : note.content);
+
 /** The passage that was found, else the beginning. */
 function snippetOf(note: FoundNote): string {
   const found = 'found' in note && note.found;
-  const text = found ? found.text : 'preview' in note ? note.preview : note.content;
-  return withoutMarks(text)
+  return withoutMarks(found ? found.text : beginningOf(note))
     .replace(/\s*[\r\n]\s*/g, ' · ')
     .slice(0, found ? undefined : SNIPPET_LENGTH);
 }
@@ -54,7 +56,8 @@ export function noteRow(note: FoundNote, places: Places, t: Translate): SearchRo
   const place = [spaceNameOf(note.space_id, places, t), folder && folderDisplayName(folder, t)]
     .filter(Boolean)
     .join(' / ');
-  return { kind: 'note', key: `n:${note.id}`, note, place, details: snippetOf(note) };
+  const name = listedName({ title: note.title, preview: beginningOf(note) }, t);
+  return { kind: 'note', key: `n:${note.id}`, note, name, place, details: snippetOf(note) };
 }
 
 function containerRows(query: string, places: Places, t: Translate): SearchRow[] {

@@ -34,7 +34,7 @@ function faceOf(row: SearchRow, t: Translate, locale: string): Face {
       const Sign = noteIconOf(row.note);
       return {
         sign: <Sign size={16} />,
-        title: row.note.title,
+        title: row.name,
         place: row.place,
         details: row.details,
         end: age(row.note.updated_at),
