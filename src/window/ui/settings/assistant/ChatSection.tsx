@@ -91,7 +91,7 @@ export function ChatSection({ lane }: { lane: JobLane }) {
         title={t('settingsView.instructions.title')}
         description={t('settingsView.assistant.instructionsDescription')}
       >
-        <div className="flex gap-2">
+        <div className="flex flex-wrap justify-end gap-2">
           <SettingsButton onClick={() => setSheet('assistant')}>
             {t('settingsView.assistant.editAssistant')}
           </SettingsButton>

@@ -26,7 +26,7 @@ interface ModelSummaryProps {
 export const ModelSummary = ({ logo, name, size, children }: ModelSummaryProps) => (
   <>
     <ProviderLogo id={logo} />
-    <span className="min-w-0 flex-1">
+    <span className="min-w-0 flex-1 max-sm:basis-40">
       <span className="flex items-baseline gap-2">
         <bdi className="truncate font-medium">{name}</bdi>
         {size && <bdi className="kit-note flex-none whitespace-nowrap text-[11px] tabular-nums">{size}</bdi>}

@@ -93,14 +93,14 @@ const Step = ({ label, title, detail, warning, isMissing, onChange }: RunStep) =
     <ChangeLink step={label} isMissing={isMissing} onClick={onChange} className="mt-auto pt-1.5" />
     <ArrowRightIcon
       size={14}
-      className="absolute end-1 top-[41px] text-faint group-last:hidden rtl:rotate-180"
+      className="absolute end-1 top-[41px] text-faint group-last:hidden max-sm:hidden rtl:rotate-180"
     />
   </li>
 );
 
 export const RunSteps = ({ steps }: { steps: readonly RunStep[] }) => (
   <Card>
-    <ol className="grid grid-cols-3">
+    <ol className="grid sm:grid-cols-3">
       {steps.map((step) => (
         <Step key={step.label} {...step} />
       ))}
