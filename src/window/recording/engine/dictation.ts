@@ -37,8 +37,8 @@ export class Dictation {
   wasForceStopped = false;
   /** What a live connection has heard of it so far. */
   liveText = '';
-  /** Once its hearing has failed: has the same sound heard again, so that nobody need say it twice. */
-  hearAgain: (() => void) | null = null;
+  /** Once its hearing or its paste has failed: does that again, so that nobody need say it twice. */
+  tryAgain: (() => void) | null = null;
   readonly #needs: DictationNeeds;
   readonly #cancellation = new AbortController();
   #assistantSelectionContext: AgentSelectionContext | null = null;

@@ -192,7 +192,8 @@ it('tells whether a text reached another program, and complains only when the pa
   expect(await history.safePaste('two', aDictation())).toBe(false);
   expect(errors).toEqual([]);
   bridge.pasteText.mockRejectedValue(new Error('No helper'));
-  expect(await history.safePaste('three', aDictation())).toBe(false);
+  const third = aDictation();
+  expect(await history.safePaste('three', third)).toBe(false);
   expect(errors).toMatchObject([
     {
       messageKey: 'hooks.audioRecording.errorDescriptions.pasteFailed',
@@ -200,6 +201,9 @@ it('tells whether a text reached another program, and complains only when the pa
       transcript: 'three',
     },
   ]);
+  bridge.pasteText.mockClear();
+  third.tryAgain?.();
+  expect(bridge.pasteText).toHaveBeenCalledExactlyOnceWith('three', undefined);
 });
 
 it('counts a dictation for the usage statistics by its length', () => {

@@ -59,6 +59,7 @@ export class FinishedDictations implements HistoryPart {
           : 'hooks.audioRecording.errorDescriptions.pasteFailed';
       const titleKey = 'hooks.audioRecording.errorTitles.paste';
       const messageParams = { reason: failureOf(failure) };
+      dictation.tryAgain = () => void this.safePaste(text, dictation, options);
       const error = { code: 'PASTE_FAILED', titleKey, messageKey, messageParams, transcript: text };
       state.callbacks.onError?.(error, dictation);
       return false;

@@ -80,7 +80,7 @@ export class DictationNotices {
         label: translate('common.retry'),
         icon: 'retry',
         // A new recording takes it away when it begins
-        dismissOnClick: dictation.hearAgain !== null,
+        dismissOnClick: dictation.tryAgain !== null,
         onClick: () => retry(dictation),
       },
     ];

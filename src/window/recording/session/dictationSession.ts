@@ -270,10 +270,10 @@ export class DictationSession {
   }
 
   #retry(dictation: Dictation): void {
-    const { hearAgain } = dictation;
-    if (!hearAgain) return void this.performStartRecording(dictation);
+    const { tryAgain } = dictation;
+    if (!tryAgain) return void this.performStartRecording(dictation);
     this.#aimAtFocus();
-    hearAgain();
+    tryAgain();
   }
 
   /** The text will go to the program that has the focus now. */

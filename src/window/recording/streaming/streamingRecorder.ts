@@ -176,7 +176,7 @@ export class StreamingRecorder implements StreamingPart {
   #offerRecording(recording: DictationRecording | null, dictation: Dictation): void {
     const { core, transcription } = this.#needs;
     if (recording && !STREAMING_ONLY_PROVIDERS.has(this.getStreamingProviderName()))
-      dictation.hearAgain = () =>
+      dictation.tryAgain = () =>
         core.work.add(dictation, () => transcription.processAudio(recording, dictation));
   }
 

@@ -288,7 +288,7 @@ it.each([
   const dictation = aDictation();
   await process({}, dictation);
   events.length = 0;
-  dictation.hearAgain?.();
+  dictation.tryAgain?.();
   await vi.waitFor(() => expect(events.filter((event) => event !== 'idle')).toEqual(told));
   expect(work.cancel()).toBe(false);
 });

@@ -39,9 +39,9 @@ export class Transcription implements TranscriptionPart {
   async processAudio(recording: BatchRecording, dictation: Dictation): Promise<void> {
     const { core, history, logger } = this.#needs;
     // The history has it as a failed one then, and loses it only for a text
-    const isKept = dictation.hearAgain !== null;
+    const isKept = dictation.tryAgain !== null;
     const letGo = () => isKept || recording.release?.();
-    dictation.hearAgain = null;
+    dictation.tryAgain = null;
     const startedAt = performance.now();
     const outcome = await this.#transcribe(recording, dictation).catch(toDictationFailure);
     const elapsedMs = Math.round(performance.now() - startedAt);
@@ -91,7 +91,7 @@ export class Transcription implements TranscriptionPart {
     // An order that could not be carried out is better given anew
     const canHearAgain = !heardNothing(failure) && !failure.selectionEditFatal;
     if (canHearAgain)
-      dictation.hearAgain = () => core.work.add(dictation, () => this.processAudio(recording, dictation));
+      dictation.tryAgain = () => core.work.add(dictation, () => this.processAudio(recording, dictation));
     if (heardNothing(failure)) callbacks.onNoAudio?.(dictation);
     else callbacks.onError?.(describeFailure(failure), dictation);
     // An echo of the dictionary may have drowned real speech, so it can be tried again.
