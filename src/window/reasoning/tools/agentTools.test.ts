@@ -242,12 +242,12 @@ it('finds the newest notes and dictations without a query, also a call that has 
       limit === 2 && folderId === 5 && spaceId === 1 ? ([{ id: 1 }, { id: 4 }] as NoteListItem[]) : [],
     getNote: (id) =>
       id === 1
-        ? (NOTES[0] ?? null)
+        ? ({ ...NOTES[0], title: 'Untitled Note' } as NoteItem)
         : ({ ...NOTES[1], id, enhanced_content: null, content: '', transcript: said } as NoteItem),
   });
   expect(await use('search_notes', { limit: 2 })).toMatchObject({
     data: [
-      { id: 1, content: 'Typed' },
+      { id: 1, title: 'Typed', content: 'Typed' },
       { id: 4, content: expect.stringContaining('Forty boards.') },
     ],
     displayText: 'Looked at the newest notes',

@@ -4,6 +4,8 @@ import type { FolderItem, FoundNote, NoteItem, NoteUpdates } from '../../../shar
 import { clamp } from '../../../shared/clamp.ts';
 import { textOf } from '../../../shared/looseJson.ts';
 import { readableTranscript } from '../../../shared/meetings/view/readableTranscript.ts';
+import { placeholderTitles } from '../../../shared/notes/autoNoteTitle.ts';
+import { nameOfNote } from '../../../shared/notes/noteName.ts';
 import { i18n } from '../../settings/i18n.ts';
 import {
   type AgentTool,
@@ -141,6 +143,10 @@ async function transcriptPart(bridge: NotesBridge, { id, transcript }: NoteItem,
 const wholeTextOf = ({ enhanced_content, content, transcript }: NoteItem): string =>
   [enhanced_content, content, readableTranscript(transcript, i18n.t)].filter(Boolean).join('\n\n');
 
+/** As the lists have it, by which the user knows it. */
+const nameOf = ({ title, content }: NoteItem): string =>
+  nameOfNote(title, content, placeholderTitles(i18n.t));
+
 const isNote = (note: NoteItem | null): note is NoteItem => note !== null;
 
 /** What the user has written and recorded last. */
@@ -174,7 +180,7 @@ export const searchNotesTool = (
     await noteReading(reading, bridge, found);
     const hits = found.map((note) => ({
       id: note.id,
-      title: note.title,
+      title: nameOf(note),
       date: note.created_at,
       type: note.note_type,
       content: passageOf(note),
@@ -207,7 +213,8 @@ export const getNoteTool = (bridge: NotesBridge, reading: Reading): AgentTool =>
     const note = await liveNote(bridge, input.id);
     if (!note) return notFound(input.id);
     await noteReading(reading, bridge, [note]);
-    const { id, title, note_type: type, folder_id, created_at, updated_at } = note;
+    const { id, note_type: type, folder_id, created_at, updated_at } = note;
+    const title = nameOf(note);
     const data = {
       ...{ id, title, ...writtenTextsOf(note), type, folder_id, created_at, updated_at },
       ...(await transcriptPart(bridge, note, input.transcript_part)),
