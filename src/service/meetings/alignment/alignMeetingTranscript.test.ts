@@ -333,3 +333,13 @@ test('an echo is known as such from the first moment on, and an answer over sile
   });
   expect([isOnlyEcho?.(0.1, 1.4), isOnlyEcho?.(2, 3), isOnlyEcho?.(5.6, 6.6)]).toEqual([true, true, false]);
 });
+
+test('a “Yes.” while the others go on talking is no echo of theirs', async () => {
+  const call = Array.from({ length: 60 }, (_, frame) => -15 - (frame % 3));
+  const echo = call.map((_, frame) => (call[frame - 1] ?? -60) - 6);
+  const { isOnlyEcho } = await alignMeetingTranscript({
+    system: { words: [], segments: [{ start: 0, end: 6, speaker: 'speaker_0' }], loudness: call },
+    mic: { words: [], segments: [], loudness: echo.with(30, -13).with(31, -13).with(32, -14) },
+  });
+  expect([isOnlyEcho?.(1, 2), isOnlyEcho?.(2.6, 3.7)]).toEqual([true, false]);
+});

@@ -11,6 +11,8 @@ import { microphoneVoices } from './trueVoices.ts';
 
 const TALK_OVER_MARGIN_DB = 10;
 const FAR_END_ECHO_MARGIN_DB = 10;
+/** An echo alone differs by less. A "Yes." in the midst of the others' talk may stand out by no more than 8. */
+const ONLY_ECHO_MARGIN_DB = 5;
 const MAX_JUDGED_WORD_SECONDS = 0.6;
 const SAME_MOMENT_SECONDS = 0.25;
 const SAME_SOUND_WINDOW_SECONDS = 0.4;
@@ -87,7 +89,7 @@ export class MicrophoneJudge {
   }
 
   isOnlyEcho({ start, end }: Pick<TimedWord, 'start' | 'end'>): boolean {
-    return this.#echo.explains(start, end);
+    return this.#echo.explains(start, end, ONLY_ECHO_MARGIN_DB);
   }
 
   /** One sound on both tracks belongs to the call, unless the microphone has it much louder. */

@@ -33,13 +33,13 @@ export class RoomEcho {
     this.#noise = Math.max(noise + NOISE_MARGIN_DB, SILENT_DBFS);
   }
 
-  /** Whether the microphone holds an echo between these seconds, and nothing else. */
-  explains(from: number, to: number): boolean {
+  /** Whether the microphone holds an echo between these seconds, and nothing else that is so much louder. */
+  explains(from: number, to: number, marginDb = OWN_SOUND_MARGIN_DB): boolean {
     const [first, end] = [Math.floor(from / FRAME_SECONDS), Math.ceil(to / FRAME_SECONDS)];
     const delay = this.#delayAt(first);
     const frames = framesFrom(first, end).map((frame) => ({
       heard: this.#mic[frame] ?? SILENT_DBFS,
-      loudestEcho: this.#echoOf(frame - delay) + OWN_SOUND_MARGIN_DB,
+      loudestEcho: this.#echoOf(frame - delay) + marginDb,
     }));
     return (
       frames.some(({ loudestEcho }) => loudestEcho > this.#noise) &&
