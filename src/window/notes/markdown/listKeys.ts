@@ -1,4 +1,4 @@
-// What Enter, Backspace and Delete make of the lines of lists and quotes.
+// What Enter, Backspace and Delete make of the lines of lists and quotes, and of those beside tables and code.
 import { joinTextblockBackward } from '@tiptap/pm/commands';
 import { Fragment, type Node } from '@tiptap/pm/model';
 import { TextSelection } from '@tiptap/pm/state';
@@ -47,6 +47,21 @@ export function dropEmptyItem({ state, dispatch }: EditorView): boolean {
   if (!at || !isEmptyItem(at.item) || at.index === at.list.childCount - 1) return false;
   dispatch(state.tr.delete(at.start, at.start + at.item.nodeSize).scrollIntoView());
   return true;
+}
+
+/** Joined to a line of text, a table or a piece of code would be none any more. */
+export function keepsApart({ state: { doc, selection } }: EditorView, direction: -1 | 1): boolean {
+  const { $from, empty } = selection;
+  const line = $from.parent;
+  const isAtEdge = $from.parentOffset === (direction < 0 ? 0 : line.content.size);
+  const edge = isAtEdge && line.isTextblock && (direction < 0 ? $from.before() : $from.after());
+  // Before the first line of a list or quote, Backspace takes its mark
+  const isLed = direction < 0 && $from.depth > 1 && $from.index(-1) === 0;
+  if (!empty || !edge || isLed) return false;
+  const $edge = doc.resolve(edge);
+  const beside = direction < 0 ? $edge.nodeBefore : $edge.nodeAfter;
+  const other = beside?.isLeaf ? null : TextSelection.findFrom($edge, direction, true)?.$from.parent;
+  return Boolean(other?.childCount && line.childCount && (line.type.spec.code || other.type.spec.code));
 }
 
 /** A line that parts a list or a quote, or would. */

@@ -123,6 +123,24 @@ test('Delete in an empty item takes that alone, and the next one keeps its tick'
   ]);
 });
 
+test.each(['| a |\n| - |\n| b |', '```\nls\n  cd\n```'])(
+  'one Backspace or Delete too many beside it leaves this as it is: %j',
+  (block) => {
+    const text = `one\n\n${block}\n\ntwo`;
+    const editor = open(text);
+    const edges: number[] = [];
+    editor.state.doc.forEach((line, start) => {
+      edges.push(start + 1, start + 1 + line.content.size);
+    });
+    edges.slice(1, -1).forEach((edge, index) => {
+      editor.commands.setTextSelection(edge);
+      const key = index % 2 ? 'Backspace' : 'Delete';
+      editor.view.dom.dispatchEvent(new KeyboardEvent('keydown', { key }));
+    });
+    expect(writeBlocks(editor.state.doc.content)).toBe(text);
+  },
+);
+
 test('whoever is writing stays in the text with Tab, whoever comes by goes on', () => {
   const editor = open('- one');
   const leaves = () =>

@@ -9,7 +9,7 @@ import {
 import { Fragment, type MarkType, type Node, type NodeType, type ResolvedPos } from '@tiptap/pm/model';
 import { Plugin, Selection, TextSelection, type Transaction } from '@tiptap/pm/state';
 import type { EditorView } from '@tiptap/pm/view';
-import { dropEmptyItem, joinLines, leaveList, partNumbers } from './listKeys.ts';
+import { dropEmptyItem, joinLines, keepsApart, leaveList, partNumbers } from './listKeys.ts';
 import { itemAt, type OpenItem } from './listNodes.ts';
 import { readTable, writeTable } from './tableText.ts';
 import { writeTextblock } from './writeTextblock.ts';
@@ -181,8 +181,11 @@ export const TypedMarkdown = Extension.create({
     Enter: ({ editor: { view } }) => leaveBlock(view) || leaveList(view),
     'Shift-Tab': ({ editor: { view } }) => partNumbers(view),
     // Ctrl takes a word, of which there is none at the edge of a line
-    ...bothWays('Backspace', ({ editor: { view, commands } }) => commands.undoInputRule() || joinLines(view)),
-    ...bothWays('Delete', ({ editor: { view } }) => dropEmptyItem(view)),
+    ...bothWays(
+      'Backspace',
+      ({ editor: { view, commands } }) => commands.undoInputRule() || keepsApart(view, -1) || joinLines(view),
+    ),
+    ...bothWays('Delete', ({ editor: { view } }) => keepsApart(view, 1) || dropEmptyItem(view)),
     'Shift-ArrowDown': ({ editor: { view } }) => markLine(view),
     'Ctrl-Home': ({ editor: { view } }) => goToStart(view),
     'Ctrl-Shift-Home': ({ editor: { view } }) => goToStart(view, true),
