@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { afterAll, afterEach, beforeAll, expect, it } from 'vitest';
 import { type ProviderServer, startProviderServer } from '../servers/providers/providerServer.ts';
+import { collidingTexts } from './collidingTexts.ts';
 import { type LaunchOptions, launchOrvane, type Orvane } from './orvane.ts';
 import { startVirtualDesktop, type VirtualDesktop } from './virtualDesktop.ts';
 
@@ -141,4 +142,18 @@ it("finds the models of the user's own server, and tries unsaved instructions on
     expect.stringMatching(/^Answer in rhymes\./),
   ]);
   expect(await page.evaluate(() => localStorage.getItem('customPrompt.cleanup'))).toBeNull();
+});
+
+it('keeps texts and buttons apart in the smallest window, in a language of long words', async () => {
+  await openSettings({ settings: { uiLanguage: 'en' } });
+  await select('ui-language', 'Deutsch');
+  await page.locator('html[lang=de]').waitFor({ state: 'attached' });
+  await desktop.run('xdotool', ['windowsize', await desktop.window('orvane-control-panel'), '1', '1']);
+  await expect.poll(() => page.evaluate('innerWidth')).toBe(400);
+  for (const id of ['shortcuts', 'dictation', 'meetings', 'assistant', 'notes', 'models', 'advanced']) {
+    await showPage(id);
+    const shown = page.locator(`[data-settings-page=${id}]`);
+    await shown.locator('.kit-card').first().waitFor();
+    expect(await collidingTexts(shown), id).toEqual([]);
+  }
 });
