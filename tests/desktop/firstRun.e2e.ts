@@ -328,6 +328,10 @@ it('a download that is slow, cancelled, failed and resumed', async () => {
   const card = panel.getByRole('region', { name: 'Model downloads' });
   await card.getByText('60%').waitFor();
   await look('downloads-card');
+  await press('Chat');
+  const question = await field('Type a message...').boundingBox();
+  const { y = 0, height = 0 } = (await card.boundingBox()) ?? {};
+  expect(y + height).toBeLessThan(question?.y ?? 0);
   expect(await stored('cleanupModel')).not.toContain('lfm2.5-1.2b-instruct-q4_k_m');
 
   await second.upTo(100);
