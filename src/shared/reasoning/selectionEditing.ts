@@ -66,6 +66,13 @@ export function readSelectionReply(reply: string, spokenInstruction: string): Se
   return { text, isAnswer, isWhole: replacement !== reply };
 }
 
+/** A model leaves off the blank or line break at an end of what was marked, and the next sentence would stick to its text. */
+export function withEndsOf(selected: string, text: string): string {
+  const [before = ''] = /^(?: |[\r\n]+)(?=\S)/.exec(selected) ?? [];
+  const behind = selected.slice(selected.trimEnd().length);
+  return `${/^\s/.test(text) ? '' : before}${text}${/\s$/.test(text) ? '' : behind}`;
+}
+
 /** No selection can be read there at all, so there is none to harm. */
 const UNREADABLE_PLACES: ReadonlySet<unknown> = new Set([
   'target_unavailable',

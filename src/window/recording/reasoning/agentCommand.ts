@@ -7,6 +7,7 @@ import {
   getSelectionCaptureDisposition,
   readSelectionReply,
   type SelectionReply,
+  withEndsOf,
 } from '../../../shared/reasoning/selectionEditing.ts';
 import { withoutRemark } from '../../../shared/reasoning/withoutRemark.ts';
 import { appendScreenContextSuffix } from '../../reasoning/prompts.ts';
@@ -141,5 +142,5 @@ export async function processAgentCommand(text: string, route: AssistantRoute, n
   if (reply.isAnswer) return bankPanelCommand({ ...command, answer: reply.text });
   if (!reply.isWhole) return bankPanelCommand({ ...command, answer: reply.text, remark: EDIT_NOT_APPLIED });
   dictation.bank({ selectionEdit: { sessionId: capture.sessionId, command } });
-  return reply.text;
+  return withEndsOf(capture.text, reply.text);
 }

@@ -319,6 +319,15 @@ describe('a command', () => {
     expect(await say('Shorten this')).toMatchObject(outcome);
   });
 
+  it.each([
+    ['Wordy. ', 'Brief '],
+    [' wordy\n', ' Brief\n'],
+    ['    indented', 'Brief'],
+  ])('leaves the blanks and line breaks at the ends of the selection %j', async (selected, text) => {
+    const { say } = command(ASSISTANT, { ...SELECTED, text: selected });
+    expect(await say()).toMatchObject({ text });
+  });
+
   it('rewrites the selection without the picture that the model refuses', async () => {
     const { say, spoken, scripts, questions, requests } = command(ASSISTANT, SELECTED);
     spoken.beginScreenContextCapture();
