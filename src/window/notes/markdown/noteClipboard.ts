@@ -1,20 +1,12 @@
 // What goes into a note by paste, drop or dictation, and what is copied out of it.
 import { Extension } from '@tiptap/core';
-import {
-  DOMSerializer,
-  Fragment,
-  type Mark,
-  type Node,
-  type ResolvedPos,
-  type Schema,
-  Slice,
-} from '@tiptap/pm/model';
+import { DOMSerializer, Fragment, type Mark, type Node, type Schema, Slice } from '@tiptap/pm/model';
 import { type EditorState, Plugin, type Selection, TextSelection, type Transaction } from '@tiptap/pm/state';
 import type { EditorView } from '@tiptap/pm/view';
 import { addLines } from './addLines.ts';
 import { renderCopiedTable } from './copiedTable.ts';
 import { writeCopiedText } from './copiedText.ts';
-import { isItem } from './listNodes.ts';
+import { isItem, itemAt } from './listNodes.ts';
 import { readPastedHtml } from './pastedHtml.ts';
 import { readPastedText } from './pastedText.ts';
 
@@ -116,8 +108,8 @@ function handlePaste(view: EditorView, { clipboardData }: ClipboardEvent, slice:
   return true;
 }
 
-function lineBelow(tr: Transaction, $line: ResolvedPos): number {
-  const below = TextSelection.findFrom(tr.doc.resolve($line.after()), 1, true);
+function lineBelow(tr: Transaction, place: number): number {
+  const below = TextSelection.findFrom(tr.doc.resolve(place), 1, true);
   if (below) return below.from;
   const end = tr.doc.content.size;
   tr.insert(end, tr.doc.type.schema.node('paragraph'));
@@ -128,22 +120,26 @@ function lineBelow(tr: Transaction, $line: ResolvedPos): number {
 function lineStartAt(tr: Transaction, place: number): number {
   const { $from } = TextSelection.near(tr.doc.resolve(place));
   const isAbove = $from.parentOffset === 0 || $from.parentOffset < $from.parent.content.size;
-  return isAbove ? $from.start() : lineBelow(tr, $from);
+  return isAbove ? $from.start() : lineBelow(tr, $from.after());
 }
 
-/** Three clicks mark a line without its end. Dragged as mere words, it would be glued to another. */
+/**
+ * Three clicks mark a line without its end. Dragged as mere words, it would be glued to another. An item takes along what
+ * stands beneath it, which would be left under an empty one.
+ */
 function markLineEnd(tr: Transaction): Slice | null {
   const { $from, $to, empty } = tr.selection;
   const isWhole = $from.parentOffset === 0 && $to.parentOffset === $to.parent.content.size;
   if (empty || !isWhole || !$to.parent.isTextblock) return null;
-  const end = lineBelow(tr, $to);
+  const at = itemAt($to);
+  const end = lineBelow(tr, at ? at.start + at.item.nodeSize : $to.after());
   return tr.setSelection(TextSelection.create(tr.doc, $from.pos, end)).selection.content();
 }
 
 function dropLines(view: EditorView, place: number, copied: Slice, isMoved: boolean): boolean {
-  const { tr, selection } = view.state;
-  if (isMoved && place >= selection.from && place <= selection.to) return true;
+  const { tr } = view.state;
   const slice = (isMoved && markLineEnd(tr)) || copied;
+  if (isMoved && place >= tr.selection.from && place <= tr.selection.to) return true;
   if (isMoved) tr.deleteSelection();
   const start = lineStartAt(tr, tr.mapping.map(place));
   tr.setSelection(TextSelection.create(tr.doc, start));
