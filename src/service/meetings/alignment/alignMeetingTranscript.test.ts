@@ -343,3 +343,40 @@ test('a “Yes.” while the others go on talking is no echo of theirs', async (
   });
   expect([isOnlyEcho?.(1, 2), isOnlyEcho?.(2.6, 3.7)]).toEqual([true, false]);
 });
+
+test.each<[string, Made['words'], string[]]>([
+  [
+    'the end of a question whose echo the answer drowns is not the user’s',
+    [
+      [12.8, 'open'],
+      [13, 'for'],
+      [13.3, 'us?'],
+      [13.4, 'Please.'],
+    ],
+    ['remote_speaker_0: open for us?', 'you: Please.'],
+  ],
+  [
+    'an answer that repeats it is',
+    [
+      [12.8, 'open'],
+      [13, 'for'],
+      [13.4, 'us.'],
+    ],
+    ['remote_speaker_0: open for us?', 'you: us.'],
+  ],
+])('%s', async (_name, words, expected) => {
+  const question: Made = {
+    levels: [[10, 13, -20]],
+    turns: [[10, 13, 'speaker_0']],
+    words: [
+      [12.4, 'open'],
+      [12.6, 'for'],
+      [12.8, 'us?'],
+    ],
+  };
+  const levels: Stretch<number>[] = [
+    [10, 13.1, -40],
+    [13.1, 13.8, -20],
+  ];
+  expect(await said(question, { levels, words })).toEqual(expected);
+});

@@ -3,7 +3,7 @@ import { secondsBetween } from '../../../shared/meetings/audioMeta.ts';
 import { TimeIndex } from '../../../shared/meetings/timeIndex.ts';
 import { YOU_SPEAKER_KEY } from '../../../shared/meetings/transcript/segmentFields.ts';
 import { isAudible, levelsBetween } from '../../../shared/meetings/words/loudness.ts';
-import { onsetOf, type TimedWord } from '../../../shared/meetings/words/timedWords.ts';
+import { endsSentence, onsetOf, type TimedWord } from '../../../shared/meetings/words/timedWords.ts';
 import { mapInTurns, turnTaker } from '../../core/inTurns.ts';
 import { CallWords } from './callWords.ts';
 import { EchoLag } from './echoLag.ts';
@@ -20,6 +20,9 @@ import { foldNegligibleClusters } from './trueVoices.ts';
 
 const SPEAKER_LOOKUP_SLACK_SECONDS = 2;
 const CALL_END_GRACE_SECONDS = 2;
+/** Whoever answers at once drowns the last words of the question's echo. */
+const MOST_DROWNED_WORDS = 2;
+const ANSWERS_AT_ONCE_SECONDS = 0.5;
 
 const NO_TRACK: AlignerTrackInput = { words: [], segments: [], loudness: [] };
 
@@ -66,9 +69,22 @@ export async function alignMeetingTranscript(
   });
   await endStep();
   const echoes: SpokenWord[] = [];
-  const judged = await mapInTurns(heard.words, (word): SpokenWord[] => {
+  let echoBefore: TimedWord | undefined;
+  let drowned = 0;
+  /** Their time holds the answer already, so their level tells nothing. */
+  const isDrownedEcho = (word: TimedWord, next: TimedWord | undefined): boolean => {
+    if (!echoBefore || endsSentence(echoBefore) || drowned === MOST_DROWNED_WORDS) return false;
+    if (!next || next.start - word.start > ANSWERS_AT_ONCE_SECONDS) return false;
     const inStep = lag.inStep(word);
-    const verdict = judge.judge(inStep);
+    return known.hasBoth(echoBefore, inStep) || known.hasBoth(inStep, lag.inStep(next));
+  };
+  const judged = await mapInTurns(heard.words, (word, index): SpokenWord[] => {
+    const inStep = lag.inStep(word);
+    const byLevel = judge.judge(inStep);
+    const isDrowned = typeof byLevel === 'object' && isDrownedEcho(word, heard.words[index + 1]);
+    const verdict = isDrowned ? 'bleed' : byLevel;
+    drowned = isDrowned ? drowned + 1 : 0;
+    echoBefore = verdict === 'bleed' ? inStep : undefined;
     if (typeof verdict === 'object') return [{ ...word, ...verdict, source: 'mic' }];
     const echo: SpokenWord = { ...word, source: 'mic', speaker: YOU_SPEAKER_KEY };
     if (verdict === 'missed-call-word') return [{ ...onTheCall(inStep), echo }];
