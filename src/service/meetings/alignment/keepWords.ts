@@ -146,7 +146,10 @@ function retell(
   });
 }
 
-/** Leaves only the matches that lie about as far from their written words as most of them do. */
+/**
+ * Leaves only the matches that lie about as far from their written words as most of them do. One word of a short answer
+ * is found anywhere.
+ */
 function usualShift(
   words: readonly TimedWord[],
   found: ReadonlyArray<SpokenWord | undefined>,
@@ -154,6 +157,8 @@ function usualShift(
   const shiftOf = (at: number) => (found[at]?.start ?? 0) - (words[at]?.start ?? 0);
   const shifts = [...found.keys()].filter((at) => found[at]).map(shiftOf);
   const middle = shifts.sort((a, b) => a - b)[shifts.length >> 1] ?? 0;
+  const isChance = words.length <= SHORT_ANSWER_WORDS && shifts.length < words.length;
+  if (isChance && Math.abs(middle) > SAME_LINE_SECONDS) return words.map(() => undefined);
   return found.map((word, at) => (Math.abs(shiftOf(at) - middle) <= SAME_LINE_SECONDS ? word : undefined));
 }
 
