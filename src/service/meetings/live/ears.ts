@@ -2,6 +2,7 @@ import type {
   MeetingLinesMissing,
   MeetingTranscriptionOptions,
 } from '../../../shared/bridge/meetingRecords.ts';
+import { withoutSoundNotes } from '../../../shared/meetings/words/tokensToWords.ts';
 import type { ParakeetManager } from '../../speech/sherpa/parakeetManager.ts';
 import type { VoiceActivitySettings } from '../../speech/voiceActivitySettings.ts';
 import type { WhisperManager } from '../../speech/whisper/whisperManager.ts';
@@ -60,7 +61,7 @@ function localEar({ options, speech }: EarNeeds): MeetingEar {
             skipDecoderThresholds: true,
           })
         : await parakeet.transcribeLocalParakeet(wav, common);
-      return answer.success ? answer.text : '';
+      return answer.success ? withoutSoundNotes(answer.text) : '';
     },
   };
 }

@@ -230,6 +230,23 @@ describe('a meeting on a local server', () => {
     expect(bed.lines()).toEqual([`final mic: ${first}`, `final mic: ${expected}`]);
   });
 
+  it.each([
+    ['[ Silence ] >> Trees. Right.', ['Trees.', 'Right.'], [500, 3000]],
+    ['Trees are right.', ['Trees are right.'], [500]],
+  ])('gives each short answer of a piece its own time: %s', async (text, lines, times) => {
+    const bed = liveMeetingTestBed({ mode: 'unsupported', strategy: 'unsupported' });
+    bed.transcribe.mockResolvedValueOnce(heard(text));
+    await bed.start();
+    await bed.play(500, { mic: silence });
+    await bed.play(500, { mic: user });
+    await bed.play(2000, { mic: silence });
+    await bed.play(500, { mic: user });
+    await bed.play(1500, { mic: silence });
+    await bed.stop();
+    expect(bed.lines()).toEqual(lines.map((line) => `final mic: ${line}`));
+    expect(bed.stopped[0]?.segments?.map(({ timestamp = 0 }) => timestamp - STARTED_AT)).toEqual(times);
+  });
+
   it('goes on after a failing batch, and asks nothing about silence or pure echo', async () => {
     const bed = liveMeetingTestBed();
     bed.transcribe.mockRejectedValueOnce(new Error('Server gone')).mockResolvedValue(heard('Words.'));

@@ -17,6 +17,8 @@ import type { LiveTranscriptEntry, MicSegmentSuppression, PushToOwner } from './
 interface MicLine extends SpokenText {
   /** What of it was said while the others were silent. That stays if the line proves to be their echo. */
   own?: SpokenText | null;
+  /** Where it is several answers with pauses between them, each at its time. */
+  answers?: readonly SpokenText[] | undefined;
 }
 
 type HeldLine = MicLine & PendingMicFinal;
@@ -165,9 +167,14 @@ export class LiveTranscript {
 
   #sendMeetingFinalSegment(
     source: MeetingTrackKind,
-    { text, timestamp, own }: MicLine,
+    { answers, ...line }: MicLine,
     micSuppression?: MicSegmentSuppression,
   ): void {
+    if (answers) {
+      for (const answer of answers) this.#sendMeetingFinalSegment(source, answer, micSuppression);
+      return;
+    }
+    const { text, timestamp, own } = line;
     this.#entries.push({
       text,
       source,

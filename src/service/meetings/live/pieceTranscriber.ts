@@ -15,7 +15,7 @@ import {
 import { mayPassByItself } from '../../../shared/speech/mayPassByItself.ts';
 import type { MeetingClock } from '../sound/meetingClock.ts';
 import { computeChunkStats, resolveMicChunkAction } from '../sound/meetingMicGate.ts';
-import { showsEcho } from '../sound/meetingMicHoldback.ts';
+import { type SpokenText, showsEcho } from '../sound/meetingMicHoldback.ts';
 import type { MeetingEar } from './ears.ts';
 import { type EchoEvidence, msOf } from './echoControl.ts';
 import type { LiveTranscript } from './liveTranscript.ts';
@@ -53,6 +53,21 @@ const speechStartOf = (batch: Batch) =>
     batch.find(({ speech }) => speech > 0) ??
     batch[0]
   )?.at;
+
+/** Answers that lie further apart are no one sentence, and the others may have spoken between them. */
+const ANSWER_PAUSE_MS = 800;
+
+/** Undefined where the sound doesn't tell which sentence began when. */
+function answersIn(text: string, batch: Batch): SpokenText[] | undefined {
+  const spoken = batch.filter(({ speech }) => speech > 0);
+  const starts = spoken.filter(
+    ({ at }, index) => at - (spoken[index - 1]?.at ?? -Infinity) > ANSWER_PAUSE_MS,
+  );
+  const sentences = text.split(/(?<=[.!?…])\s+/);
+  if (sentences.length < 2 || sentences.length !== starts.length) return undefined;
+  return sentences.map((sentence, index) => ({ text: sentence, timestamp: starts[index]?.at }));
+}
+
 const speechBytesOf = (batch: Batch): number =>
   batch.reduce((sum, { speech, bytes }) => sum + (speech > 0 ? bytes.byteLength : 0), 0);
 
@@ -189,7 +204,9 @@ export class PieceTranscriber implements MeetingTranscriber {
     const before = this.#lastHeard[source];
     this.#lastHeard[source] = { end: batch.at(-1), text: heard };
     const text = before?.end === batch[0] ? withoutWordAtCut(heard, before?.text ?? '') : heard;
-    return text ? { text, timestamp: speechStartOf(batch) } : null;
+    if (!text) return null;
+    const answers = source === 'mic' ? answersIn(text, batch) : undefined;
+    return { text, timestamp: speechStartOf(batch), answers };
   }
 
   /** Null where nobody spoke: servers invent text for silence. */

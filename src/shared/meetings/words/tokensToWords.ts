@@ -67,6 +67,12 @@ function withoutNotes<Word extends { word: string }>(words: readonly Word[]): Wo
   return spoken;
 }
 
+/** Also without the signs for another speaker: `[ Silence ] >> Right.` */
+export const withoutSoundNotes = (text: string): string =>
+  withoutNotes(text.split(/\s+/).flatMap((word) => (/^>*$/.test(word) ? [] : { word })))
+    .map(({ word }) => word)
+    .join(' ');
+
 /** What the server calls words are tokens. */
 export function whisperTokensToWords({ segments }: WhisperResponse): TimedWord[] {
   const words: Array<{ start: number; lastPiece: number; word: string }> = [];
