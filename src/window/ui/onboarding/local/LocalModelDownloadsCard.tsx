@@ -22,9 +22,12 @@ interface DownloadsCardProps {
   placement: 'onboarding' | 'control-panel';
 }
 
-/** Above a question that is being written, with the line over it, and a note's next step: a download may take an hour. */
+/**
+ * Above a question that is being written, with the line over it, a note's next step and another card: a download may
+ * take an hour.
+ */
 const PANEL_CORNER =
-  'end-7 bottom-[calc(8px+max(anchor(--composer_top,-28px)+40px,anchor(--ask-bar_top,12px)))] [anchor-name:--corner-card]';
+  'end-7 bottom-[calc(8px+max(anchor(--composer_top,-28px)+40px,anchor(--ask-bar_top,12px),anchor(--corner-card_top,12px)))] [anchor-name:--corner-card]';
 
 const CATALOG = [...buildLocalSpeechCatalog(), ...buildLocalLlmCatalog()];
 
