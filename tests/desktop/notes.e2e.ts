@@ -198,27 +198,30 @@ it('keeps the caret clear of the question field, and finds the beginning before 
 });
 
 it('moves the lines that are dragged as they are', async () => {
-  await openNewNote('Roof', '- [ ] slates\n- [ ] nails\n  - [ ] screws\n- [x] gutters\n\nSee the offer');
+  await openNewNote(
+    'Roof',
+    '- [ ] slates\n- [ ] nails\n  - [ ] screws\n- [x] gutters\n\nSee the offer\n\n- [ ] ladder',
+  );
   const line = (words: string) => text().locator('p').filter({ hasText: words });
   const letterOf = async (words: string, letter: number) => {
     const [{ x, y }, box] = await Promise.all([hands.placeOf(line(words)), line(words).boundingBox()]);
     return { x: x - (box?.width ?? 0) / 2 + letter * 8, y };
   };
   await hands.click(await letterOf('gutters', 1));
-  await hands.keys('Home', 'shift+Down');
+  await hands.keys('Home', 'shift+Down', 'shift+Down', 'shift+Up');
   // Only what is marked can be dragged, and a second press at one place would be a double click
   await expect.poll(() => panel.evaluate('String(getSelection())')).toContain('gutters');
   await hands.drag(await letterOf('gutters', 4), await letterOf('slates', 0));
   await expect
     .poll(() => stored('Roof')?.content)
-    .toBe('- [x] gutters\n- [ ] slates\n- [ ] nails\n  - [ ] screws\n\nSee the offer');
+    .toBe('- [x] gutters\n- [ ] slates\n- [ ] nails\n  - [ ] screws\n\nSee the offer\n\n- [ ] ladder');
 
   await hands.click(await letterOf('nails', 1), { times: 3 });
   await expect.poll(() => panel.evaluate('String(getSelection())')).toBe('nails');
   await hands.drag(await letterOf('nails', 3), await letterOf('gutters', 3));
   await expect
     .poll(() => stored('Roof')?.content)
-    .toBe('- [ ] nails\n  - [ ] screws\n- [x] gutters\n- [ ] slates\n\nSee the offer');
+    .toBe('- [ ] nails\n  - [ ] screws\n- [x] gutters\n- [ ] slates\n\nSee the offer\n\n- [ ] ladder');
 });
 
 it('has a model write about a note, and answer about it and about its folder', async () => {

@@ -169,6 +169,19 @@ function markLine(view: EditorView): boolean {
   return true;
 }
 
+/** The way back, for who has marked a line too many. */
+function unmarkLine(view: EditorView): boolean {
+  const { doc, selection, tr } = view.state;
+  const { $anchor, $head } = selection;
+  if ($anchor.parentOffset > 0 || $head.parentOffset > 0 || $anchor.pos >= $head.pos) return false;
+  const above = TextSelection.findFrom(doc.resolve($head.before()), -1, true);
+  const start = above?.$from.start();
+  const topAt = (place: number) => view.coordsAtPos(place).top;
+  if (!above || start === undefined || topAt(start) !== topAt(above.from)) return false;
+  view.dispatch(tr.setSelection(TextSelection.create(doc, $anchor.pos, start)).scrollIntoView());
+  return true;
+}
+
 const bothWays = (key: string, press: KeyboardShortcutCommand) => ({ [key]: press, [`Mod-${key}`]: press });
 
 export const TypedMarkdown = Extension.create({
@@ -187,6 +200,7 @@ export const TypedMarkdown = Extension.create({
     ),
     ...bothWays('Delete', ({ editor: { view } }) => keepsApart(view, 1) || dropEmptyItem(view)),
     'Shift-ArrowDown': ({ editor: { view } }) => markLine(view),
+    'Shift-ArrowUp': ({ editor: { view } }) => unmarkLine(view),
     'Ctrl-Home': ({ editor: { view } }) => goToStart(view),
     'Ctrl-Shift-Home': ({ editor: { view } }) => goToStart(view, true),
     'Meta-ArrowUp': ({ editor: { view } }) => goToStart(view),
