@@ -231,17 +231,20 @@ describe('a meeting on a local server', () => {
   });
 
   it.each([
-    ['[ Silence ] >> Trees. Right.', ['Trees.', 'Right.'], [500, 3000]],
-    ['Trees are right.', ['Trees are right.'], [500]],
+    ['[ Silence ] >> Trees. Right. Exactly.', ['Trees.', 'Right.', 'Exactly.'], [500, 2500, 3500]],
+    ['Trees are right. Exactly.', ['Trees are right.', 'Exactly.'], [500, 2500]],
+    ['Trees are exactly right.', ['Trees are exactly right.'], [500]],
   ])('gives each short answer of a piece its own time: %s', async (text, lines, times) => {
     const bed = liveMeetingTestBed({ mode: 'unsupported', strategy: 'unsupported' });
     bed.transcribe.mockResolvedValueOnce(heard(text));
     await bed.start();
     await bed.play(500, { mic: silence });
     await bed.play(500, { mic: user });
-    await bed.play(2000, { mic: silence });
-    await bed.play(500, { mic: user });
     await bed.play(1500, { mic: silence });
+    await bed.play(500, { mic: user });
+    await bed.play(500, { mic: silence });
+    await bed.play(500, { mic: user });
+    await bed.play(1000, { mic: silence });
     await bed.stop();
     expect(bed.lines()).toEqual(lines.map((line) => `final mic: ${line}`));
     expect(bed.stopped[0]?.segments?.map(({ timestamp = 0 }) => timestamp - STARTED_AT)).toEqual(times);

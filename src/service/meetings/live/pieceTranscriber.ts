@@ -54,17 +54,22 @@ const speechStartOf = (batch: Batch) =>
     batch[0]
   )?.at;
 
-/** Answers that lie further apart are no one sentence, and the others may have spoken between them. */
-const ANSWER_PAUSE_MS = 800;
+/** Of several answers in one piece, two at least lie so far apart. The others may have spoken between them. */
+const LONG_PAUSE_MS = 800;
+/** Within a sentence people pause for less. */
+const SENTENCE_PAUSE_MS = 400;
 
-/** Undefined where the sound doesn't tell which sentence began when. */
+/** Puts the pauses between the sentences. Undefined where the sound has none that are long enough. */
 function answersIn(text: string, batch: Batch): SpokenText[] | undefined {
-  const spoken = batch.filter(({ speech }) => speech > 0);
-  const starts = spoken.filter(
-    ({ at }, index) => at - (spoken[index - 1]?.at ?? -Infinity) > ANSWER_PAUSE_MS,
-  );
   const sentences = text.split(/(?<=[.!?…])\s+/);
-  if (sentences.length < 2 || sentences.length !== starts.length) return undefined;
+  const spoken = batch.filter(({ speech }) => speech > 0);
+  const pauses = spoken
+    .map(({ at }, index) => ({ at, length: at - (spoken[index - 1]?.at ?? at) }))
+    .sort((one, other) => other.length - one.length)
+    .slice(0, sentences.length - 1);
+  const [longest, shortest] = [pauses[0]?.length ?? 0, pauses.at(-1)?.length ?? 0];
+  if (longest < LONG_PAUSE_MS || shortest < SENTENCE_PAUSE_MS) return undefined;
+  const starts = [spoken[0], ...pauses.sort((one, other) => one.at - other.at)];
   return sentences.map((sentence, index) => ({ text: sentence, timestamp: starts[index]?.at }));
 }
 
