@@ -18,6 +18,9 @@ export interface HotkeySettings {
   saveDictationKey(hotkeys: string): unknown;
   getActivationMode(): ActivationMode;
   saveActivationMode(mode: ActivationMode): unknown;
+  getVoiceAgentKey(): string;
+  getTranslationKey(): string;
+  getMeetingKey(): string;
 }
 
 export interface DictationHotkeyNeeds {
@@ -69,8 +72,8 @@ export class DictationHotkey {
     if (saved && !refusal) return;
     const wanted = this.defaultHotkey;
     const original = saved || wanted;
-    const result = await this.#binder.bind('dictation', wanted, press);
-    if (result.success) {
+    const result = this.#isOfAnotherSlot(wanted) ? null : await this.#binder.bind('dictation', wanted, press);
+    if (result?.success) {
       if (wanted === 'GLOBE') this.#persistHotkeyToEnvFile(wanted);
       this.#notifyActiveHotkey(wanted);
       if (refusal) this.#notifyFallback(original, wanted);
@@ -78,7 +81,7 @@ export class DictationHotkey {
     }
     const bind = async (hotkey: string) => (await this.#binder.bind('dictation', hotkey, press)).success;
     if (!(await this.#tryNativeFallbacks(original, bind)))
-      this.notifyHotkeyFailure(original, refusal ?? result);
+      this.notifyHotkeyFailure(original, refusal ?? result ?? undefined);
   }
 
   /** The desktop binds one hotkey only. False: it cannot be relied on. */
@@ -159,13 +162,20 @@ export class DictationHotkey {
   /** The windows keep the user's own choice, so that the next start tries it again. */
   async #tryNativeFallbacks(original: string, bind: (hotkey: string) => Promise<boolean>): Promise<boolean> {
     for (const fallback of FALLBACK_HOTKEYS) {
-      if (!(await bind(fallback))) continue;
+      if (this.#isOfAnotherSlot(fallback) || !(await bind(fallback))) continue;
       this.#persistHotkeyToEnvFile(fallback);
       this.#notifyActiveHotkey(fallback);
       this.#notifyFallback(original, fallback);
       return true;
     }
     return false;
+  }
+
+  /** Those are bound only after dictation, and would find their key taken. */
+  #isOfAnotherSlot(hotkey: string): boolean {
+    const { settings } = this.#needs;
+    const others = [settings.getVoiceAgentKey(), settings.getTranslationKey(), settings.getMeetingKey()];
+    return others.flatMap(parseHotkeyList).includes(hotkey);
   }
 
   async #adoptWindowSetting(): Promise<string> {

@@ -93,6 +93,15 @@ describe('a slot', () => {
 });
 
 describe('the dictation hotkey at the start', () => {
+  test('steps in for a taken one only with a key that no other slot is waiting for', async () => {
+    const { hotkeys, shortcuts, settings } = aHotkeyManager();
+    settings.voiceAgentKey = 'F9';
+    shortcuts.taken.add('F8');
+    await hotkeys.initializeHotkey(nothing);
+    expect(hotkeys.getSlotHotkeys('dictation')).toEqual(['Control+Shift+Space']);
+    expect(await hotkeys.registerSlot('voiceAgent', 'F9', nothing)).toMatchObject({ success: true });
+  });
+
   test.each([
     { saved: 'F7', taken: [], bound: ['F7'], stored: 'F7', told: [['onDictationKeyActive', 'F7']] },
     {

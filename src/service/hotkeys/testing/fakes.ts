@@ -82,6 +82,10 @@ export class FakeSettings {
   saveActivationMode = (mode: ActivationMode) => {
     this.activationMode = mode;
   };
+  voiceAgentKey = '';
+  getVoiceAgentKey = () => this.voiceAgentKey;
+  getTranslationKey = () => '';
+  getMeetingKey = () => '';
 }
 
 export function aHotkeyManager(needs: Partial<HotkeyManagerNeeds> = {}, settings = new FakeSettings()) {
