@@ -83,13 +83,16 @@ const CHANGES: Partial<Record<string, object>> = {
     },
   },
   undoRedo: {
-    // A slip that replaces what was marked is taken back alone, and not with the sentence typed just before it
+    // What replaces what was marked is taken back alone, and not with the sentence typed just before it. So is what was
+    // pasted, dictated, cut or dropped, also from what is typed right behind it
     dispatchTransaction(
       this: { editor: Editor },
       { transaction, next }: { transaction: Transaction; next(transaction: Transaction): void },
     ) {
       const replacesMarked = transaction.docChanged && !this.editor.state.selection.empty;
-      next(replacesMarked ? closeHistory(transaction) : transaction);
+      const isAct = transaction.docChanged && transaction.getMeta('uiEvent') !== undefined;
+      next(replacesMarked || isAct ? closeHistory(transaction) : transaction);
+      if (isAct) next(closeHistory(this.editor.state.tr));
     },
   },
   ...TYPING_CHANGES,

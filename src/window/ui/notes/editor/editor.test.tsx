@@ -64,6 +64,16 @@ test('words that a slip of the keys replaced come back, with what was typed righ
   expect(onChange.mock.calls.flat()).toEqual(['Milk and bread', 's', 'so', 'Milk and bread']);
 });
 
+test('what was pasted is taken back alone, however quickly one types before and behind it', () => {
+  const { editor, onChange } = open({ value: 'Oil' });
+  act(() => void editor.commands.insertContent(' and'));
+  act(() => void editor.view.pasteText(' bread'));
+  act(() => void editor.commands.insertContent(', too'));
+  onChange.mockClear();
+  for (let step = 0; step < 3; step++) act(() => void editor.commands.undo());
+  expect(onChange.mock.calls.flat()).toEqual(['Oil and bread', 'Oil and', 'Oil']);
+});
+
 test('whoever comes back to a text can take back what he did, but not what came from outside', () => {
   const first = open({ value: 'one\n\ntwo' });
   act(() => void first.editor.commands.deleteRange({ from: 1, to: 4 }));
