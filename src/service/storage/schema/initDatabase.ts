@@ -85,5 +85,5 @@ export function initDatabase(db: Database, logger: Logger): void {
       group.migrate?.(db, joined);
     }
     keepGoogleAccountsApart(db, logger);
-  })();
+  }).immediate();
 }
