@@ -133,6 +133,18 @@ test.each<[string, PlacedLine[], Partial<RecordedStretch>, string[]]>([
     ],
   ],
   [
+    'so does one that was given before in the same words',
+    [line(18, 'The others.', { source: 'mic' })],
+    { keeps: 'edits' },
+    [
+      `1.0 ${ANN}: We ship the oak table on Friday`,
+      `4.2 ${BO}: Fine by me`,
+      `8.0 ${ME}: I will tell the others`,
+      `18.0 ${ME}: The others.`,
+      `30.0 ${ANN}: Then there is the price of the chairs`,
+    ],
+  ],
+  [
     'an answer that was kept once stays when the meeting is resumed',
     [line(20, 'Yes.', { source: 'mic', timestamp: 20 })],
     { keeps: 'edits' },

@@ -62,7 +62,7 @@ async function keepInRecording(
   const heard = await withOwnWords(lines, aligned, echoes);
   const isWeaker = keeps === 'edits' && heard.length * 2 < lines.flatMap(writtenWords).length;
   const keepsAll = keeps === 'all' || isWeaker;
-  const isLost = lostAnswers(heard, keeps === 'none');
+  const isLost = keepsAll ? () => false : lostAnswers(heard, keeps === 'none');
   const stays = (placed: PlacedLine) =>
     keepsAll || (keeps === 'edits' && placed.line.textEdited) || isLost(placed);
   const spoken = keepsAll ? lines : lines.filter((placed) => !isMisheardEcho(placed, isOnlyEcho));
@@ -77,6 +77,7 @@ async function keepInRecording(
       kept.filter((placed) => sourceOf(placed) === source),
       heard.filter((word) => word.source === source),
       unheard,
+      isLost,
     ),
   );
   const callEnd = segments.find(({ afterCall }) => afterCall)?.timestamp ?? Number.POSITIVE_INFINITY;
@@ -130,6 +131,7 @@ function retell(
   lines: readonly PlacedLine[],
   heard: readonly SpokenWord[],
   unheard: SpeakerOf,
+  isLost: (placed: PlacedLine) => boolean,
 ): SpokenWord[] {
   const written = lines.map(writtenWords);
   const matches = new Map(matchWords(written.flat(), heard, LATE_STAMP_SECONDS));
@@ -137,7 +139,9 @@ function retell(
   let first = 0;
   return lines.flatMap((placed, index) => {
     const words = written[index] ?? [];
-    const found = words.map((_word, at) => heard[matches.get(first + at) ?? -1]);
+    // The same answer to an earlier question is another one
+    const isOther = isLost(placed);
+    const found = words.map((_word, at) => (isOther ? undefined : heard[matches.get(first + at) ?? -1]));
     first += words.length;
     const source = sourceOf(placed);
     const speaker = voices.near(placed.start, SPEAKER_REACH_SECONDS)?.speaker ?? unheard(placed.line);
