@@ -19,7 +19,8 @@ import { MacKeys } from './mac/macKeys.ts';
 import { canReadKeyboards } from './native/canReadKeyboards.ts';
 import { NativeKeyManager } from './native/nativeKeyManager.ts';
 import { NativeKeys } from './native/nativeKeys.ts';
-import { type TapSlotSettings, TapSlots } from './tapSlots.ts';
+import type { TapSlotSettings } from './savedTapSlots.ts';
+import { TapSlots } from './tapSlots.ts';
 
 export interface HotkeysNeeds
   extends Pick<PressDispatchNeeds, 'pill' | 'agentPill' | 'captureTarget' | 'startManualMeeting'> {

@@ -9,18 +9,16 @@ import type { ShellWindow } from '../../shell/index.ts';
 import type { Push } from '../core/hub/hub.ts';
 import type { BindOutcome, DesktopShortcuts, HotkeyPress } from './desktopShortcuts.ts';
 import { type Refusal, refusalText } from './registration.ts';
+import { type SavedTapSlots, savedTapHotkeys } from './savedTapSlots.ts';
 import type { SlotBinder } from './slotBinder.ts';
 
 /** The settings that are known before any window exists. */
-export interface HotkeySettings {
+export interface HotkeySettings extends SavedTapSlots {
   /** Empty when none is stored. */
   getDictationKey(): string;
   saveDictationKey(hotkeys: string): unknown;
   getActivationMode(): ActivationMode;
   saveActivationMode(mode: ActivationMode): unknown;
-  getVoiceAgentKey(): string;
-  getTranslationKey(): string;
-  getMeetingKey(): string;
 }
 
 export interface DictationHotkeyNeeds {
@@ -173,9 +171,7 @@ export class DictationHotkey {
 
   /** Those are bound only after dictation, and would find their key taken. */
   #isOfAnotherSlot(hotkey: string): boolean {
-    const { settings } = this.#needs;
-    const others = [settings.getVoiceAgentKey(), settings.getTranslationKey(), settings.getMeetingKey()];
-    return others.flatMap(parseHotkeyList).includes(hotkey);
+    return savedTapHotkeys(this.#needs.settings).includes(hotkey);
   }
 
   async #adoptWindowSetting(): Promise<string> {

@@ -10,7 +10,8 @@ import type { PressDispatch } from './dispatch/pressDispatch.ts';
 import { HotkeyCapture, type HotkeyCaptureNeeds } from './hotkeyCapture.ts';
 import type { HotkeyManager } from './hotkeyManager.ts';
 import type { MacKeys } from './mac/macKeys.ts';
-import type { TapSlotSettings, TapSlots } from './tapSlots.ts';
+import type { TapSlotSettings } from './savedTapSlots.ts';
+import type { TapSlots } from './tapSlots.ts';
 
 export interface HotkeyChannelNeeds extends HotkeyCaptureNeeds {
   hotkeys: HotkeyManager;

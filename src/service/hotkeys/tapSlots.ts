@@ -4,33 +4,7 @@ import type { Push } from '../core/hub/hub.ts';
 import type { HotkeyPress } from './desktopShortcuts.ts';
 import type { PressDispatch } from './dispatch/pressDispatch.ts';
 import type { HotkeyManager } from './hotkeyManager.ts';
-
-const TAP_SLOTS = {
-  voiceAgent: {
-    name: 'Voice agent hotkey',
-    setting: 'voiceAgentKey',
-    read: 'getVoiceAgentKey',
-    save: 'saveVoiceAgentKey',
-  },
-  translation: {
-    name: 'Translation hotkey',
-    setting: 'translationKey',
-    read: 'getTranslationKey',
-    save: 'saveTranslationKey',
-  },
-  meeting: {
-    name: 'Meeting hotkey',
-    setting: 'meetingKey',
-    read: 'getMeetingKey',
-    save: 'saveMeetingKey',
-  },
-} as const;
-
-export type TapSlot = keyof typeof TAP_SLOTS;
-type Row = (typeof TAP_SLOTS)[TapSlot];
-
-export type TapSlotSettings = Record<Row['read'], () => string> &
-  Record<Row['save'], (hotkeys: string) => unknown>;
+import { TAP_SLOTS, type TapSlot, type TapSlotSettings } from './savedTapSlots.ts';
 
 export interface TapSlotsNeeds {
   hotkeys: HotkeyManager;
