@@ -7,6 +7,7 @@ import type { AccountManager } from '../account/accountManager.ts';
 import { replaceChosenFile } from '../core/files/replaceFile.ts';
 import type { Hub } from '../core/hub/hub.ts';
 import { positiveIdOrNull } from '../storage/values.ts';
+import { HeldNotes } from './heldNotes.ts';
 import { followRemoteChanges, type RemoteChangeNeeds } from './remoteChanges.ts';
 import type { SyncActions } from './syncActions.ts';
 import type { SyncEngine, SyncEngineNeeds } from './syncEngine.ts';
@@ -19,7 +20,7 @@ const text = (value: unknown): string =>
   typeof value === 'string' && value.length <= MAX_INPUT ? value : '';
 
 interface SyncNeeds
-  extends Omit<SyncEngineNeeds, 'account' | 'onRemoteChanges' | 'onStatus'>,
+  extends Omit<SyncEngineNeeds, 'account' | 'isHeld' | 'onRemoteChanges' | 'onStatus'>,
     Omit<RemoteChangeNeeds, 'push'> {
   account: AccountManager;
   hub: Hub;
@@ -31,6 +32,7 @@ export type Sync = ReturnType<typeof createSync>;
 /** Sync between a person's devices and with a team. Without a cloud's address none of it is loaded. */
 export function createSync(needs: SyncNeeds) {
   const { account, hub, logger } = needs;
+  const held = new HeldNotes();
   let engine: SyncEngine | null = null;
   let starting: Promise<SyncActions | null> | undefined;
   let isStopped = false;
@@ -45,6 +47,7 @@ export function createSync(needs: SyncNeeds) {
     if (isStopped) return null;
     engine = new SyncEngine({
       ...needs,
+      isHeld: (noteId) => held.has(noteId),
       onRemoteChanges: (changes) => followRemoteChanges(changes, { ...needs, push: hub.push }),
       onStatus: (status) => hub.push.broadcastToWindows('onSyncStatusChanged', status),
     });
@@ -78,6 +81,14 @@ export function createSync(needs: SyncNeeds) {
     }
   }
 
+  function holdNote(window: ShellWindow, noteId: number, isHeld: boolean): void {
+    if (isHeld) held.hold(window, noteId);
+    else {
+      held.release(window, noteId);
+      void engine?.runPass('released');
+    }
+  }
+
   hub.handle(syncMembers, {
     syncGetStatus: () => engine?.getStatus() ?? OFF_STATUS,
     syncNow: () => start().then(() => engine?.runPass('manual') ?? OFF_STATUS),
@@ -99,6 +110,7 @@ export function createSync(needs: SyncNeeds) {
       text(spaceId) ? act((sync) => sync.openSharedFolder(spaceId)) : NOT_FOUND,
     syncNewReadersTold: () => act((sync) => sync.newReadersTold()),
     syncOverruledTold: () => engine?.overruledTold(),
+    syncHoldNote: holdNote,
     syncTrustMemberKey: (_window, userId, safetyNumber) =>
       text(userId) ? act((sync) => sync.trustMemberKey(userId, text(safetyNumber))) : NOT_FOUND,
     syncListTeamKeys: () => act((sync) => sync.listTeamKeys()),

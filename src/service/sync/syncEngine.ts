@@ -17,7 +17,7 @@ import { KeyRing } from './keys/keyRing.ts';
 import { KeySetup, type SignedIn } from './keys/keySetup.ts';
 import { SyncKeyStore } from './keys/syncKeyStore.ts';
 import { PassWork } from './passWork.ts';
-import { openSyncStore, type SyncStore } from './store/openSyncStore.ts';
+import { type NoteLocks, openSyncStore, type SyncStore } from './store/openSyncStore.ts';
 import type { SyncEffects } from './store/syncEffects.ts';
 import { type FolderRow, spaceOf } from './store/syncedRows.ts';
 import { errorInfo } from './syncError.ts';
@@ -43,12 +43,11 @@ export interface SyncAccount {
   refresh(reason: string): Promise<unknown>;
 }
 
-export interface SyncEngineNeeds {
+export interface SyncEngineNeeds extends NoteLocks {
   account: SyncAccount;
   database: DatabaseManager;
   userData: string;
   secrets: SecretStore;
-  isTranscriptLocked(noteId: number): boolean;
   translate: Translate;
   onRemoteChanges(effects: SyncEffects): void;
   onStatus(status: SyncStatus): void;
@@ -90,7 +89,7 @@ export class SyncEngine {
 
   constructor(needs: SyncEngineNeeds) {
     this.#needs = needs;
-    this.#store = openSyncStore(needs.database, needs.isTranscriptLocked);
+    this.#store = openSyncStore(needs.database, needs);
     this.ring = new KeyRing(new SyncKeyStore(needs), this.#store);
     this.#ask = retryingWhenBusy(
       (...asked) => needs.account.apiRequest(...asked),

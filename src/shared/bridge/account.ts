@@ -51,6 +51,11 @@ export const syncMembers = {
   syncNewReadersTold: request<() => SyncResult>(),
   /** The user has been told which texts a conflict has put into Recently deleted. */
   syncOverruledTold: request<() => void>(),
+  /**
+   * Nothing of the note goes to other devices or a team until this is called again with false, or the page is gone. For as
+   * long as a notice offers to take its move back.
+   */
+  syncHoldNote: request<(noteId: number, isHeld: boolean) => void>(),
   syncTrustMemberKey: request<(userId: string, safetyNumber: string) => SyncResult>(),
   syncListTeamKeys: request<() => SyncResult & { members?: SyncTeamKey[] }>(),
   syncDisable: request<() => SyncResult>(),

@@ -13,8 +13,15 @@ import { SyncRecords } from './syncRecords.ts';
 
 export type SyncStore = ReturnType<typeof openSyncStore>;
 
+export interface NoteLocks {
+  /** True while the note's post-meeting pass is queued or running. */
+  isTranscriptLocked(noteId: number): boolean;
+  /** True while nothing of the note may go up. */
+  isHeld(noteId: number): boolean;
+}
+
 /** Sync's side of the database. Nothing in it waits, knows a key or reaches the network. */
-export function openSyncStore(database: DatabaseManager, isTranscriptLocked: (noteId: number) => boolean) {
+export function openSyncStore(database: DatabaseManager, { isTranscriptLocked, isHeld }: NoteLocks) {
   const ground = {
     database,
     records: new SyncRecords(database),
@@ -32,7 +39,7 @@ export function openSyncStore(database: DatabaseManager, isTranscriptLocked: (no
     moves,
     notes,
     incoming: new IncomingRecords({ ...ground, folders, notes, moves, overruled }),
-    outgoing: new OutgoingRecords(ground),
+    outgoing: new OutgoingRecords({ ...ground, isHeld }),
     pins,
   };
 }

@@ -20,11 +20,16 @@ export interface PushOutcome {
   seq: number | null;
 }
 
+interface OutgoingNeeds extends StoreGround {
+  /** True while nothing of the note may go up. */
+  isHeld(noteId: number): boolean;
+}
+
 /** Decides what goes up. A mark only says that something may have changed; the hash says whether it has. */
 export class OutgoingRecords {
-  readonly #ground: StoreGround;
+  readonly #ground: OutgoingNeeds;
 
-  constructor(ground: StoreGround) {
+  constructor(ground: OutgoingNeeds) {
     this.#ground = ground;
   }
 
@@ -101,9 +106,11 @@ export class OutgoingRecords {
   }
 
   #prepareOne(key: RecordKey): OutgoingRecord | null {
-    const { records, rows } = this.#ground;
+    const { records, rows, isHeld } = this.#ground;
     const record = records.find(key);
     if (!record?.dirty) return null;
+    const note = key.kind === 'note' ? rows.findNote(key.local_id) : null;
+    if (note && isHeld(note.id)) return null;
     const { payload, rowTimeMs } = rows.payloadOf(key);
     const hash = contentHash(payload);
     // What was deleted for good elsewhere lies in Recently deleted here. Only a restore brings it back to all.
@@ -112,7 +119,10 @@ export class OutgoingRecords {
       records.write(key, { dirty: 0, ...(!liesUnderDelete && { edited: 0 }) });
       return null;
     }
-    if (payload === null && record.seq === 0) {
+    // A team hears nothing of a note that it never had
+    const hasNeverBeenThere =
+      record.seq === 0 && (payload === null || (key.space !== PERSONAL && payload.movedTo));
+    if (hasNeverBeenThere) {
       records.delete(key);
       return null;
     }

@@ -92,6 +92,30 @@ it.each([true, false])(
   },
 );
 
+it('sends nothing of a note that was moved into a shared folder while the move may be taken back', async () => {
+  const { ada, ben, cloud, syncing } = await team();
+  const adasOther = await syncing(ADA);
+  const id = ada.write('Diary', 'private', 'Personal');
+  await syncEach(ada, adasOther);
+  cloud.received = [];
+  const pushes = () => cloud.received?.filter(({ method }) => method === 'POST').length;
+
+  await ada.bridge.syncHoldNote(id, true);
+  ada.move('Diary', 'Launch');
+  await settle(ada, adasOther, ben);
+  expect(pushes()).toBe(0);
+  ada.move('Diary', 'Personal');
+  await ada.bridge.syncHoldNote(id, false);
+  await settle(ada, adasOther, ben);
+  expect(pushes()).toBe(0);
+
+  await ada.bridge.syncHoldNote(id, true);
+  ada.move('Diary', 'Launch');
+  ada.window.emit('document-start');
+  await settle(ada, ben);
+  expect(ben.notes()).toContain('Launch/Diary: private');
+});
+
 it('keeps what somebody has written into a note that he took out, when the team has it again', async () => {
   const { ada, ben } = await team();
   ben.move('Plan', 'Personal');

@@ -1,3 +1,4 @@
+import { EventEmitter } from 'node:events';
 import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -5,6 +6,7 @@ import type { StandInCloud } from '../../../../tests/servers/cloud/standInCloud.
 import type { Bridge } from '../../../shared/bridge/index.ts';
 import type { NoteItem } from '../../../shared/bridge/noteRecords.ts';
 import { silentLogger as logger } from '../../../shared/logger.ts';
+import type { ShellWindow } from '../../../shell/index.ts';
 import { createAccount } from '../../account/createAccount.ts';
 import { fakeHub } from '../../core/hub/testing/fakeHub.ts';
 import { translate } from '../../core/i18nMain.ts';
@@ -45,6 +47,7 @@ export class TestDevice {
   readonly userData = mkdtempSync(join(tmpdir(), 'orvane-sync-'));
   readonly lockedTranscripts = new Set<number>();
   readonly sleeps: number[] = [];
+  readonly window = new EventEmitter() as ShellWindow;
   /** What the user picks in the dialog for saving. */
   savesTo: string | null = null;
   /** Stands between this device and the cloud. */
@@ -80,7 +83,7 @@ export class TestDevice {
     get:
       (_target, name: string) =>
       async (...values: unknown[]) =>
-        this.#running.call(name, ...values),
+        this.#running.callFrom(this.window, name, ...values),
   });
 
   async signIn(email: string): Promise<this> {
@@ -187,7 +190,7 @@ export class TestDevice {
 
   #build() {
     const { runsByItself = false } = this.#options;
-    const { hub, call, pushed } = fakeHub();
+    const { hub, callFrom, pushed } = fakeHub();
     const database = this.#openDatabase();
     const common = {
       userData: this.userData,
@@ -217,6 +220,6 @@ export class TestDevice {
       sleep: async (milliseconds) => void this.sleeps.push(milliseconds),
       runsByItself,
     });
-    return { database, account, sync, call, pushed };
+    return { database, account, sync, callFrom, pushed };
   }
 }
