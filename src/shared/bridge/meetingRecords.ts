@@ -3,7 +3,7 @@ import type { IpcResult } from '../ipcResult.ts';
 import type { CalendarEvent } from './calendarRecords.ts';
 import type { CloudRecordingRequest } from './cloudSpeech.ts';
 import type { NoteType } from './noteRecords.ts';
-import type { LocalTranscriptionProvider, RealtimeProvider } from './speechSettings.ts';
+import type { LocalTranscriptionProvider, RealtimeProviderId } from './speechSettings.ts';
 import type { SystemAudioMode, SystemAudioStrategy } from './systemAccess.ts';
 
 /** The call's other participants, or the user's microphone. */
@@ -137,7 +137,7 @@ export interface NotificationPreferences {
 
 export interface MeetingTranscriptionOptions {
   /** "local", a provider that streams, or one that takes recordings and hears the meeting in pieces. */
-  provider?: 'local' | RealtimeProvider | 'in-pieces';
+  provider?: 'local' | RealtimeProviderId | 'in-pieces';
   /** How those pieces are sent. */
   recordings?: CloudRecordingRequest;
   model?: string;

@@ -1,20 +1,16 @@
+import type { LiveSpeechProviderId } from '../config/modelRegistry/transcriptionProviders.ts';
+
 /** How dictated Chinese is written. */
 export type ChineseScriptPreference = 'simplified' | 'traditional' | 'as-transcribed';
 
 /** The family of local engines that transcribes. */
 export type LocalTranscriptionProvider = 'whisper' | 'nvidia' | 'cohere';
 
-export type RealtimeProvider =
-  | 'openai-realtime'
-  | 'assemblyai-realtime'
-  | 'deepgram-realtime'
-  | 'gemini-realtime'
-  | 'corti-realtime'
-  | 'tinfoil-realtime';
+export type RealtimeProviderId = `${LiveSpeechProviderId}-realtime`;
 
 /** What every streamed dictation takes, when it warms up and when it starts. */
 export interface DictationRealtimeSessionOptions {
-  provider: RealtimeProvider | 'assemblyai' | 'deepgram' | 'gemini' | 'corti';
+  provider: RealtimeProviderId | LiveSpeechProviderId;
   model?: string;
   mode?: 'byok';
   /** Absent: the provider finds out. */

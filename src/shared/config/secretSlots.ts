@@ -110,6 +110,9 @@ export type SecretStoreKey = SecretSlotRow['storeKey'];
 
 export type KeyedProviderId = (typeof PROVIDER_KEYS)[number]['base'];
 
+export const isKeyedProvider = (provider: string): provider is KeyedProviderId =>
+  PROVIDER_KEYS.some(({ base }) => base === provider);
+
 /** The settings field of a cloud provider's key. */
 export const keyFieldOf = (provider: string) => PROVIDER_KEYS.find(({ base }) => base === provider)?.storeKey;
 

@@ -1,9 +1,13 @@
 import type { DictationRealtimeSessionOptions } from '../bridge/speechSettings.ts';
+import {
+  getTranscriptionProvider,
+  type LiveSpeechProviderId,
+} from '../config/modelRegistry/transcriptionProviders.ts';
 
-export type StreamingProviderName = Extract<
-  DictationRealtimeSessionOptions['provider'],
-  'openai-realtime' | 'tinfoil-realtime' | 'deepgram' | 'assemblyai' | 'gemini' | 'corti'
->;
+/** They hear dictations over the same channels. */
+type SharedChannels = 'openai' | 'tinfoil';
+export type StreamingProviderName =
+  `${SharedChannels}-realtime` | Exclude<LiveSpeechProviderId, SharedChannels>;
 
 /** OpenAI's other speech model takes finished recordings only. */
 export const LIVE_TRANSCRIBE_MODEL = 'gpt-live-transcribe';
@@ -18,13 +22,10 @@ interface StreamingSettings {
 /** Who would hear a stream; whether there is one is not decided here. */
 export function resolveStreamingProviderName({
   cloudTranscriptionProvider: provider,
-  cloudTranscriptionModel: model,
-}: StreamingSettings): StreamingProviderName {
-  if (provider === 'tinfoil') return 'tinfoil-realtime';
-  if (provider === 'gemini' && model === GEMINI_LIVE_MODEL) return provider;
-  // Before the model is looked at: one of OpenAI's may be left in the settings.
-  if (provider === 'corti' || provider === 'deepgram' || provider === 'assemblyai') return provider;
-  return 'openai-realtime';
+}: Pick<StreamingSettings, 'cloudTranscriptionProvider'>): StreamingProviderName {
+  const chosen = getTranscriptionProvider(provider);
+  const id = chosen?.live ? chosen.id : 'openai';
+  return id === 'openai' || id === 'tinfoil' ? `${id}-realtime` : id;
 }
 
 /** The same for a warm-up and for the start that follows it. */

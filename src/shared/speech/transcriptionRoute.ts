@@ -1,12 +1,16 @@
 import { API_ENDPOINTS, buildApiUrl, normalizeBaseUrl } from '../config/apiEndpoints.ts';
-import { transcriptionProviders } from '../config/modelRegistry/transcriptionProviders.ts';
+import {
+  type FormSpeechProviderId,
+  getTranscriptionProvider,
+  type ProxiedProvider,
+  transcriptionProviders,
+} from '../config/modelRegistry/transcriptionProviders.ts';
 import {
   buildAzureTranscriptionUrl,
   isAzureOpenAIEndpoint,
   isSecureHttpEndpoint,
 } from '../config/urlUtils.ts';
 import { isSelfHostedTranscription, resolveSelfHostedTranscriptionModel } from './selfHostedTranscription.ts';
-import { STREAMING_ONLY_PROVIDERS } from './streamingOnlyProviders.ts';
 import { isTinfoilInferenceUrl, TINFOIL_PROXY_REQUIRED_ERROR } from './transcriptionBaseUrl.ts';
 
 type TextSetting =
@@ -51,8 +55,6 @@ export interface ErrorRoute {
   live?: LiveRoute;
 }
 
-export type ProxiedProvider = 'tinfoil' | 'mistral' | 'xai' | 'corti' | 'gemini';
-
 /** The service makes the request, in the provider's own way. */
 export interface ProxiedRoute {
   transport: 'proxied';
@@ -67,10 +69,10 @@ export interface ProxiedRoute {
 /** A form is posted to an OpenAI-compatible endpoint. */
 interface HttpBatchRoute {
   transport: 'http-batch';
-  provider: 'self-hosted' | 'custom' | 'openai' | 'groq';
+  provider: 'self-hosted' | 'custom' | FormSpeechProviderId;
   endpoint: string;
   model: string | null;
-  auth: { scheme: 'bearer' | 'azure-api-key' | 'none'; keyRef: 'custom' | 'openai' | 'groq' | null };
+  auth: { scheme: 'bearer' | 'azure-api-key' | 'none'; keyRef: 'custom' | FormSpeechProviderId | null };
   sizeCapBytes: number | null;
   language?: string | undefined;
 }
@@ -78,34 +80,19 @@ interface HttpBatchRoute {
 export type CloudRoute = ProxiedRoute | HttpBatchRoute;
 export type TranscriptionRoute = ErrorRoute | { transport: 'local' } | CloudRoute;
 
-export const PROVIDER_UPLOAD_LIMIT = 25 * 1024 * 1024;
-/** The audio travels as base64 in a request of at most 20 MB. */
-export const GEMINI_UPLOAD_LIMIT = 14 * 1024 * 1024;
+const PROVIDER_UPLOAD_LIMIT = 25 * 1024 * 1024;
 export const XAI_STT_LANGUAGES: ReadonlySet<string> = new Set(
   'ar cs da de en es fa fil fr hi id it ja ko mk ms nl pl pt ro ru sv th tr vi'.split(' '),
 );
 
 const TRANSCRIPTION_PATH = '/audio/transcriptions';
-const DEFAULT_MODEL = 'gpt-transcribe';
-
-/** By prefix, so that a model which the registry no longer lists keeps working. */
-const MODEL_RULES = new Map<string, { fits?: RegExp; otherwise: string }>([
-  ['custom', { fits: /./, otherwise: 'whisper-1' }],
-  ['openai', { fits: /^gpt-transcribe/, otherwise: DEFAULT_MODEL }],
-  ['groq', { fits: /^whisper-large-v3/, otherwise: 'whisper-large-v3-turbo' }],
-  ['mistral', { fits: /^voxtral-/, otherwise: 'voxtral-mini-latest' }],
-  ['corti', { fits: /^corti-/, otherwise: 'corti-transcribe' }],
-  ['gemini', { fits: /^gemini-/, otherwise: 'gemini-3.5-transcribe' }],
-  ['deepgram', { fits: /^(nova|flux)-/, otherwise: 'nova-3' }],
-  ['assemblyai', { fits: /^(universal|slam)-/, otherwise: 'universal-3-5-pro' }],
-  ['xai', { otherwise: 'grok-stt' }],
-]);
 
 /** A model left in the settings by another provider never reaches this one. */
 export function resolveByokModel(provider: string, configured?: string | null): string {
   const model = configured?.trim() ?? '';
-  const { fits, otherwise } = MODEL_RULES.get(provider) ?? { otherwise: DEFAULT_MODEL };
-  return fits?.test(model) ? model : otherwise;
+  if (provider === 'custom') return model || 'whisper-1';
+  const { family, defaultModel, models } = getTranscriptionProvider(provider) ?? transcriptionProviders[0];
+  return family.test(model) ? model : (defaultModel ?? models[0]?.id ?? model);
 }
 
 /** This model takes the dictionary and the language as lists, not as a prompt and a single field. */
@@ -113,10 +100,10 @@ export const takesTranscriptionLists = (model: string | null): boolean => model?
 
 /** Of providers whose streaming model takes no finished recordings. */
 export const getBatchTranscriptionModel = (provider: string): string | undefined =>
-  transcriptionProviders.find(({ id }) => id === provider)?.batchModel;
+  getTranscriptionProvider(provider)?.batchModel;
 
 export const providerUploadLimit = (provider: string): number =>
-  provider === 'gemini' ? GEMINI_UPLOAD_LIMIT : PROVIDER_UPLOAD_LIMIT;
+  getTranscriptionProvider(provider)?.uploadLimit ?? PROVIDER_UPLOAD_LIMIT;
 
 export const cortiTarget = (environment?: string, tenant?: string) => ({
   environment: environment || 'us',
@@ -186,43 +173,24 @@ function streamingOnlyRefusal(live: LiveRoute, hasKey?: boolean): ErrorRoute {
       });
 }
 
-function providerRoute(
-  settings: TranscriptionRouteSettings,
-  provider: string,
-  model: string,
-  language?: string,
-): TranscriptionRoute {
-  const common = { model, language, sizeCapBytes: providerUploadLimit(provider) };
-  const proxied = { transport: 'proxied', ...common } as const;
+const FORM_ADDRESSES: Readonly<Record<FormSpeechProviderId, string>> = {
+  openai: API_ENDPOINTS.TRANSCRIPTION_BASE,
+  groq: API_ENDPOINTS.GROQ_BASE,
+};
+
+/** What a provider is told otherwise than most. */
+function ownWayOf(provider: ProxiedProvider, settings: TranscriptionRouteSettings, language?: string) {
   switch (provider) {
-    case 'mistral':
-    case 'gemini':
-      return { ...proxied, provider };
     case 'tinfoil':
-      return { ...proxied, provider, model: null };
+      return { model: null };
     case 'xai':
-      return { ...proxied, provider, language: XAI_STT_LANGUAGES.has(language ?? '') ? language : undefined };
+      return { language: XAI_STT_LANGUAGES.has(language ?? '') ? language : undefined };
     case 'corti': {
       const { environment, tenant } = cortiTarget(settings.cortiEnvironment, settings.cortiTenant);
-      const target = { cortiEnvironment: environment, cortiTenant: tenant };
-      return { ...proxied, ...target, provider, language: language || 'en' };
-    }
-    case 'custom':
-      return customRoute(settings.cloudTranscriptionBaseUrl?.trim() ?? '', model, language);
-    case 'openai':
-    case 'groq': {
-      const base = provider === 'groq' ? API_ENDPOINTS.GROQ_BASE : API_ENDPOINTS.TRANSCRIPTION_BASE;
-      const endpoint = buildApiUrl(base, TRANSCRIPTION_PATH);
-      return {
-        transport: 'http-batch',
-        ...common,
-        provider,
-        endpoint,
-        auth: { scheme: 'bearer', keyRef: provider },
-      };
+      return { cortiEnvironment: environment, cortiTenant: tenant, language: language || 'en' };
     }
     default:
-      return refusal(`Unknown speech provider: ${provider}`);
+      return {};
   }
 }
 
@@ -242,7 +210,21 @@ export function resolveTranscriptionRoute({
   }
   if (settings.useLocalWhisper) return { transport: 'local' };
   const model = resolveByokModel(provider, request.model ?? settings.cloudTranscriptionModel);
-  if (STREAMING_ONLY_PROVIDERS.has(provider))
-    return streamingOnlyRefusal({ provider, model, language }, hasProviderKey);
-  return providerRoute(settings, provider, model, language);
+  if (provider === 'custom')
+    return customRoute(settings.cloudTranscriptionBaseUrl?.trim() ?? '', model, language);
+  const chosen = getTranscriptionProvider(provider);
+  if (!chosen) return refusal(`Unknown speech provider: ${provider}`);
+  const { id, recordings } = chosen;
+  const common = { model, language, sizeCapBytes: providerUploadLimit(id) };
+  switch (recordings) {
+    case null:
+      return streamingOnlyRefusal({ provider, model, language }, hasProviderKey);
+    case 'own way':
+      return { transport: 'proxied', provider: id, ...common, ...ownWayOf(id, settings, language) };
+    case 'form': {
+      const endpoint = buildApiUrl(FORM_ADDRESSES[id], TRANSCRIPTION_PATH);
+      const auth = { scheme: 'bearer', keyRef: id } as const;
+      return { transport: 'http-batch', provider: id, endpoint, auth, ...common };
+    }
+  }
 }

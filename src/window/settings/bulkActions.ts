@@ -1,6 +1,6 @@
 import type { InferenceMode, InferenceScope } from '../../shared/config/inferenceScopes.ts';
+import { STREAMING_ONLY_PROVIDERS } from '../../shared/config/modelRegistry/transcriptionProviders.ts';
 import { buildReasoningScopePatches, deriveReasoningMode } from '../../shared/reasoning/reasoningRouting.ts';
-import { STREAMING_ONLY_PROVIDERS } from '../../shared/speech/streamingOnlyProviders.ts';
 import {
   API_KEYS,
   type ApiKeyChange,

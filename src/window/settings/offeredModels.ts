@@ -2,9 +2,7 @@ import { cloudProviders } from '../../shared/config/modelRegistry/cloudProviders
 import type { TranscriptionProviderData } from '../../shared/config/modelRegistry/modelEntries.ts';
 import { pickDefaultModelId } from '../../shared/config/modelRegistry/providerDefaultModel.ts';
 import { transcriptionProviders } from '../../shared/config/modelRegistry/transcriptionProviders.ts';
-import { hearsMeetingsLive } from '../../shared/meetings/meetingTranscriptionRouting.ts';
 import { takesAnyModel } from '../../shared/reasoning/chatRouting.ts';
-import { STREAMING_ONLY_PROVIDERS } from '../../shared/speech/streamingOnlyProviders.ts';
 
 /** What speech recognition is wanted for, each with a choice of its own. */
 export const SPEECH_JOBS = {
@@ -24,9 +22,9 @@ function modelsForFiles(models: SpeechModels): SpeechModels {
 
 const FITTING: Record<SpeechJob, (provider: TranscriptionProviderData) => SpeechModels> = {
   dictation: ({ models }) => models,
-  meeting: ({ id, models }) =>
-    hearsMeetingsLive(id) ? models.filter(({ streaming }) => streaming) : modelsForFiles(models),
-  upload: ({ id, models }) => (STREAMING_ONLY_PROVIDERS.has(id) ? [] : modelsForFiles(models)),
+  meeting: ({ live, models }) =>
+    live === 'dictations and meetings' ? models.filter(({ streaming }) => streaming) : modelsForFiles(models),
+  upload: ({ recordings, models }) => (recordings ? modelsForFiles(models) : []),
 };
 
 /** Who can do the job, each with just the models for it. */

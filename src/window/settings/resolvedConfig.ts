@@ -4,8 +4,8 @@ import {
   type InferenceScope,
   type InferenceScopeRow,
 } from '../../shared/config/inferenceScopes.ts';
+import { STREAMING_ONLY_PROVIDERS } from '../../shared/config/modelRegistry/transcriptionProviders.ts';
 import { hostOf } from '../../shared/config/urlUtils.ts';
-import { STREAMING_ONLY_PROVIDERS } from '../../shared/speech/streamingOnlyProviders.ts';
 import { defaultTranscriptionModel, offersTranscriptionModel, type SpeechJob } from './offeredModels.ts';
 import type { SettingsFields } from './settingsState.ts';
 

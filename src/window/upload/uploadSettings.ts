@@ -1,13 +1,13 @@
 // What the speech settings mean for a file.
 import type { UploadTranscriptionConfig } from '../../shared/bridge/audioFiles.ts';
 import { parakeetModels, whisperModels } from '../../shared/config/modelRegistry/speechModels.ts';
+import { getTranscriptionProvider } from '../../shared/config/modelRegistry/transcriptionProviders.ts';
 import { getBatchTranscriptionModel, providerUploadLimit } from '../../shared/speech/transcriptionRoute.ts';
 import type { Translate } from '../../shared/translate.ts';
 import type { SettingsState } from '../settings/index.ts';
 import { endpointHost } from '../settings/jobs/jobLanes.ts';
 import { engineLabel } from '../settings/jobs/postMeetingEngines.ts';
 import { transcriptionConfigOf } from '../speech/transcribeAudioFile.ts';
-import { getTranscriptionProvider } from '../speech/transcriptionProviders.ts';
 
 const MEBIBYTE = 1 << 20;
 
@@ -34,20 +34,12 @@ export function formatUploadSize(bytes: number): string {
   return bytes < MEBIBYTE ? `${(bytes / 1024).toFixed(1)} KB` : `${(bytes / MEBIBYTE).toFixed(1)} MB`;
 }
 
-/** They neither tell speakers apart nor give the times by which a local model could. */
-export const PROVIDERS_WITHOUT_SPEAKERS: ReadonlySet<string | null> = new Set([
-  'openai',
-  'xai',
-  'gemini',
-  'corti',
-  'tinfoil',
-]);
-
-/** One provider tells speakers apart itself. */
-export function needsSpeakerModels(config: UploadTranscriptionConfig): boolean {
+/** What tells a file's speakers apart. Nothing does where the provider gives no times for a local model to go by. */
+export const speakersToldBy = (config: UploadTranscriptionConfig): 'provider' | 'local model' | null => {
   const provider = cloudProviderOf(config);
-  return provider !== 'mistral' && !PROVIDERS_WITHOUT_SPEAKERS.has(provider);
-}
+  const chosen = provider === null ? undefined : getTranscriptionProvider(provider);
+  return chosen ? chosen.speakers : 'local model';
+};
 
 const joined = (...parts: Array<string | undefined>) => parts.filter(Boolean).join(' · ');
 

@@ -6,7 +6,7 @@ import { MAX_SPEAKER_COUNT } from '../../shared/speakers/constants.ts';
 import { bridge } from '../bridge/index.ts';
 import { useLocalStorage } from '../settings/index.ts';
 import type { UploadDiarizationOptions } from './uploadRequests.ts';
-import { needsSpeakerModels } from './uploadSettings.ts';
+import { speakersToldBy } from './uploadSettings.ts';
 
 export const SPEAKER_COUNTS = { min: 2, max: MAX_SPEAKER_COUNT };
 
@@ -43,7 +43,7 @@ export function useSpeakerDetection(config: UploadTranscriptionConfig) {
   const [enabled, setEnabled] = useLocalStorage('uploadDiarizationEnabled', false);
   const [count, setCount] = useLocalStorage('uploadDiarizationNumSpeakers', null, STORED_COUNT);
   const [models, setModels] = useState<'unknown' | 'ready' | 'fetching' | 'failed'>('unknown');
-  const needsModels = models !== 'ready' && needsSpeakerModels(config);
+  const needsModels = models !== 'ready' && speakersToldBy(config) === 'local model';
 
   async function ensureModels(): Promise<boolean> {
     setModels('fetching');

@@ -3,9 +3,9 @@ import {
   batchTranscriptionMembers,
   type CloudRecordingRequest,
 } from '../../../shared/bridge/cloudSpeech.ts';
+import type { ProxiedProvider } from '../../../shared/config/modelRegistry/transcriptionProviders.ts';
 import type { Logger } from '../../../shared/logger.ts';
 import { withNetworkCause } from '../../../shared/networkErrors.ts';
-import type { ProxiedProvider } from '../../../shared/speech/transcriptionRoute.ts';
 import type { AudioPaths } from '../../core/hub/audioPaths.ts';
 import type { Hub } from '../../core/hub/hub.ts';
 import { serializeIpcError } from '../../core/hub/ipcFailure.ts';

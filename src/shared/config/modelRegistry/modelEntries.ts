@@ -51,11 +51,24 @@ export interface TranscriptionModelDefinition extends ModelEntry {
   readonly streaming?: boolean;
 }
 
+/** All that the program has to know of a provider of speech, so that no list elsewhere can forget one. */
 export interface TranscriptionProviderData {
-  readonly id: string;
+  readonly id: KeyedProviderId;
   readonly name: string;
   /** With the version path. */
   readonly baseUrl: string;
+  /** How finished recordings reach it, if it takes any: as a form of OpenAI's kind, or in its own way. */
+  readonly recordings: 'form' | 'own way' | null;
+  /** What it hears while it is spoken. Meetings go to all others in pieces. */
+  readonly live: 'dictations' | 'dictations and meetings' | null;
+  /** What tells the speakers of a file apart: the provider, or a local model by the times that it gives. */
+  readonly speakers: 'provider' | 'local model' | null;
+  /** How its models' names begin, so that one which is no longer listed keeps working. */
+  readonly family: RegExp;
+  /** Stated where it is not the first. */
+  readonly defaultModel?: string;
+  /** In bytes, where it is not that of most. */
+  readonly uploadLimit?: number;
   /** Serves every request that does not stream, whatever model is chosen. It need not be listed. */
   readonly batchModel?: string;
   readonly models: readonly TranscriptionModelDefinition[];

@@ -3,7 +3,7 @@ import type {
   MeetingTranscriptionOptions,
 } from '../../../shared/bridge/meetingRecords.ts';
 import type { LocalTranscriptionProvider } from '../../../shared/bridge/speechSettings.ts';
-import { hearsMeetingsLive } from '../../../shared/meetings/meetingTranscriptionRouting.ts';
+import { hearsMeetingsLive } from '../../../shared/config/modelRegistry/transcriptionProviders.ts';
 import { isRecordingProblem } from '../../../shared/meetings/recordingProblem.ts';
 import { cloudFileRequestOf } from '../../../shared/speech/cloudFileRequest.ts';
 import type { Translate } from '../../../shared/translate.ts';

@@ -8,13 +8,15 @@ import type {
 import type { Bridge } from '../../../shared/bridge/index.ts';
 import type { ErrorDetails } from '../../../shared/codedError.ts';
 import {
+  getTranscriptionProvider,
+  STREAMING_ONLY_PROVIDERS,
+} from '../../../shared/config/modelRegistry/transcriptionProviders.ts';
+import {
   LIVE_TRANSCRIBE_MODEL,
   type StreamingProviderName,
 } from '../../../shared/speech/dictationStreamingRouting.ts';
-import { STREAMING_ONLY_PROVIDERS } from '../../../shared/speech/streamingOnlyProviders.ts';
 import { type SettingsFields, speechRoute } from '../../settings/index.ts';
 import { transcriptionProviderApiKey } from '../../speech/transcriptionProviderApiKey.ts';
-import { getTranscriptionProvider } from '../../speech/transcriptionProviders.ts';
 
 type Subscribe<Payload> = (listener: (payload: Payload) => void) => () => void;
 

@@ -1,11 +1,11 @@
 import { SerialQueue } from '../../../shared/async/serialQueue.ts';
 import type { StreamingOptions } from '../../../shared/bridge/cloudSpeech.ts';
+import { STREAMING_ONLY_PROVIDERS } from '../../../shared/config/modelRegistry/transcriptionProviders.ts';
 import {
   buildStreamingSessionOptions,
   resolveStreamingProviderName,
   type StreamingProviderName,
 } from '../../../shared/speech/dictationStreamingRouting.ts';
-import { STREAMING_ONLY_PROVIDERS } from '../../../shared/speech/streamingOnlyProviders.ts';
 import type { SettingsFields } from '../../settings/index.ts';
 import type { Dictation } from '../engine/dictation.ts';
 import type {

@@ -1,11 +1,8 @@
 import type { ProxyTranscriptionResult } from '../../../shared/bridge/cloudSpeech.ts';
 import type { Bridge } from '../../../shared/bridge/index.ts';
 import { codedError } from '../../../shared/codedError.ts';
-import {
-  cortiTarget,
-  type ProxiedProvider,
-  type ProxiedRoute,
-} from '../../../shared/speech/transcriptionRoute.ts';
+import type { ProxiedProvider } from '../../../shared/config/modelRegistry/transcriptionProviders.ts';
+import { cortiTarget, type ProxiedRoute } from '../../../shared/speech/transcriptionRoute.ts';
 import { payloadSendsDictionaryBias } from '../../text/index.ts';
 
 export type ProxyBridge = Pick<Bridge, Extract<keyof Bridge, `proxy${string}Transcription`>>;

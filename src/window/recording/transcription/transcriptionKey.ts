@@ -1,9 +1,9 @@
 import type { Bridge } from '../../../shared/bridge/index.ts';
+import { getTranscriptionProvider } from '../../../shared/config/modelRegistry/transcriptionProviders.ts';
 import { SECRET_SLOT_BY_STORE_KEY } from '../../../shared/config/secretSlots.ts';
 import type { Route, SettingsFields } from '../../settings/index.ts';
 import { resolveSavedKey } from '../../speech/resolveSavedKey.ts';
 import { transcriptionKeyFieldOf } from '../../speech/transcriptionProviderApiKey.ts';
-import { getTranscriptionProvider } from '../../speech/transcriptionProviders.ts';
 import type { DictationFailure } from './speechEngine.ts';
 
 function missing(what: string): DictationFailure {

@@ -1,8 +1,8 @@
 import type { TFunction } from 'i18next';
 import type { ReprocessEngine } from '../../../shared/bridge/postMeetingRecords.ts';
 import type { InferenceScope } from '../../../shared/config/inferenceScopes.ts';
+import { getTranscriptionProvider } from '../../../shared/config/modelRegistry/transcriptionProviders.ts';
 import { getCloudModel, getLocalModel, getProviderDisplayName } from '../../speech/modelRegistry.ts';
-import { getTranscriptionProvider } from '../../speech/transcriptionProviders.ts';
 import {
   type JobRoute,
   jobRoute,

@@ -1,7 +1,11 @@
 import type { CloudRecordingRequest } from '../../../../shared/bridge/cloudSpeech.ts';
 import type { MeetingTranscriptionOptions } from '../../../../shared/bridge/meetingRecords.ts';
-import { MEETING_STREAMING_PROVIDER_IDS } from '../../../../shared/meetings/meetingTranscriptionRouting.ts';
-import type { RealtimeProviderId, StreamingClient } from '../../../speech/cloud/streaming/streamingClient.ts';
+import type { RealtimeProviderId } from '../../../../shared/bridge/speechSettings.ts';
+import {
+  hearsMeetingsLive,
+  transcriptionProviders,
+} from '../../../../shared/config/modelRegistry/transcriptionProviders.ts';
+import type { StreamingClient } from '../../../speech/cloud/streaming/streamingClient.ts';
 
 export interface CloudSpeech {
   createStreamingClient(provider: RealtimeProviderId): Promise<StreamingClient>;
@@ -22,7 +26,7 @@ export type StreamingOptions = Omit<MeetingTranscriptionOptions, 'provider'> & {
 export const ALLOWED_MEETING_PROVIDERS: ReadonlySet<string | undefined> = new Set([
   'local',
   'in-pieces',
-  ...MEETING_STREAMING_PROVIDER_IDS.map((id) => `${id}-realtime`),
+  ...transcriptionProviders.flatMap(({ id }) => (hearsMeetingsLive(id) ? `${id}-realtime` : [])),
 ]);
 
 export const isStreamingOptions = (

@@ -1,4 +1,5 @@
-import { type ProxiedProvider, resolveByokModel } from '../../../../shared/speech/transcriptionRoute.ts';
+import type { ProxiedProvider } from '../../../../shared/config/modelRegistry/transcriptionProviders.ts';
+import { resolveByokModel } from '../../../../shared/speech/transcriptionRoute.ts';
 import { isWavFormat } from '../../../../shared/speech/wav.ts';
 import { spokenLanguage } from '../requestParts.ts';
 import { type FormTarget, missingKey, postMultipart, providerTarget, xaiFields } from './formUpload.ts';

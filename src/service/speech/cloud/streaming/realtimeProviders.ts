@@ -1,3 +1,4 @@
+import type { RealtimeProviderId } from '../../../../shared/bridge/speechSettings.ts';
 import { codedError } from '../../../../shared/codedError.ts';
 import type { SecretSlot } from '../../../../shared/config/secretSlots.ts';
 import { detailsOfStatus } from '../../../../shared/speech/failedStatus.ts';
@@ -10,7 +11,7 @@ import { MeetingRealtimeStreaming } from './meetingRealtimeStreaming.ts';
 import { OpenAIRealtimeStreaming } from './openAIRealtimeStreaming.ts';
 import { openAiService, tinfoilService } from './realtimeServices.ts';
 import type { ClientNeeds } from './socketClient.ts';
-import type { ConnectOptions, DictationClient, RealtimeProviderId } from './streamingClient.ts';
+import type { ConnectOptions, DictationClient } from './streamingClient.ts';
 
 export interface RealtimeNeeds extends ClientNeeds {
   providers: Pick<Providers, 'keys' | 'corti' | 'tinfoil' | 'fetch'>;

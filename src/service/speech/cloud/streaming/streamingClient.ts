@@ -1,11 +1,3 @@
-export type RealtimeProviderId =
-  | 'openai-realtime'
-  | 'tinfoil-realtime'
-  | 'assemblyai-realtime'
-  | 'deepgram-realtime'
-  | 'gemini-realtime'
-  | 'corti-realtime';
-
 /** One record serves every provider: each client reads what it knows. */
 export interface ConnectOptions {
   /** The key, or the token that was obtained with it. */

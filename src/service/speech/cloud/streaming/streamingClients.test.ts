@@ -1,6 +1,7 @@
 import { once } from 'node:events';
 import { afterEach, expect, it, onTestFinished, vi } from 'vitest';
 import type { Session } from '../../../../../tests/servers/providers/routes.ts';
+import type { RealtimeProviderId } from '../../../../shared/bridge/speechSettings.ts';
 import { silentLogger as logger } from '../../../../shared/logger.ts';
 import { pcm16ToWav } from '../../../../shared/speech/audioUtils.ts';
 import { openSocket } from '../../../core/network/openSocket.ts';
@@ -8,7 +9,7 @@ import { withProviderServer } from '../../../providers/testing/providersTestBed.
 import { speechOf, startCloudSpeech } from '../testing/cloudSpeechTestBed.ts';
 import { resample } from './openAIRealtimeStreaming.ts';
 import { realtimeProvider } from './realtimeProviders.ts';
-import type { ConnectOptions, RealtimeProviderId } from './streamingClient.ts';
+import type { ConnectOptions } from './streamingClient.ts';
 
 const server = withProviderServer();
 afterEach(() => vi.useRealTimers());

@@ -1,8 +1,8 @@
 import { useEffect, useEffectEvent, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { ProviderConnectionSettings } from '../../../../shared/bridge/cloudSpeech.ts';
+import { STREAMING_ONLY_PROVIDERS } from '../../../../shared/config/modelRegistry/transcriptionProviders.ts';
 import { hostOf } from '../../../../shared/config/urlUtils.ts';
-import { STREAMING_ONLY_PROVIDERS } from '../../../../shared/speech/streamingOnlyProviders.ts';
 import {
   applyAssistantChoiceToAllScopes,
   applySpeechChoiceToAllScopes,

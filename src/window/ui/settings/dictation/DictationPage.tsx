@@ -1,11 +1,11 @@
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
+import { getTranscriptionProvider } from '../../../../shared/config/modelRegistry/transcriptionProviders.ts';
 import { bridge } from '../../../bridge/index.ts';
 import type { HotkeyMode } from '../../../hotkeys/index.ts';
 import { supportsLiveTranscriptionPreview } from '../../../recording/rules/dictationPreview.ts';
 import { jobRoute, type SettingsFields, useSettingsStore } from '../../../settings/index.ts';
 import { useJobLanes } from '../../../settings/jobs/useJobLanes.ts';
-import { getTranscriptionProvider } from '../../../speech/transcriptionProviders.ts';
 import { Card } from '../../kit/cards/index.ts';
 import { KeyboardIcon } from '../../kit/icons/index.ts';
 import { TextLink } from '../../kit/texts/index.ts';

@@ -44,30 +44,32 @@ const CORTI_SPEECH_CREDENTIALS: readonly ProviderCredentialField[] = [
 /** These two count who sends them a visitor in a way of their own. */
 const referred = (url: string) => `${url}?utm_source=referral&utm_campaign=orvane`;
 
-function keyed(
-  id: KeyedProviderId,
-  name: string,
-  consoleUrl: string,
-  credentials?: readonly ProviderCredentialField[],
-): KeyedProvider {
-  const keyField = SECRET_SLOT_BY_BASE[id].storeKey;
-  return { id, name, consoleUrl, keyField, credentials: credentials ?? [{ key: keyField, input: 'secret' }] };
-}
+type CatalogueRow = Pick<KeyedProvider, 'name' | 'consoleUrl'> & Partial<KeyedProvider>;
 
-/** Every provider that takes a key of the user's own, in the order of the models page. */
-export const PROVIDER_KEY_CATALOGUE: readonly KeyedProvider[] = [
-  keyed('openai', 'OpenAI', 'https://platform.openai.com/api-keys'),
-  keyed('groq', 'Groq', 'https://console.groq.com/keys'),
-  keyed('deepgram', 'Deepgram', 'https://console.deepgram.com'),
-  keyed('anthropic', 'Anthropic', 'https://console.anthropic.com/settings/keys'),
-  keyed('gemini', 'Gemini', 'https://aistudio.google.com/app/api-keys'),
-  keyed('mistral', 'Mistral', 'https://console.mistral.ai/api-keys'),
-  keyed('xai', 'xAI', 'https://console.x.ai'),
-  keyed('assemblyai', 'AssemblyAI', 'https://www.assemblyai.com/dashboard/api-keys'),
-  keyed('openrouter', 'OpenRouter', 'https://openrouter.ai/keys'),
-  keyed('corti', 'Corti', referred('https://console.corti.app'), CORTI_SPEECH_CREDENTIALS),
-  keyed('tinfoil', 'Tinfoil', referred('https://dash.tinfoil.sh')),
-];
+/** In the order of the models page. */
+const ROWS: Readonly<Record<KeyedProviderId, CatalogueRow>> = {
+  openai: { name: 'OpenAI', consoleUrl: 'https://platform.openai.com/api-keys' },
+  groq: { name: 'Groq', consoleUrl: 'https://console.groq.com/keys' },
+  deepgram: { name: 'Deepgram', consoleUrl: 'https://console.deepgram.com' },
+  anthropic: { name: 'Anthropic', consoleUrl: 'https://console.anthropic.com/settings/keys' },
+  gemini: { name: 'Gemini', consoleUrl: 'https://aistudio.google.com/app/api-keys' },
+  mistral: { name: 'Mistral', consoleUrl: 'https://console.mistral.ai/api-keys' },
+  xai: { name: 'xAI', consoleUrl: 'https://console.x.ai' },
+  assemblyai: { name: 'AssemblyAI', consoleUrl: 'https://www.assemblyai.com/dashboard/api-keys' },
+  openrouter: { name: 'OpenRouter', consoleUrl: 'https://openrouter.ai/keys' },
+  corti: {
+    name: 'Corti',
+    consoleUrl: referred('https://console.corti.app'),
+    credentials: CORTI_SPEECH_CREDENTIALS,
+  },
+  tinfoil: { name: 'Tinfoil', consoleUrl: referred('https://dash.tinfoil.sh') },
+};
+
+/** Every provider that takes a key of the user's own. */
+export const PROVIDER_KEY_CATALOGUE: readonly KeyedProvider[] = Object.entries(ROWS).map(([id, row]) => {
+  const keyField = SECRET_SLOT_BY_BASE[id as KeyedProviderId].storeKey;
+  return { id, keyField, credentials: [{ key: keyField, input: 'secret' }], ...row };
+});
 
 export const keyedProvider = (id: string): KeyedProvider | undefined =>
   PROVIDER_KEY_CATALOGUE.find((provider) => provider.id === id);

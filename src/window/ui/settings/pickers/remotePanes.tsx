@@ -1,6 +1,7 @@
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { InferenceMode, InferenceScope } from '../../../../shared/config/inferenceScopes.ts';
+import { getTranscriptionProvider } from '../../../../shared/config/modelRegistry/transcriptionProviders.ts';
 import { takesAnyModel } from '../../../../shared/reasoning/chatRouting.ts';
 import { orvaneCloudReadiness } from '../../../../shared/reasoning/orvaneCloud.ts';
 import { signIn, useAccountState } from '../../../account/accountStore.ts';
@@ -21,7 +22,6 @@ import {
   getProviderDisplayName,
   isProviderValidForMode,
 } from '../../../speech/modelRegistry.ts';
-import { getTranscriptionProvider } from '../../../speech/transcriptionProviders.ts';
 import { Card, CardBlock, CardRow } from '../../kit/cards/index.ts';
 import { ErrorText } from '../../kit/texts/index.ts';
 import { SettingsButton, SettingsToggleRow, SettingsWarningStrip } from '../shared/index.ts';

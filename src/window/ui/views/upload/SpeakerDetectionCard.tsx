@@ -1,8 +1,8 @@
 import { useId } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { UploadTranscriptionConfig } from '../../../../shared/bridge/audioFiles.ts';
-import { getTranscriptionProvider } from '../../../speech/transcriptionProviders.ts';
-import { cloudProviderOf, PROVIDERS_WITHOUT_SPEAKERS } from '../../../upload/uploadSettings.ts';
+import { getTranscriptionProvider } from '../../../../shared/config/modelRegistry/transcriptionProviders.ts';
+import { cloudProviderOf, speakersToldBy } from '../../../upload/uploadSettings.ts';
 import { SPEAKER_COUNTS, type SpeakerDetection } from '../../../upload/useSpeakerDetection.ts';
 import { Card, CardRow } from '../../kit/cards/index.ts';
 import { classNames } from '../../kit/classNames.ts';
@@ -36,7 +36,7 @@ export function SpeakerDetectionCard({ config, speakers }: SpeakerDetectionCardP
   const { enabled, models } = speakers;
   const isFetching = models === 'fetching';
   const provider = cloudProviderOf(config) ?? '';
-  const providerNote = PROVIDERS_WITHOUT_SPEAKERS.has(provider) ? NO_SPEAKERS : PROVIDER_NOTES[provider];
+  const providerNote = speakersToldBy(config) ? PROVIDER_NOTES[provider] : NO_SPEAKERS;
   const notes = [enabled && providerNote, MODEL_NOTES[models]];
   return (
     <Card>
