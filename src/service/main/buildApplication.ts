@@ -115,7 +115,11 @@ export function buildApplication(given: Ground, scope: Scope) {
       labels,
       account,
       meetingAudio: archive,
-      meetings: { transcriptBusyState, participantsChanged: (note) => speakers.participantsChanged(note) },
+      meetings: {
+        transcriptBusyState,
+        isNoteRecording: (noteId) => meetings.isNoteRecording(noteId),
+        participantsChanged: (note) => speakers.participantsChanged(note),
+      },
       noteRestored: (noteId) => meetings.postMeeting.queue.noteRestored(noteId),
       canDeleteFolder: (folderId) => sync.canDeleteFolder(folderId),
       pill: () => pill.window,

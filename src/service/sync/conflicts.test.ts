@@ -59,6 +59,29 @@ it('fetches nothing again that it has sent itself, and all that another device s
 });
 
 it.each(['the later', 'the earlier'])(
+  'joins a correction in a running transcript with what was said meanwhile when %s edit goes up first',
+  async (first) => {
+    const { a, b } = await twoDevices();
+    const said = (second: number, text: string) => ({
+      text,
+      source: 'system',
+      timestamp: 1_800_000_000_000 + second * 1000,
+    });
+    const write = (...lines: object[]) => ({ transcript: JSON.stringify(lines) });
+    a.edit('Plan', write(said(1, 'Koval Chick')));
+    await syncEach(a, b);
+    a.edit('Plan', write(said(1, 'Koval Chick'), said(9, 'Go on.')));
+    b.edit('Plan', write({ ...said(1, 'Kowalczyk'), textEdited: true }));
+    await (first === 'the later' ? settle(b, a) : settle(a, b));
+    for (const device of [a, b]) {
+      const lines: Array<{ text: string }> = JSON.parse(device.note('Plan').transcript ?? '');
+      expect(lines.map(({ text }) => text)).toEqual(['Kowalczyk', 'Go on.']);
+      expect(device.notes()).toEqual(['Work/Plan: first']);
+    }
+  },
+);
+
+it.each(['the later', 'the earlier'])(
   'keeps the loser of a conflict when %s edit goes up first',
   async (first) => {
     const { a, b } = await twoDevices();

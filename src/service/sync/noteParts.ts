@@ -1,7 +1,16 @@
 // Different hands write one note: a meeting's transcript grows by itself while somebody types beside it. So where two
 // devices have changed the same note, each of its parts is decided for itself.
 import type { NoteText } from '../../shared/bridge/noteRecords.ts';
-import { type Fields, fieldsOf, isRecord, parseJson, textOf } from '../../shared/looseJson.ts';
+import {
+  type Fields,
+  fieldsOf,
+  isRecord,
+  parseJson,
+  recordsOf,
+  textOf,
+  textOrNull,
+} from '../../shared/looseJson.ts';
+import { joinTranscripts } from '../../shared/meetings/transcript/joinTranscripts.ts';
 import { contentHash } from './syncPayload.ts';
 
 interface Part {
@@ -57,6 +66,18 @@ export function withTranscriptOf(parts: string | null, other: string | null): st
   return parts && JSON.stringify({ ...fieldsOf(parseJson(parts)), transcript });
 }
 
+/** Of a meeting that runs, and is corrected by whoever reads along. */
+function joinRunning(winner: Fields, loser: Fields): Fields | null {
+  const transcript = joinTranscripts(textOrNull(winner.transcript), textOrNull(loser.transcript));
+  if (transcript === null) return null;
+  const speakers = recordsOf(winner.speakers);
+  const named = new Set(speakers.map(({ id }) => id));
+  return {
+    transcript,
+    speakers: [...speakers, ...recordsOf(loser.speakers).filter(({ id }) => !named.has(id))],
+  };
+}
+
 interface JoinedNote<Payload> {
   payload: Payload;
   /** Texts that both have changed, and of which the joined note holds the winner's. */
@@ -79,8 +100,10 @@ export function joinVersions<Payload extends Fields>(
   for (const [name, part] of Object.entries(PARTS)) {
     const [won, other] = [hashOf(winner, part), hashOf(loser, part)];
     if (won === other || other === before[name]) continue;
+    const running = name === 'transcript' && won !== before[name] ? joinRunning(winner, loser) : null;
     const givesWay = part.text && (isBlank(winner, part) || isMadeTitle(winner, part));
-    if (won === before[name] || (givesWay && !isBlank(loser, part) && !isMadeTitle(loser, part)))
+    if (running) payload = { ...payload, ...running };
+    else if (won === before[name] || (givesWay && !isBlank(loser, part) && !isMadeTitle(loser, part)))
       payload = { ...payload, ...pick(loser, part) };
     else if (part.text) lost.push(part.text);
   }

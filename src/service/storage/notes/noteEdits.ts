@@ -2,6 +2,7 @@ import type { TranscriptBusyState } from '../../../shared/bridge/meetingRecords.
 import type { NewNote, NoteText, NoteWriteOptions } from '../../../shared/bridge/noteRecords.ts';
 import type { ConsentMode } from '../../../shared/bridge/notes.ts';
 import type { IpcResult } from '../../../shared/ipcResult.ts';
+import { joinTranscripts } from '../../../shared/meetings/transcript/joinTranscripts.ts';
 import { markEditedLines } from '../../../shared/meetings/transcript/markEditedLines.ts';
 import { toIpcFailure } from '../../core/hub/ipcFailure.ts';
 import { positiveIdOrNull } from '../values.ts';
@@ -62,6 +63,9 @@ export class NoteEdits {
       if (busy) return { success: false, error: 'TRANSCRIPT_BUSY', busy };
       const { transcript = null } = notes.getNote(id) ?? {};
       changes.transcript = updates.transcript && markEditedLines(transcript, updates.transcript);
+      // More may have been said since its writer read it
+      if (neighbours.meetings.isNoteRecording(id))
+        changes.transcript = joinTranscripts(changes.transcript, transcript) ?? changes.transcript;
     }
     const answer = notes.updateNote(id, changes, { origin, act });
     if (answer.note) {

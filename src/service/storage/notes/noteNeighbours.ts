@@ -11,6 +11,7 @@ export interface NoteNeighbours {
   meetings: {
     /** Set while a post-meeting pass is about to rewrite the note's transcript. */
     transcriptBusyState(noteId: number): TranscriptBusyState | null;
+    isNoteRecording(noteId: number): boolean;
     /** Speakers may get their names from the invitees, and a running recording may expect more of them. */
     participantsChanged(note: NoteItem): void;
   };

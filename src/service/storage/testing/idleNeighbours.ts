@@ -15,7 +15,11 @@ export const idleNeighbours: NoteNeighbours = {
   files: { enabled: false, follow: () => undefined },
   indexes: { expectChanges: () => undefined },
   labels: { noteChanged: () => undefined },
-  meetings: { transcriptBusyState: () => null, participantsChanged: () => undefined },
+  meetings: {
+    transcriptBusyState: () => null,
+    isNoteRecording: () => false,
+    participantsChanged: () => undefined,
+  },
   canDeleteFolder: () => true,
 };
 

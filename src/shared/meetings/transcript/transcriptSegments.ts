@@ -91,6 +91,18 @@ const readableFields = (element: StoredTranscriptSegment) =>
     STORED_FIELDS.filter((field) => typeof element[field] === (FIELD_TYPES[field] ?? 'string')),
   );
 
+/** By its time, where it has one of its own: a live line may still get others before it. */
+function idsOf(lines: readonly StoredTranscriptSegment[]): string[] {
+  const seen = new Map<string, number>();
+  return lines.map(({ source, timestamp }, position) => {
+    if (!isEpochStamp(timestamp)) return `stored-${position}`;
+    const id = `${source}-${timestamp}`;
+    const before = seen.get(id) ?? 0;
+    seen.set(id, before + 1);
+    return before > 0 ? `${id}-${before}` : id;
+  });
+}
+
 /** Plain text, which a recording without lines leaves, has no segments. */
 export function parseTranscriptSegments(
   stored: string | null | undefined,
@@ -101,8 +113,9 @@ export function parseTranscriptSegments(
     const elements: StoredTranscriptSegment[] = JSON.parse(stored);
     if (!elements.every(({ text }) => typeof (text ?? '') === 'string'))
       throw new Error('A line holds something else than text');
+    const ids = idsOf(elements);
     return elements.map((element, position) =>
-      normalizeTranscriptSegment({ id: `stored-${position}`, ...readableFields(element) }),
+      normalizeTranscriptSegment({ id: ids[position] ?? '', ...readableFields(element) }),
     );
   } catch (error) {
     log.warn('Failed to parse transcript segments', { error: messageOf(error) });

@@ -1,9 +1,10 @@
 import { act, renderHook } from '@testing-library/react';
 import { afterEach, expect, test, vi } from 'vitest';
 import type { SpeakerCorrection } from '../../../shared/bridge/speakerRecords.ts';
+import { personFromAttendee } from '../../../shared/speakers/knownPeople.ts';
 import { i18n } from '../../settings/index.ts';
 import { requestNoteMoment, takeNoteMoment } from '../noteMoment.ts';
-import { findSpeakerChoices, personFromAttendee } from '../speakerChoices.ts';
+import { findSpeakerChoices } from '../speakerChoices.ts';
 import { whenItHappened } from './noteHeading.ts';
 import { correctionToastTitle, mergeSpeakerCorrections, undoResultToast } from './speakerCorrections.ts';
 import { useSummaryLoaderPhase } from './summaryLoader.ts';

@@ -12,13 +12,13 @@ import {
   ownVoices,
   type SpeakerRosterEntry,
 } from '../../../shared/meetings/view/index.ts';
+import type { SpeakerChoice } from '../../../shared/speakers/knownPeople.ts';
 import { bridge } from '../../bridge/index.ts';
 import { useUndoToast } from '../../ui/kit/toasts/index.ts';
 import { useSteadyHandlers } from '../../useSteadyHandlers.ts';
 import { getMeetingRecordingState, setMeetingRecordingState } from '../recording/meetingRecordingState.ts';
 import { clearLiveSpeakerSuggestions, lockLiveSpeaker } from '../recording/meetingRecordingStore.ts';
 import { isTranscriptBusyRefusal } from '../reprocess/index.ts';
-import type { SpeakerChoice } from '../speakerChoices.ts';
 import { type DoneNaming, takeBackNaming } from './takeBackNaming.ts';
 import { useRefusalToast } from './useRefusalToast.ts';
 import type { SpeakerNames } from './useSpeakerNames.ts';

@@ -1,7 +1,7 @@
 import type { NoteItem } from '../../../shared/bridge/noteRecords.ts';
 import { parseAttendeeList } from '../../../shared/calendar/attendees.ts';
+import { personNamed } from '../../../shared/speakers/knownPeople.ts';
 import { bridge } from '../../bridge/index.ts';
-import { personNamed } from '../speakerChoices.ts';
 import { AS_RECORDING } from './noteTranscript.ts';
 
 /** As if the user had named them now. Their voices must be saved first, so that the next meeting knows them. */

@@ -1,5 +1,5 @@
 import { useTranslation } from 'react-i18next';
-import type { SpeakerChoice } from '../../../meetings/speakerChoices.ts';
+import type { SpeakerChoice } from '../../../../shared/speakers/knownPeople.ts';
 import { Button } from '../../kit/controls/index.ts';
 import { UserIcon } from '../../kit/icons/index.ts';
 import { ChooseNameButton } from './SpeakerName.tsx';

@@ -7,7 +7,7 @@ import {
   type SpeakerRosterEntry,
   savedPersonOf,
 } from '../../../../shared/meetings/view/index.ts';
-import type { SpeakerChoice } from '../../../meetings/speakerChoices.ts';
+import type { SpeakerChoice } from '../../../../shared/speakers/knownPeople.ts';
 import { Button } from '../../kit/controls/index.ts';
 import { CheckIcon } from '../../kit/icons/index.ts';
 import { Popover, PopoverTrigger } from '../../kit/menus/index.ts';

@@ -4,14 +4,12 @@ import type { CalendarAttendee } from '../../../../shared/bridge/calendarRecords
 import { mailboxOf } from '../../../../shared/emailAddress.ts';
 import type { SpeakerChoiceProfile } from '../../../../shared/meetings/view/index.ts';
 import {
-  findSpeakerChoices,
-  isEmailLike,
   type PersonEntry,
   personFromAttendee,
-  personFromEmail,
   personFromProfile,
   type SpeakerChoice,
-} from '../../../meetings/speakerChoices.ts';
+} from '../../../../shared/speakers/knownPeople.ts';
+import { findSpeakerChoices, isEmailLike, personFromEmail } from '../../../meetings/speakerChoices.ts';
 import { classNames } from '../../kit/classNames.ts';
 import { Button, Input, Label } from '../../kit/controls/index.ts';
 import { PlusIcon } from '../../kit/icons/index.ts';
