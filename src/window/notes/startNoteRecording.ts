@@ -6,7 +6,6 @@ import {
 } from '../../shared/meetings/transcript/participants.ts';
 import { parseTranscriptSegments } from '../../shared/meetings/transcript/transcriptSegments.ts';
 import { bridge } from '../bridge/index.ts';
-import { isMeetingAutoEndEligible } from '../meetings/recording/autoEnd.ts';
 import { isMeetingNoteForConsent } from '../meetings/recording/meetingConsent.ts';
 import { getMeetingRecordingState } from '../meetings/recording/meetingRecordingState.ts';
 import {
@@ -27,7 +26,7 @@ const recordingArgsOf = (note: NoteItem): StartRecordingArgs => ({
   diarizationEnabled: note.diarization_enabled === null ? null : note.diarization_enabled === 1,
   expectedCount: resolveExpectedSpeakerCount(note),
   expectedCountIsExplicit: isExplicitSpeakerCount(note.expected_speaker_count),
-  autoEndEligible: isMeetingAutoEndEligible(note),
+  autoEndEligible: true,
   meetingContext: isMeetingNoteForConsent(note),
 });
 
@@ -38,8 +37,7 @@ export const startRecordingForNote = (note: NoteItem): Promise<boolean> =>
 export async function resumeLostRecording(): Promise<void> {
   const lost = await bridge.meetingTranscriptionTakeLost();
   const note = lost && (await bridge.getNote(lost.noteId));
-  if (note && !note.deleted_at)
-    await startRecording({ ...recordingArgsOf(note), autoEndEligible: lost.autoEndEligible });
+  if (note && !note.deleted_at) await startRecordingForNote(note);
 }
 
 /** For the note that the service has made for a meeting. Until it hears that nothing came of it, it asks about no other call. */

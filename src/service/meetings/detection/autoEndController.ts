@@ -4,16 +4,15 @@ import {
   MEETING_MIC_ACTIVITY_RMS,
   MEETING_SYSTEM_ACTIVITY_RMS,
 } from '../../../shared/speech/audioUtils.ts';
-import type { MicOwnership } from './microphone/audioActivityDetector.ts';
-import { SHORTEST_CALL_MS } from './recordedCall.ts';
+import type { RecordedCall } from './recordedCall.ts';
 
 /** For so long a channel counts as active after its last sound: others pause between their words. */
 const MIC_ACTIVITY_TAIL_MS = 2000;
 const SYSTEM_ACTIVITY_TAIL_MS = 1000;
 /** In a room people read, think and have a break. */
 const SILENCE_WINDOW_MS = 15 * 60_000;
-/** Some programs let go of the microphone while their user is muted, and the others pause as well. */
-const CALL_OVER_MS = 60_000;
+/** After the last meeting application. */
+const APP_GONE_MS = 60_000;
 /** Two looks at the clock that lie further apart had the machine's sleep between them. */
 const TICK_GAP_MS = 5000;
 
@@ -45,31 +44,24 @@ class Channel {
   }
 }
 
-/** What the end of the meeting is told by. */
-type Evidence =
-  /** Another program has the microphone: the call goes on. */
-  | { kind: 'held'; since: number }
-  /** It has let go. Noise in the room counts for nothing, but the others' voices do: some programs let go while muted. */
-  | { kind: 'released'; quietSince: number | null }
-  | { kind: 'silence'; quietSince: number; appEndedAt: number | null };
-
-const silenceFrom = (now: number): Evidence => ({ kind: 'silence', quietSince: now, appEndedAt: null });
-
 /** Decides when the meeting of one recording is over. It owns no timer; `tick` is called about once a second. */
 export class AutoEndController {
   readonly #channels: Record<MeetingTrackKind, Channel> = {
     mic: new Channel(MEETING_MIC_ACTIVITY_RMS, MIC_ACTIVITY_TAIL_MS),
     system: new Channel(MEETING_SYSTEM_ACTIVITY_RMS, SYSTEM_ACTIVITY_TAIL_MS),
   };
-  #evidence: Evidence;
+  readonly #call: RecordedCall;
+  #quietSince: number;
+  #appEndedAt: number | null = null;
   #lastLookAt: number;
   #hasHeard: boolean;
 
   /** `hasHeard`: the recording goes on with an earlier one. */
-  constructor(ownership: MicOwnership, now: number, hasHeard = false) {
+  constructor(call: RecordedCall, now: number, hasHeard = false) {
+    this.#call = call;
+    this.#quietSince = now;
     this.#lastLookAt = now;
     this.#hasHeard = hasHeard;
-    this.#evidence = ownership === 'held' ? { kind: 'held', since: now } : silenceFrom(now);
   }
 
   get hasHeard(): boolean {
@@ -80,51 +72,33 @@ export class AutoEndController {
     this.#channels[source].record(bytes);
   }
 
-  handleExternalMicState(ownership: MicOwnership, now: number): void {
-    const evidence = this.#evidenceAt(now);
-    if (ownership === 'unknown') this.#evidence = silenceFrom(now);
-    else if (ownership === 'held' && evidence.kind !== 'held') this.#evidence = { kind: 'held', since: now };
-    else if (ownership === 'free' && evidence.kind === 'held') {
-      const wasCall = now - evidence.since >= SHORTEST_CALL_MS;
-      this.#evidence = wasCall
-        ? { kind: 'released', quietSince: this.#channels.system.isActive ? null : now }
-        : silenceFrom(now);
-    }
-  }
-
   /** The last meeting application has gone. One that nobody was heard through had no part in this meeting. */
   handleMeetingProcessExit(now: number): void {
-    const evidence = this.#evidenceAt(now);
-    if (evidence.kind === 'silence' && this.#channels.system.wasEverHeard) evidence.appEndedAt = now;
+    if (this.#channels.system.wasEverHeard) this.#appEndedAt = now;
   }
 
   tick(now: number): MeetingAutoEndReason | null {
-    const evidence = this.#evidenceAt(now);
     const { mic, system } = this.#channels;
     const before = { mic: mic.isActive, system: system.isActive };
     mic.tick(now);
     system.tick(now);
     this.#hasHeard ||= mic.isActive || system.isActive;
-    if (evidence.kind === 'held') return null;
-    if (evidence.kind === 'released') {
-      evidence.quietSince = system.isActive ? null : (evidence.quietSince ?? now);
-      return now - (evidence.quietSince ?? now) >= CALL_OVER_MS ? 'mic-released' : null;
-    }
-    if ((mic.isActive && !before.mic) || (system.isActive && !before.system)) evidence.appEndedAt = null;
-    if (mic.isActive || system.isActive || before.mic || before.system) evidence.quietSince = now;
-    // Whoever starts a minute or an hour early still means to record what comes
-    if (!this.#hasHeard) return null;
-    const { quietSince, appEndedAt } = evidence;
-    if (appEndedAt === null) return now - quietSince >= SILENCE_WINDOW_MS ? 'silence' : null;
-    return now - Math.max(quietSince, appEndedAt) >= CALL_OVER_MS ? 'process-exit' : null;
-  }
-
-  /** What was measured before a sleep counts anew from the wake. */
-  #evidenceAt(now: number): Evidence {
-    if (now - this.#lastLookAt > TICK_GAP_MS) {
-      this.#evidence = this.#evidence.kind === 'held' ? { kind: 'held', since: now } : silenceFrom(now);
-    }
+    if (!this.#hasHeard) this.#call.awaitTalk(now);
+    if (system.isActive) this.#call.hearOthers(now);
+    const hasSlept = now - this.#lastLookAt > TICK_GAP_MS;
     this.#lastLookAt = now;
-    return this.#evidence;
+    // In a call nobody need speak
+    if (this.#call.isHeld || hasSlept) {
+      this.#quietSince = now;
+      this.#appEndedAt = null;
+      return null;
+    }
+    // Noise in the room counts for nothing
+    if (this.#call.isOver(now)) return 'mic-released';
+    if ((mic.isActive && !before.mic) || (system.isActive && !before.system)) this.#appEndedAt = null;
+    if (mic.isActive || system.isActive || before.mic || before.system) this.#quietSince = now;
+    if (!this.#hasHeard) return null;
+    if (this.#appEndedAt === null) return now - this.#quietSince >= SILENCE_WINDOW_MS ? 'silence' : null;
+    return now - Math.max(this.#quietSince, this.#appEndedAt) >= APP_GONE_MS ? 'process-exit' : null;
   }
 }

@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
+import type { CalendarEvent } from '../../../shared/bridge/calendarRecords.ts';
 import type { PendingMeetingNote } from '../../../shared/bridge/meetingRecords.ts';
 import { getLinuxSessionInfo } from '../../../shared/linuxSession.ts';
 import { silentLogger as logger } from '../../../shared/logger.ts';
@@ -21,7 +22,7 @@ const pass = (seconds: number) => vi.advanceTimersByTimeAsync(seconds * 1000);
 beforeEach(() => void vi.useFakeTimers());
 afterEach(() => void vi.useRealTimers());
 
-function openDesktop() {
+function openDesktop(findMeetingAtHand: () => CalendarEvent | null = () => null) {
   const { hub, pushed } = fakeHub();
   const shell = new FakeShell();
   shell.on('opened', (window) => setTimeout(() => (window as FakeWindow).finishLoading()));
@@ -62,7 +63,7 @@ function openDesktop() {
     showMeetingNote: async (place) => void opened.push(place),
     showNote: async (noteId) => void opened.push({ noteId }),
     openExternalUrl: async (url) => links.push(url),
-    findMeetingAtHand: () => null,
+    findMeetingAtHand,
     notices: {
       async tell(notice) {
         told.push(notice?.title);
@@ -465,4 +466,40 @@ describe('a call that begins while the one before is still recorded', () => {
     await engine.handleNotificationResponse('calendar:e', 'join');
     expect(opened.at(-1)).toMatchObject({ noteId: 2, endsRunning: true });
   });
+});
+
+test.each(['stopped', 'cut off by a quit'])(
+  'a call in the time of an event whose recording was %s, by its prompt and by the key',
+  async (end) => {
+    const event = storeEvent();
+    const { engine, use, opened, window } = openDesktop(() => event);
+    engine.handleCalendarReminder(event);
+    await pass(90);
+    await engine.handleNotificationResponse('calendar:e', 'join');
+    const owner = new FakeWindow(9, { path: '/' });
+    engine.beginRecordingSession({ sessionId: 's', autoEndEligible: true, owner, noteId: 1 });
+    await use([7], 300);
+    owner.destroyed = end !== 'stopped';
+    engine.endRecordingSession('s');
+    await use([], 61);
+    await use([8], 5);
+    expect(window.data?.variant).toBe(end === 'stopped' ? 'detected' : 'underway');
+    await engine.handleNotificationResponse(CALL, 'start');
+    engine.setMeetingModeActive(false);
+    await engine.startManualMeeting();
+    expect(opened.map(({ noteId }) => noteId)).toEqual(end === 'stopped' ? [1, 2, 3] : [1, 1, 1]);
+  },
+);
+
+test('a call that was hung up before a sleep is over after it', async () => {
+  const { engine, use, pushed } = openDesktop();
+  await use([7], 2);
+  const owner = new FakeWindow(9, { path: '/' });
+  engine.beginRecordingSession({ sessionId: 's', autoEndEligible: true, owner, noteId: 1 });
+  await use([7], 60);
+  await use([], 5);
+  vi.setSystemTime(Date.now() + 600_000);
+  engine.computerSlept('s', 600_000);
+  expect(pushed.at(-1)).toEqual(['onMeetingAutoEndRequested', { sessionId: 's', reason: 'sleep' }]);
+  expect(engine.endRecordingSession('s')).not.toBeNull();
 });

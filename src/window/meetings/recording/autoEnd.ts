@@ -1,8 +1,4 @@
 import type { MeetingAutoEndRequest } from '../../../shared/bridge/meetingRecords.ts';
-import type { NoteItem } from '../../../shared/bridge/noteRecords.ts';
-
-export const isMeetingAutoEndEligible = (note?: Pick<NoteItem, 'note_type'> | null): boolean =>
-  note?.note_type === 'meeting';
 
 /** A stop that names a session never stops another one. */
 export const canStopMeetingRecordingSession = (activeId: string, expectedId?: string | null): boolean =>

@@ -23,7 +23,7 @@ export interface AudioActivityNeeds {
 /** Notices when another program uses the microphone: for long enough to be a call, and for as long as it does. */
 export class AudioActivityDetector extends EventEmitter<{
   'sustained-audio-detected': [SustainedAudio];
-  'external-mic-state-changed': [MicOwnership];
+  'external-mic-state-changed': [];
 }> {
   readonly activity: SustainedActivity;
   readonly #needs: AudioActivityNeeds;
@@ -32,6 +32,7 @@ export class AudioActivityDetector extends EventEmitter<{
   #watch: { stop(): void } | null = null;
   #respawns = 0;
   #ownership: MicOwnership = 'unknown';
+  #holders: readonly number[] = [];
 
   constructor(needs: AudioActivityNeeds) {
     super();
@@ -44,6 +45,11 @@ export class AudioActivityDetector extends EventEmitter<{
 
   get ownership(): MicOwnership {
     return this.#ownership;
+  }
+
+  /** The processes that hold it, where that is known. */
+  get holders(): readonly number[] {
+    return this.#holders;
   }
 
   start(): void {
@@ -105,7 +111,8 @@ export class AudioActivityDetector extends EventEmitter<{
         if (watch !== this.#watch) return;
         const others = pids.filter((pid) => !own.includes(pid));
         const isHeld = others.length > 0;
-        this.#setOwnership(isComplete && !isSample ? (isHeld ? 'held' : 'free') : 'unknown');
+        if (isComplete && !isSample) this.#setOwnership(isHeld ? 'held' : 'free', others);
+        else this.#setOwnership('unknown');
         this.activity.observe({
           isActive: isHeld || unnamed !== undefined,
           attributed: isHeld || unnamed !== 'device',
@@ -119,10 +126,11 @@ export class AudioActivityDetector extends EventEmitter<{
       });
   }
 
-  #setOwnership(ownership: MicOwnership): void {
-    if (ownership === this.#ownership) return;
+  #setOwnership(ownership: MicOwnership, holders: readonly number[] = []): void {
+    const isSame = ownership === this.#ownership && String(holders) === String(this.#holders);
     this.#ownership = ownership;
-    this.emit('external-mic-state-changed', ownership);
+    this.#holders = holders;
+    if (!isSame) this.emit('external-mic-state-changed');
   }
 
   #log(message: string, facts?: object): void {
