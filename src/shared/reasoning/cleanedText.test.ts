@@ -37,6 +37,19 @@ test.each([
     'In view of the fact that it rains we are going to stay at home this evening.',
     'Since it rains, we will stay at home this evening.',
   ],
+  [
+    "Mom, I, I got the job they, they called me like five minutes ago, I'm, I'm still shaking.",
+    "Mom, I got the job! They called me five minutes ago. I'm still shaking.",
+  ],
+  [
+    'Okay, let me start over. The first chapter is too long. I mean, it is good. Scratch that. The first chapter needs to be shorter.',
+    'The first chapter needs to be shorter.',
+  ],
+  [
+    'I think the function get user name, camel case, throws a null pointer exception when the ID is minus one.',
+    'I think the function getUserName throws a NullPointerException when the ID is -1.',
+  ],
+  ['えっと、明日の、明日の会議なんですけど、3時から、いや、4時からです。', '明日の会議ですが、4時からです。'],
 ])('takes for "%s" the clean-up "%s"', (spoken, cleaned) => {
   expect(cleanedText(spoken, cleaned)).toBe(cleaned);
 });
@@ -53,6 +66,11 @@ test.each([
     'first we go through the budget then we look at the hiring plan after that anna shows the new design and at the end we decide who writes the report for the board and when it has to be ready',
     'First we go through the budget, then we look at the hiring plan.',
   ],
+  ['Are we still meeting on Friday?', 'Yes, we are still meeting on Friday.'],
+  ['We leave on Monday at six.', 'We leave on Monday at six. Let me know if you have any questions!'],
+  ['The class trip is, is on Thursday.', 'The class trip is on Thursday. The class trip is on Thursday.'],
+  ['What I like most about this town is', 'What I like most about this town is its friendly people.'],
+  ["I'll be late, the train is stuck. Start without me.", "I'll be late, the train is stuck."],
 ])('refuses for "%s" the answer "%s"', (spoken, answer) => {
   expect(() => cleanedText(spoken, answer)).toThrow('another text');
 });

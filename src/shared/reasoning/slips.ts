@@ -17,3 +17,8 @@ export const FILLERS = stemsOf(`
   äh ähm hm also ja na halt eben mal sozusagen irgendwie quasi eigentlich genau
   euh ben bah alors donc voilà genre quoi  eh pues bueno este sea  ecco cioè allora insomma  né então tipo
   э ну вот как бы значит типа короче общем  eh nou dus zeg maar  no więc jakby`);
+
+/** He speaks of his own speaking: "let me start over", "what was his name". */
+export const ASIDES = stemsOf(`
+  let me see check over again called name said mention rephrase differently this that it is was
+  gesagt heißt hieß anders nochmal  appelle disais reprends  llama decía  chiama dicevo  chama dizia  называется говорил`);

@@ -3,19 +3,20 @@ const UNSPACED = '\\p{Script=Han}\\p{Script=Hiragana}\\p{Script=Katakana}\\p{Scr
 const WORD = new RegExp(`[${UNSPACED}]|[[\\p{L}\\p{M}]--[${UNSPACED}]]+`, 'gv');
 const IS_UNSPACED = new RegExp(`^[${UNSPACED}]`, 'v');
 const DIGIT = /\p{N}/gu;
-const MARK = /[\p{P}\p{S}\n]/gu;
-/** "1230" was "one thousand two hundred and thirty". */
-const WORDS_PER_DIGIT = 1.5;
-/** A mark that nobody would set by himself was "new line" or "open bracket". */
-const WORDS_PER_MARK = 2;
+const MARK = /[\p{P}\p{S}]|\n+/gu;
+const WEIGHT_OF_DIGIT = 3;
+const WEIGHT_OF_MARK = 2;
 /** The rest of a word may change with its grammar. */
 const STEM_LENGTH = 5;
+/** Any language has its shortest words for what says least: "of", "it". */
+const EMPTY_LETTERS = 2;
+const MOST_WEIGHT = 4;
 
 export interface SpokenWord {
   stem: string;
   start: number;
   end: number;
-  /** Two characters make a word of Chinese, and "doesn't" is one. */
+  /** How much it says. */
   weight: number;
 }
 
@@ -25,16 +26,39 @@ export const wordsInOrder = (text: string): SpokenWord[] =>
     stem: word.toLowerCase().slice(0, STEM_LENGTH),
     start: index,
     end: index + word.length,
-    weight: IS_UNSPACED.test(word) ? 0.5 : /['’]/.test(text.charAt(index - 1)) ? 0 : 1,
+    weight: IS_UNSPACED.test(word) ? 1 : Math.min(MOST_WEIGHT, Math.max(0, word.length - EMPTY_LETTERS)),
   }));
 
 /** Each once, as a stutter or a correction says many twice. */
 export const wordsOf = (text: string): Set<string> =>
   new Set(wordsInOrder(text.normalize('NFKC')).map(({ stem }) => stem));
 
-export const countMarks = (text: string): number => text.match(MARK)?.length ?? 0;
+/** How much was said for the figures of a text, and for those of its marks that nobody sets by himself: "open bracket". */
+export const weightOfFigures = (text: string): number =>
+  (text.match(DIGIT)?.length ?? 0) * WEIGHT_OF_DIGIT +
+  Math.max(0, (text.match(MARK)?.length ?? 0) - 1) * WEIGHT_OF_MARK;
 
-/** How many spoken words the figures of a text may stand for, and those of its marks that are not usual ones. */
-export const wordsBehindFigures = (text: string, usualMarks: number): number =>
-  (text.match(DIGIT)?.length ?? 0) * WORDS_PER_DIGIT +
-  Math.max(0, countMarks(text) - usualMarks) * WORDS_PER_MARK;
+/** The most words that two texts have in the same order, as pairs of their places. */
+export function sharedWords(
+  one: readonly SpokenWord[],
+  other: readonly SpokenWord[],
+): Array<[number, number]> {
+  const width = other.length + 1;
+  const longest = new Uint16Array((one.length + 1) * width);
+  const at = (row: number, column: number) => longest[row * width + column] ?? 0;
+  const isSame = (row: number, column: number) => one[row]?.stem === other[column]?.stem;
+  for (let row = one.length - 1; row >= 0; row--) {
+    for (let column = other.length - 1; column >= 0; column--) {
+      longest[row * width + column] = isSame(row, column)
+        ? at(row + 1, column + 1) + 1
+        : Math.max(at(row + 1, column), at(row, column + 1));
+    }
+  }
+  const pairs: Array<[number, number]> = [];
+  for (let [row, column] = [0, 0]; row < one.length && column < other.length; ) {
+    if (isSame(row, column)) pairs.push([row++, column++]);
+    else if (at(row + 1, column) >= at(row, column + 1)) row++;
+    else column++;
+  }
+  return pairs;
+}
