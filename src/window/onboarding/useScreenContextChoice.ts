@@ -1,5 +1,4 @@
 import { useEffect, useEffectEvent } from 'react';
-import { bridge } from '../bridge/index.ts';
 import { useScreenRecordingPermission } from '../permissions/useScreenRecordingPermission.ts';
 import { getSettings, useSettingsStore } from '../settings/index.ts';
 import type { OnboardingProgress } from './useOnboardingSession.ts';
@@ -15,7 +14,6 @@ export function useScreenContextChoice({ session, change }: Pick<OnboardingProgr
   const enable = useEffectEvent(() => {
     change({ screenContextRequested: false });
     getSettings().setVoiceAgentScreenContext(true);
-    void bridge.setScreenContextEnabled(true);
   });
   useEffect(() => {
     if (isDue) enable();

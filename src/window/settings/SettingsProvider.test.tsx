@@ -21,7 +21,6 @@ test('a window starts its exchange once and tells the service what it keeps, aga
     'getSecretKeyStatus',
     'getSecretKeyHosts',
     'getCortiClientId',
-    'setAutoLearnEnabled',
     'syncRetentionSettings',
     'syncStartupPreferences',
   ]);

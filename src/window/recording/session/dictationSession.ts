@@ -79,7 +79,6 @@ interface DictationSessionNeeds {
       | 'dictationLifecycleStateChanged'
       | 'dictationAudioLevelChanged'
       | 'captureDictationTarget'
-      | 'setScreenContextEnabled'
     >;
   /** Called after every change. */
   show(state: DictationState): void;
@@ -115,7 +114,7 @@ export class DictationSession {
   #levelTimer: ReturnType<typeof setInterval> | undefined;
 
   constructor(needs: DictationSessionNeeds) {
-    const { engine, bridge, getSettings } = needs;
+    const { engine } = needs;
     this.#needs = needs;
     this.#notices = new DictationNotices({
       ...needs,
@@ -143,7 +142,6 @@ export class DictationSession {
       .cacheMicrophoneDeviceId()
       .then(() => whenMicrophoneAllowed(() => void engine.followScreenReader()));
     this.#reportLifecycle('idle');
-    bridge.setScreenContextEnabled(getSettings().voiceAgentScreenContext).catch(() => undefined);
     if (engine.shouldUseStreaming()) void engine.warmupStreamingConnection();
     this.#unsubscribes = this.#obeyService();
   }

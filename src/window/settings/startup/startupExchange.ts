@@ -8,7 +8,6 @@ import {
 } from '../languageModelActions.ts';
 import type { SettingsKeeper } from '../settingsKeeper.ts';
 import type { StoredSettings } from '../table/index.ts';
-import { whisperVadConfigOf } from '../table/voiceActivity.ts';
 import { tellStored, wasLeftUnstored } from '../untilStored.ts';
 import { hydrateSecrets } from './hydrateSecrets.ts';
 import { keepServiceTold } from './keepServiceTold.ts';
@@ -112,34 +111,10 @@ const STEPS: Readonly<Record<string, (settings: SettingsKeeper) => unknown>> = {
     return syncList(settings, 'snippets', state.snippets, service.getSnippets, service.setSnippets);
   },
 
-  'Failed to sync meeting detection preferences on startup': ({ service, state }) =>
-    service.meetingDetectionSetPreferences({ processDetection: state.meetingProcessDetection }),
-  'Failed to sync notification preferences on startup': ({ service, state }) =>
-    service.syncNotificationPreferences({
-      notificationsEnabled: state.notificationsEnabled,
-      notifyMeetingDetection: state.notifyMeetingDetection,
-      notifyCalendarReminders: state.notifyCalendarReminders,
-      notifyCalendarCallsOnly: state.notifyCalendarCallsOnly,
-    }),
-
   'Failed to hydrate Apple Calendar connection status': async (settings) => {
     const status = await settings.service.acalGetConnectionStatus();
     settings.keep({ appleCalendarConnected: status.connected });
   },
-  'Failed to sync gcal primary-only on startup': ({ service, state }) =>
-    service.gcalSetPrimaryOnly(state.gcalPrimaryOnly),
-  'Failed to sync mcal primary-only on startup': ({ service, state }) =>
-    service.mcalSetPrimaryOnly(state.mcalPrimaryOnly),
-
-  'Failed to sync speaker diarization preference on startup': async (settings) => {
-    const { service } = settings;
-    await service.setSpeakerDiarizationEnabled(settings.state.speakerDiarizationEnabled);
-    await service.setSpeakerMatchThreshold(settings.state.speakerAutoApplyThreshold);
-    const { postMeetingEngineId: engineId, postMeetingDiarizerId: diarizerId } = settings.state;
-    await service.setPostMeetingEngines({ engineId, diarizerId });
-  },
-  'Failed to sync whisper VAD config on startup': ({ service, state }) =>
-    service.setWhisperVadConfig(whisperVadConfigOf(state)),
 
   'Failed to replace withdrawn models on startup': reconcileRetiredCloudModelSelections,
   'Failed to reconcile local model selections on startup': reconcileLocalModelSelections,

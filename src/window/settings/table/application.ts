@@ -1,4 +1,5 @@
 import type { CalendarAccount } from '../../../shared/bridge/calendarRecords.ts';
+import type { NotificationPreferences } from '../../../shared/bridge/meetingRecords.ts';
 import { spokenLanguagesOf } from '../../../shared/config/languageRegistry.ts';
 import { START_SETTINGS } from '../../../shared/config/startSettings.ts';
 import { isText } from '../../../shared/looseJson.ts';
@@ -17,6 +18,7 @@ export const appearance = {
   uiLanguage: text(() => i18n.language ?? startLanguage, 'Language of the interface', {
     read: (stored) => stored || undefined,
     accept: normalizeUiLanguage,
+    isShared: true,
     tell: (service, language) => service.setUiLanguage(language),
     untold: 'Failed to sync UI language to main process',
   }),
@@ -41,11 +43,17 @@ export const appearance = {
   showPeoplePictures: flag(false, 'Pictures of people are asked for at gravatar.com'),
 };
 
+const notice = (field: keyof NotificationPreferences, meaning: string) =>
+  flag(true, meaning, { tell: (service, on) => service.syncNotificationPreferences({ [field]: on }) });
+
 export const notifications = {
-  notificationsEnabled: flag(true, 'Notifications at all'),
-  notifyMeetingDetection: flag(true, 'A notice when a meeting is detected'),
-  notifyCalendarReminders: flag(true, 'Reminders of calendar events'),
-  notifyCalendarCallsOnly: flag(true, 'Reminders and agenda keep to events with a call'),
+  notificationsEnabled: notice('notificationsEnabled', 'Notifications at all'),
+  notifyMeetingDetection: notice('notifyMeetingDetection', 'A notice when a meeting is detected'),
+  notifyCalendarReminders: notice('notifyCalendarReminders', 'Reminders of calendar events'),
+  notifyCalendarCallsOnly: notice(
+    'notifyCalendarCallsOnly',
+    'Reminders and agenda keep to events with a call',
+  ),
 };
 
 export const calendars = {
@@ -61,7 +69,9 @@ export const calendars = {
 };
 
 export const meetings = {
-  meetingProcessDetection: flag(true, 'Running meeting programs count as a sign of a meeting'),
+  meetingProcessDetection: flag(true, 'Running meeting programs count as a sign of a meeting', {
+    tell: (service, processDetection) => service.meetingDetectionSetPreferences({ processDetection }),
+  }),
   speakerDiarizationEnabled: flag(true, 'The speakers of a meeting are told apart', {
     tell: (service, on) => service.setSpeakerDiarizationEnabled(on),
   }),

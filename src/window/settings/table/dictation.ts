@@ -17,6 +17,7 @@ export const MIC_WARM_HOLD_CHOICES = [0, 10, 60, 900];
 
 export const hotkeys = {
   dictationKey: text('', 'Hotkeys that start a dictation, separated by commas', {
+    isShared: true,
     tell(service, hotkeys) {
       service.notifyHotkeyChanged(hotkeys);
       return service.saveDictationKey(hotkeys);
@@ -27,6 +28,7 @@ export const hotkeys = {
   translationKey: text('', 'Hotkeys that start a dictation to translate'),
   activationMode: choice(['tap', 'push'], 'Tap to start and stop, or hold to talk', {
     fallback: START_SETTINGS.activationMode,
+    isShared: true,
     tell: (service, mode) => service.notifyActivationModeChanged(mode),
   }),
   meetingHotkeyLayoutMode: choice(['full-width', 'side-panel'], 'Layout of a meeting started by hotkey'),
@@ -52,10 +54,12 @@ export const delivery = {
     tell: (service, on) => service.setAutoLearnEnabled(on),
   }),
   customDictionary: list(isText, 'Words that the user taught', {
+    isShared: true,
     tell: (service, words) => untilStored('customDictionary', () => service.setDictionary([...words])),
     untold: 'Failed to sync dictionary to SQLite',
   }),
   snippets: list(isSnippet, 'Spoken triggers and the text that replaces them', {
+    isShared: true,
     tell: (service, snippets) => untilStored('snippets', () => service.setSnippets([...snippets])),
     untold: 'Failed to sync snippets to SQLite',
   }),

@@ -34,7 +34,9 @@ export const assistantModels = {
   dictationAgentRemoteUrl: text('', 'Address of the self-hosted server'),
   dictationAgentDisableThinking: flag(true, NO_THINKING),
 
-  voiceAgentScreenContext: flag(false, 'Spoken commands carry a picture of the screen'),
+  voiceAgentScreenContext: flag(false, 'Spoken commands carry a picture of the screen', {
+    tell: (service, on) => service.setScreenContextEnabled(on),
+  }),
   useDictationAgentVisionModel: flag(false, 'Commands with a picture use a model of their own'),
   dictationAgentVisionProvider: text('', 'Provider of commands with a picture'),
   dictationAgentVisionModel: text('', 'Model of commands with a picture'),

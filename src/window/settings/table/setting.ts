@@ -13,8 +13,10 @@ export interface Setting<Value> {
   readonly meaning: string;
   /** Makes a value valid before it is kept. */
   readonly accept?: (value: Value) => Value;
-  /** What the service has to hear at once. It learns the rest when a window starts. */
+  /** For a setting that the service goes by: it hears of each change, and at every start of what is stored. */
   readonly tell?: (service: Bridge, value: Value) => unknown;
+  /** The service has stored it, too. Which of the two holds at a start is settled by `startupExchange`. */
+  readonly isShared?: boolean;
   /** The warning when the service could not be told. */
   readonly untold?: string;
   /** Setting it to what it already is does nothing, so the service hears only of changes. */

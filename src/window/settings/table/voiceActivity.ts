@@ -2,9 +2,8 @@ import {
   clampVadField,
   DEFAULT_WHISPER_VAD_CONFIG,
   type VadField,
-  type WhisperVadSettings,
 } from '../../../shared/config/whisperVad.ts';
-import { flag, realNumber, type ValueOf } from './setting.ts';
+import { flag, realNumber } from './setting.ts';
 
 const tuning = (field: VadField, meaning: string) =>
   realNumber(DEFAULT_WHISPER_VAD_CONFIG[field], meaning, {
@@ -30,20 +29,3 @@ export const voiceActivity = {
   whisperVadSpeechPadMs: tuning('speechPadMs', 'Sound kept before and after speech'),
   whisperVadSamplesOverlap: tuning('samplesOverlap', 'Overlap of neighbouring stretches'),
 };
-
-type VoiceActivitySettings = {
-  readonly [Key in keyof typeof voiceActivity]: ValueOf<(typeof voiceActivity)[Key]>;
-};
-
-/** The same settings under the service's names. */
-export const whisperVadConfigOf = (settings: VoiceActivitySettings): WhisperVadSettings => ({
-  dictationSileroEnabled: settings.dictationSileroEnabled,
-  noteRecordingSileroEnabled: settings.noteRecordingSileroEnabled,
-  meetingSileroEnabled: settings.meetingSileroEnabled,
-  threshold: settings.whisperVadThreshold,
-  minSpeechDurationMs: settings.whisperVadMinSpeechDurationMs,
-  minSilenceDurationMs: settings.whisperVadMinSilenceDurationMs,
-  maxSpeechDurationS: settings.whisperVadMaxSpeechDurationS,
-  speechPadMs: settings.whisperVadSpeechPadMs,
-  samplesOverlap: settings.whisperVadSamplesOverlap,
-});

@@ -106,10 +106,7 @@ it('waits for a place that appears only once the service has answered', async ()
 it('tells the service of the notifications, and falls back to tapping when keys cannot be watched', async () => {
   const { press, service, callsOf } = showSettings('general', { settings: { activationMode: 'push' } });
   await press('Allow notifications', 'switch');
-  expect(callsOf('syncNotificationPreferences')).toMatchObject([
-    [{ notificationsEnabled: true }],
-    [{ notificationsEnabled: false }],
-  ]);
+  expect(callsOf('syncNotificationPreferences')).toMatchObject([[{ notificationsEnabled: false }]]);
   act(() => service.push('onLinuxPttPermissionDenied'));
   await screen.findByText('Hold to talk needs extra setup');
   expect(getSettings().activationMode).toBe('tap');

@@ -1,9 +1,7 @@
 import { useEffect } from 'react';
 import { useTranslation } from 'react-i18next';
-import { messageOf } from '../../../shared/messageOf.ts';
 import { bridge } from '../../bridge/index.ts';
-import { logger } from '../../logger.ts';
-import { getSettings, useSettingsStore } from '../../settings/index.ts';
+import { getSettings } from '../../settings/index.ts';
 import { useToast } from '../kit/toasts/index.ts';
 
 const PERMISSION_NOTICE_MS = 15_000;
@@ -12,21 +10,6 @@ const PERMISSION_NOTICE_MS = 15_000;
 export function useSettingsShellEffects(): void {
   const { t } = useTranslation();
   const { toast } = useToast();
-  const { notificationsEnabled, notifyMeetingDetection, notifyCalendarReminders, notifyCalendarCallsOnly } =
-    useSettingsStore();
-
-  useEffect(() => {
-    bridge
-      .syncNotificationPreferences({
-        notificationsEnabled,
-        notifyMeetingDetection,
-        notifyCalendarReminders,
-        notifyCalendarCallsOnly,
-      })
-      .catch((error) =>
-        logger.warn('Failed to sync notification preferences', { error: messageOf(error) }, 'settings'),
-      );
-  }, [notificationsEnabled, notifyMeetingDetection, notifyCalendarReminders, notifyCalendarCallsOnly]);
 
   useEffect(
     () =>

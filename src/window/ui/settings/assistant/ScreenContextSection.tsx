@@ -1,7 +1,4 @@
 import { useTranslation } from 'react-i18next';
-import { messageOf } from '../../../../shared/messageOf.ts';
-import { bridge } from '../../../bridge/index.ts';
-import { logger } from '../../../logger.ts';
 import { useScreenRecordingPermission } from '../../../permissions/useScreenRecordingPermission.ts';
 import { useSettingsStore } from '../../../settings/index.ts';
 import { MonitorIcon } from '../../kit/icons/index.ts';
@@ -24,11 +21,6 @@ export function ScreenContextSection({ onPickModel }: { onPickModel(): void }) {
 
   function change(isOn: boolean): void {
     state.setVoiceAgentScreenContext(isOn);
-    bridge
-      .setScreenContextEnabled(isOn)
-      .catch((error) =>
-        logger.warn('Failed to sync screen context', { error: messageOf(error) }, 'settings'),
-      );
     if (isOn && access.isMacOS && !access.granted) void access.request();
   }
 
