@@ -108,8 +108,7 @@ static guint32 parent_of(guint32 process) {
   return parent;
 }
 
-/* Whether the program that runs us started it, too. */
-static bool is_own(const Element *window) {
+bool is_own(const Element *window) {
   guint32 process = process_of(window);
   while (process > 1 && process != (guint32)getppid()) process = parent_of(process);
   return process > 1;

@@ -13,6 +13,8 @@ typedef struct {
 /* NULL where the desktop has no such bus. */
 GDBusConnection *accessibility_bus(void);
 bool find_active_window(Element *window);
+/* Whether the program that runs us started it, too. */
+bool is_own(const Element *window);
 bool find_focused(const Element *window, Element *focused);
 /* 0 when it cannot be told. */
 guint32 process_of(const Element *element);

@@ -3,10 +3,24 @@
 #include "program.h"
 #include <string.h>
 
+/*
+ * Our pill goes on calling itself active while a program is in front that this bus does not know. Our windows are X11's:
+ * its display server names the one that really is.
+ */
+static bool find_front(Element *window) {
+  if (!find_active_window(window)) return false;
+  if (!is_own(window)) return true;
+  Display *display = XOpenDisplay(NULL);
+  if (!display) return false;
+  Target target = find_target(display, None);
+  XCloseDisplay(display);
+  return target.pid == process_of(window);
+}
+
 int print_accessible_target(Display *display, const Request *request) {
   (void)display, (void)request;
   Element window;
-  guint32 process = find_active_window(&window) ? process_of(&window) : 0;
+  guint32 process = find_front(&window) ? process_of(&window) : 0;
   if (!process) return NOBODY_IN_FRONT;
   printf("TARGET ATSPI %u\n", process);
   return 0;
@@ -15,7 +29,7 @@ int print_accessible_target(Display *display, const Request *request) {
 int print_accessible_selection(Display *display, const Request *request) {
   (void)display, (void)request;
   Element window, field;
-  if (!find_active_window(&window) || !find_focused(&window, &field)) return NOBODY_IN_FRONT;
+  if (!find_front(&window) || !find_focused(&window, &field)) return NOBODY_IN_FRONT;
   g_autofree char *selected = read_selected_text(&field);
   if (!selected) return 1;
   g_autofree char *encoded = g_base64_encode((guchar *)selected, strlen(selected));

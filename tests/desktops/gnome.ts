@@ -99,6 +99,8 @@ export async function startGnome({ monitors = 1 } = {}): Promise<GnomeDesktop> {
     },
     setDark: async (isDark) =>
       void (await set('org.gnome.desktop.interface', 'color-scheme', isDark ? 'prefer-dark' : 'default')),
+    setLayout: async (layout) =>
+      void (await set('org.gnome.desktop.input-sources', 'sources', `[('xkb', '${layout}')]`)),
     async screenshot(path) {
       const call = {
         ...SHELL,

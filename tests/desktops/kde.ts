@@ -80,6 +80,13 @@ export async function startKde(): Promise<WaylandDesktop> {
     },
     setDark: async (isDark) =>
       void (await desktop.run('plasma-apply-colorscheme', [isDark ? 'BreezeDark' : 'BreezeLight'])),
+    async setLayout(layout) {
+      await writeFile(
+        join(desktop.env.XDG_CONFIG_HOME as string, 'kxkbrc'),
+        `[Layout]\nUse=true\nLayoutList=${layout}\n`,
+      );
+      bus.emit('/Layouts', 'org.kde.keyboard', 'reloadConfig');
+    },
     async stop() {
       bus.stop();
       await desktop.stop();

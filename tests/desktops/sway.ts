@@ -33,6 +33,8 @@ export async function startSway(): Promise<WaylandDesktop> {
         .filter(({ pid }) => pid !== undefined)
         .map(({ name, focused, rect: { x, y } }) => ({ title: name ?? '', x, y, isInFront: focused }));
     },
+    setLayout: async (layout) =>
+      void (await desktop.run('swaymsg', ['input', 'type:keyboard', 'xkb_layout', layout])),
     setDark: async (isDark) => {
       const scheme = isDark ? 'prefer-dark' : 'default';
       await desktop.run('gsettings', ['set', 'org.gnome.desktop.interface', 'color-scheme', scheme]);

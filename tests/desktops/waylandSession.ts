@@ -21,6 +21,8 @@ export interface WaylandDesktop extends Desktop {
   /** Lets Orvane type into other programs, when the desktop asks its user about that. */
   agree?(): Promise<void>;
   setDark(isDark: boolean): Promise<void>;
+  /** Of the keyboard: `us`, `gr`, … */
+  setLayout(layout: string): Promise<void>;
 }
 
 const DEVICES = [

@@ -10,7 +10,7 @@ import { RemoteKeyboard } from './remoteKeyboard.ts';
 
 const OBJECT = '/org/freedesktop/portal/desktop';
 const SESSIONS = `${OBJECT}/session/`;
-const KEYSYMS: Record<number, string> = { 65505: 'Shift', 65507: 'Control', 65379: 'Insert', 118: 'v' };
+const KEYSYMS: Record<number, string> = { 65505: 'Shift', 65379: 'Insert' };
 const AGREED = { code: 0, devices: 1 };
 
 let desktop: VirtualDesktop;
@@ -93,12 +93,13 @@ function aKeyboard(on: TextDesktop = 'gnome'): RemoteKeyboard {
 it('asks the user once, and presses the keys that a program pastes on', async () => {
   const first = aKeyboard();
   expect(await first.permission()).toBe('unasked');
-  await first.press('plain');
-  expect(heard).toEqual(['asked with nothing', 'Control down', 'v down', 'v up', 'Control up']);
+  await first.press('paste');
+  const keys = ['Shift down', 'Insert down', 'Insert up', 'Shift up'];
+  expect(heard).toEqual(['asked with nothing', ...keys]);
   heard = [];
   const next = aKeyboard();
   expect(await next.permission()).toBe('granted');
-  await next.press('insert');
+  await next.press('paste');
   expect(heard).toEqual(['asked with kept', 'Shift down', 'Insert down', 'Insert up', 'Shift up']);
 });
 
@@ -107,7 +108,7 @@ it.each([
   ['shares nothing', { code: 0, devices: 0 }],
 ])('respects a user who %s, until he is asked from the settings', async (_, refusal) => {
   answer = refusal;
-  await expect(aKeyboard().press('plain')).rejects.toThrow(/^The user/);
+  await expect(aKeyboard().press('paste')).rejects.toThrow(/^The user/);
   expect([await aKeyboard().permission(), heard]).toEqual(['refused', ['asked with nothing']]);
   answer = AGREED;
   expect(await aKeyboard().request()).toEqual({ permission: 'granted', askedBy: 'gnome' });
@@ -116,13 +117,13 @@ it.each([
 it('takes a question that the desktop itself ended for no answer', async () => {
   answer = { code: 2, devices: 0 };
   const keyboard = aKeyboard();
-  await expect(keyboard.press('plain')).rejects.toThrow('did not carry out Start');
+  await expect(keyboard.press('paste')).rejects.toThrow('did not carry out Start');
   expect(await keyboard.permission()).toBe('unasked');
 });
 
 it('does not wait for a desktop that has got stuck as for a user who reads its question', async () => {
   isStuck = true;
-  await expect(aKeyboard().press('plain')).rejects.toThrow('timeout');
+  await expect(aKeyboard().press('paste')).rejects.toThrow('timeout');
 });
 
 it('waits long for an answer only once, unless the user is asked from the settings', async () => {
@@ -137,7 +138,7 @@ it('waits long for an answer only once, unless the user is asked from the settin
     await use().catch(() => undefined);
     return Math.max(...waits.mock.calls.flat());
   };
-  const press = () => keyboard.press('plain');
+  const press = () => keyboard.press('paste');
   expect([await longest(press), await longest(press)]).toEqual([120_000, 15_000]);
   expect(await longest(() => keyboard.request())).toBe(120_000);
   waits.mockRestore();
@@ -155,7 +156,7 @@ it('opens ahead of a text without asking, and closes where a sign would stay on 
 
   version = 1; // it would ask again
   const old = aKeyboard();
-  await old.press('plain');
+  await old.press('paste');
   old.rest();
   expect(await old.permission()).toBe('granted');
 });
@@ -165,7 +166,7 @@ it('opens another session when the desktop has ended the one before', async () =
   await keyboard.request();
   heard = [];
   bus.send(Message.newSignal(session, 'org.freedesktop.portal.Session', 'Closed', 'a{sv}', [{}]));
-  await expect.poll(() => keyboard.press('plain').then(() => heard)).toContain('asked with kept');
+  await expect.poll(() => keyboard.press('paste').then(() => heard)).toContain('asked with kept');
 });
 
 it('is not there on other desktops', async () => {
