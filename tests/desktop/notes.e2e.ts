@@ -114,6 +114,27 @@ it('a note is written, moved, found, deleted and restored', async () => {
   expect(stored('Camping')).toMatchObject({ isDeleted: 0, folder: 'Trips' });
 });
 
+it('keys and clicks stay with the note that was opened', async () => {
+  const boxes = Array.from({ length: 60 }, (_, index) => `- [ ] book ${index}`).join('\n');
+  await orvane.bridge.saveNote('Books', boxes);
+  await hands.click(row('Books'));
+  const box = text().getByRole('checkbox').nth(2);
+  const top = async () => (await box.boundingBox())?.y;
+  await box.waitFor();
+  const before = await top();
+  await hands.click(box);
+  await expect.poll(() => stored('Books')?.content).toContain('- [x] book 2');
+  expect(await top()).toBe(before);
+
+  await orvane.bridge.saveNote('Reading', 'Chapters');
+  await hands.click(row('Reading'));
+  await expect.poll(() => titleField().inputValue()).toBe('Reading');
+  await hands.type('- one\n');
+  await hands.keys('shift+Tab', 'shift+Tab', 'shift+Tab');
+  await hands.type('Next day');
+  await expect.poll(() => stored('Reading')?.content).toBe('Chapters\n\n- one\n\nNext day');
+});
+
 it('whoever types in the menu of folders searches them, and makes the one that is not there', async () => {
   for (const name of ['Mail', 'Orders', 'Taxes', 'Garden']) await orvane.bridge.createFolder(name);
   await openNewNote('Sorted');

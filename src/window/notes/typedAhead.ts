@@ -99,6 +99,15 @@ export function sendTypingTo(noteId: number): void {
   handOver();
 }
 
+/** The letter that is just being pressed beside the note goes into its text, and so do the next ones. */
+export function typeInto(noteId: number, label: string): void {
+  if (openText?.noteId === noteId) openText.awaitWords();
+  else {
+    catchTyping(label);
+    sendTypingTo(noteId);
+  }
+}
+
 /** Answers how to take it away again. */
 export function offerText(text: OpenText): () => void {
   openText = text;

@@ -115,6 +115,12 @@ test.each([
   expect(texts).toEqual([sentence, `So:${sentence}`, sentence, `So:${sentence}`]);
 });
 
+test('raised figures stay raised, a footnote stays as it is', () => {
+  const editor = open();
+  editor.view.pasteHTML('<p>10<sup>6</sup> cells, 3 s<sup>−1</sup><sup>[2]</sup></p>');
+  expect(copied(editor).trim()).toBe('10⁶ cells, 3 s⁻¹[2]');
+});
+
 test.each([
   '# install\napt install foo',
   '# Backup of the laptop\n\n# mount\n# and copy\nmount /dev/sdb1 /mnt\n\ncp -a ~ /mnt\n# done',

@@ -94,11 +94,20 @@ function dropLastLineEnd(code: HTMLPreElement): void {
   if (last) last.nodeValue = last.nodeValue?.replace(/\n$/, '') ?? null;
 }
 
+const RAISED = new Map([...'0123456789+-−'].map((sign, at) => [sign, '⁰¹²³⁴⁵⁶⁷⁸⁹⁺⁻⁻'[at]]));
+
+/** "10⁶" would become 106. A footnote's "[1]" stays. */
+function keepRaised(element: Element): void {
+  const raised = Array.from(element.textContent, (sign) => RAISED.get(sign));
+  if (raised.every(Boolean)) element.textContent = raised.join('');
+}
+
 /** Tables become their Markdown, which is how a note shows them. */
 export function readPastedHtml(html: string): { html: string } | { text: string } {
   const page = parse(html);
   const code = codeOf(page);
   if (code !== null) return { text: code };
+  page.querySelectorAll('sup').forEach(keepRaised);
   page.querySelectorAll('pre').forEach(dropLastLineEnd);
   for (const table of page.querySelectorAll('table')) replaceTable(table);
   readOfficeLists(page);

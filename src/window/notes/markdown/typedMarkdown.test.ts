@@ -143,16 +143,16 @@ test.each(['| a |\n| - |\n| b |', '```\nls\n  cd\n```'])(
 
 test('whoever is writing stays in the text with Tab, whoever comes by goes on', () => {
   const editor = open('- one');
-  const leaves = () =>
+  const leaves = (shiftKey = false) =>
     editor.view.dom.dispatchEvent(
-      new KeyboardEvent('keydown', { key: 'Tab', bubbles: true, cancelable: true }),
+      new KeyboardEvent('keydown', { key: 'Tab', shiftKey, bubbles: true, cancelable: true }),
     );
   editor.commands.setTextSelection(6);
   expect(leaves()).toBe(false);
   editor.commands.setContent('<p>Rent</p>');
   editor.commands.focus('end');
   writeTyped(editor.view, [':']);
-  expect([leaves(), editor.getText()]).toEqual([false, 'Rent:\t']);
+  expect([leaves(), leaves(true), editor.getText()]).toEqual([false, false, 'Rent:\t']);
   editor.view.dom.dispatchEvent(new KeyboardEvent('keydown', { key: 'Escape', bubbles: true }));
   expect(leaves()).toBe(true);
 });

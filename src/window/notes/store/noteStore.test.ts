@@ -85,6 +85,15 @@ test('a moved note changes its list and stays open; a deleted one hands the sele
   expect(selections).toEqual([1, 3, 4, null]);
 });
 
+test('a note that is written in moves up in its list only once another one is opened', async () => {
+  await store.loadNoteTree();
+  store.setActiveNoteId(2);
+  service.push('onNoteUpdated', madeNote({ id: 2, folder_id: 1, updated_at: '2030-01-01 00:00:00' }));
+  expect(idsIn('f:1')).toEqual([5, 4, 3, 2, 1]);
+  store.setActiveNoteId(4);
+  expect(idsIn('f:1')).toEqual([2, 5, 4, 3, 1]);
+});
+
 test('late answers bring back neither a deleted note nor the note that was open before', async () => {
   await store.loadNoteTree();
   await store.ensureContainerLoaded('f:2');

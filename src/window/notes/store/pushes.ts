@@ -19,6 +19,7 @@ import {
   loadedContainers,
   type NoteState,
   setNoteState,
+  useNoteStore,
 } from './noteState.ts';
 import { setActiveContext } from './selection.ts';
 
@@ -75,14 +76,30 @@ function changeRows(
   return containers;
 }
 
-function place(type: 'added' | 'updated', note: NoteItem): void {
-  const row = toNoteListItem(note);
-  const containers = changeRows((key, { items, nextCursor }) =>
+function placeRow(row: NoteListItem): NoteState['containers'] {
+  return changeRows((key, { items, nextCursor }) =>
     placeNoteInList(items, row, key === homeOf(row), nextCursor),
   );
-  const isOpen = note.id === getNoteState().activeNoteId && isWholeNote(note);
-  setNoteState(isOpen ? { containers, activeNote: note } : { containers });
+}
+
+/** The open note keeps its row: a list that moves as he has written puts another note under the pointer of its writer. */
+function renewRow(row: NoteListItem): NoteState['containers'] {
+  const home = getNoteState().containers[homeOf(row)];
+  if (!home?.items.some(({ id }) => id === row.id)) return placeRow(row);
+  return changeRows((_key, { items }) => items.map((item) => (item.id === row.id ? row : item)));
+}
+
+function place(type: 'added' | 'updated', note: NoteItem): void {
+  const row = toNoteListItem(note);
+  const isOpen = note.id === getNoteState().activeNoteId;
+  const containers = isOpen ? renewRow(row) : placeRow(row);
+  setNoteState(isOpen && isWholeNote(note) ? { containers, activeNote: note } : { containers });
   emitNoteEvent({ type, note });
+}
+
+function placeLeftNote({ activeNoteId }: NoteState, before: NoteState): void {
+  const left = activeNoteId !== before.activeNoteId && findLoadedNote(before.activeNoteId ?? 0);
+  if (left) setNoteState({ containers: placeRow(left) });
 }
 
 /** The row that takes a removed one's place in its list, or the one before it. */
@@ -144,6 +161,7 @@ function deletedElsewhere(gone: { id: number }): void {
 export function ensureNoteSubscriptions(): void {
   if (isSubscribed) return;
   isSubscribed = true;
+  useNoteStore.subscribe(placeLeftNote);
   bridge.onNoteAdded(added);
   const reloadSoon = gathered(reloadLists, DOWNLOAD_RELOAD_MS);
   bridge.onManyNotesAdded(() => {

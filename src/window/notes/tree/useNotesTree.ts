@@ -4,6 +4,7 @@ import type { ShowConfirmDialog } from '../../ui/kit/dialogs/index.ts';
 import { pageDirection } from '../../ui/kit/pageDirection.ts';
 import { createNote } from '../createNote.ts';
 import * as store from '../store/index.ts';
+import { typeInto } from '../typedAhead.ts';
 import type { NoteCommands } from '../useNoteCommands.ts';
 import { treeKeyAction } from './treeKeys.ts';
 import {
@@ -102,7 +103,12 @@ export function useNotesTree(notes: NoteCommands, confirm: ShowConfirmDialog) {
 
   function pressKey(event: KeyboardEvent, row: TreeRow): void {
     const action = event.target === event.currentTarget && treeKeyAction(event, row, rows, pageDirection());
-    if (!action) return;
+    if (!action) {
+      const isLetter = event.key.length === 1 && !event.ctrlKey && !event.altKey && !event.metaKey;
+      if (isLetter && row.kind === 'note' && row.note.id === store.getActiveNoteId())
+        typeInto(row.note.id, row.note.title);
+      return;
+    }
     event.preventDefault();
     // A key that is held would delete note after note
     if (event.repeat && action.type !== 'focus') return;

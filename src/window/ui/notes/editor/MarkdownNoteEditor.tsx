@@ -53,7 +53,9 @@ export function MarkdownNoteEditor(props: MarkdownNoteEditorProps) {
         editor={editor}
         className={classNames('note-editor kit-scroll kit-checkboxes', className)}
         onClick={({ target, currentTarget }) => {
-          if (!editor.isFocused) editor.commands.focus(target === currentTarget ? 'end' : null);
+          // Where the caret was is often out of sight, and what was clicked would go there, too
+          if (!editor.isFocused)
+            editor.commands.focus(target === currentTarget ? 'end' : null, { scrollIntoView: false });
         }}
       />
       <MentionSuggestionList suggestions={session.suggestions} />
