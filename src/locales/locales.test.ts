@@ -1,7 +1,7 @@
 import { describe, expect, test } from 'vitest';
 import { SUPPORTED_UI_LANGUAGES } from '../shared/uiLanguage.ts';
+import { missingTexts, textsByPath, wrongTexts } from './checkTranslation.ts';
 import { ENGLISH, loadLanguage } from './index.ts';
-import { checkTranslation, textsByPath } from './testing/checkTranslation.ts';
 import type { TranslationTree } from './translationTree.ts';
 
 const english = ENGLISH.translation;
@@ -17,8 +17,9 @@ const languages = await Promise.all(
 ).then((all) => all.flatMap(([language, texts]) => (texts ? [[language, texts] as const] : [])));
 
 describe.each(languages)('the texts of %s', (language, { translation }) => {
-  test('are whole', () => {
-    expect(checkTranslation(english, translation, language)).toEqual([]);
+  // One that is missing shows in English, and only keeps the packages from being made.
+  test('are right, as far as they are there', () => {
+    expect(wrongTexts(english, translation, language)).toEqual([]);
   });
 
   test('each stand in one file, so that none hides another', () => {
@@ -79,7 +80,7 @@ describe('a translation is measured by the English texts', () => {
       total: 'Всего {{count}}',
       total_one: 'Всего одна',
     };
-    expect(checkTranslation(original, russian, 'ru')).toEqual([]);
+    expect([missingTexts(original, russian), wrongTexts(original, russian, 'ru')]).toEqual([[], []]);
   });
 
   test('names every fault', () => {
@@ -87,10 +88,10 @@ describe('a translation is measured by the English texts', () => {
       greeting: 'Hallo {{nmae}}',
       help: 'Siehe Anleitung',
       notes_one: '{{count}} Notiz',
-      total: '{{count}} insgesamt',
       extra: 'Mehr',
     };
-    expect(checkTranslation(original, german, 'de')).toEqual([
+    expect(missingTexts(original, german)).toEqual(['total']);
+    expect(wrongTexts(original, german, 'de')).toEqual([
       'notes_other is missing',
       'greeting must hold exactly: {{name}}',
       'help must hold exactly: </link> <link>',

@@ -1,4 +1,4 @@
-import type { TranslationTree } from '../translationTree.ts';
+import type { TranslationTree } from './translationTree.ts';
 
 const PLURAL_FORM = /_(zero|one|two|few|many|other)$/;
 const COUNTED = /^\{\{(count|value|formatted)\}\}$/;
@@ -24,29 +24,33 @@ function marksOf(path: string, text: string): string {
 
 const pluralForms = (language: string) => new Intl.PluralRules(language).resolvedOptions().pluralCategories;
 
-/** What is wrong with a language's texts, measured by the English ones. English itself is checked the same way. */
-export function checkTranslation(
+const plainPath = (path: string) => path.replace(PLURAL_FORM, '');
+
+/** English texts that the language lacks, and shows in English. */
+export function missingTexts(english: TranslationTree, translation: TranslationTree): string[] {
+  const own = new Set([...textsByPath(translation).keys()].map(plainPath));
+  return [...textsByPath(english).keys()].filter((path) => !own.has(plainPath(path)));
+}
+
+/** What is wrong with the texts that a language has, measured by the English ones. These are checked the same way. */
+export function wrongTexts(
   english: TranslationTree,
   translation: TranslationTree,
   language: string,
 ): string[] {
   const originals = textsByPath(english);
   const texts = textsByPath(translation);
-  const originalOf = (path: string) => {
-    const plain = path.replace(PLURAL_FORM, '');
-    return [path, `${plain}_other`, plain].find((candidate) => originals.has(candidate));
-  };
-  const wanted = [...originals.keys()].flatMap((path) =>
-    PLURAL_FORM.test(path)
-      ? pluralForms(language).map((form) => path.replace(PLURAL_FORM, `_${form}`))
-      : [path],
-  );
-  const missing = [...new Set(wanted)].filter((path) => !texts.has(path)).map((path) => `${path} is missing`);
+  const originalOf = (path: string) =>
+    [path, `${plainPath(path)}_other`, plainPath(path)].find((candidate) => originals.has(candidate));
+  const isCounted = (path: string) => PLURAL_FORM.test(path) && originals.has(`${plainPath(path)}_other`);
+  const counted = new Set([...texts.keys()].filter(isCounted).map(plainPath));
+  const forms = [...counted].flatMap((path) => pluralForms(language).map((form) => `${path}_${form}`));
+  const incomplete = forms.filter((path) => !texts.has(path)).map((path) => `${path} is missing`);
   const wrong = [...texts].flatMap(([path, text]) => {
     const original = originalOf(path);
     if (original === undefined) return [`${path} has no English text`];
     const marks = marksOf(path, originals.get(original) ?? '');
     return marksOf(path, text) === marks ? [] : [`${path} must hold exactly: ${marks || 'no marks'}`];
   });
-  return [...missing, ...wrong];
+  return [...incomplete, ...wrong];
 }
