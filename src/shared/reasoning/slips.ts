@@ -18,7 +18,8 @@ export const FILLERS = stemsOf(`
   euh ben bah alors donc voilà genre quoi  eh pues bueno este sea  ecco cioè allora insomma  né então tipo
   э ну вот как бы значит типа короче общем  eh nou dus zeg maar  no więc jakby`);
 
-/** He speaks of his own speaking: "let me start over", "what was his name". */
+/** He speaks of his own speaking: "let me start over", "what was his name", "new paragraph". */
 export const ASIDES = stemsOf(`
+  line paragraph zeile absatz ligne paragraphe línea párrafo riga paragrafo linha parágrafo строка абзац
   let me see check over again called name said mention rephrase differently this that it is was
   gesagt heißt hieß anders nochmal  appelle disais reprends  llama decía  chiama dicevo  chama dizia  называется говорил`);
