@@ -45,7 +45,16 @@ it.each([
   ['Orvane test results are on the second page.', false],
   ['Hello Orvane help desk, my microphone is not found.', false],
   ['Hey Orvane, drafta reply that says no.', true],
-  ['Orvane, meghalist of all names.', false],
+  ['Orvane, meghalist of all names.', true],
+  ['Orvane, jot down milk, eggs and butter.', true],
+  ['Orvane, notier dir, dass der Klempner kommt.', true],
+  ['Orvane, ajoute une ligne sur le parking.', true],
+  ['Orvane, hazlo más corto.', true],
+  ['Orvane, убери последнее предложение.', true],
+  ['Orvane، أضف سطرا عن موقف السيارات.', true],
+  ['Orvane، للأسف، تعطل أثناء العرض.', false],
+  ['Orvane, unfortunately, crashed during the demo.', false],
+  ['Orvane, que instalé la semana pasada, funciona bien.', false],
   ['Orvane korrigiere die Rechtschreibung.', true],
   ['Orvane korrigiert die Rechtschreibung.', false],
   ['Orvane, schreibe ich noch einmal, ist kein Wort.', false],
@@ -56,7 +65,6 @@ it.each([
   ['Orvane, corregir esta carta, por favor.', true],
   ['Orvane, Grammatik gerade rücken, bitte.', true],
   ['Orvane, the blue folder, please.', false],
-  ['Orvane, Thursday works for me. Bring the contract, please.', false],
   ['Orvane translate songs.', false],
   ['Hey Orvane translate songs.', true],
   ['For vein, read me my last note.', true],
@@ -88,6 +96,23 @@ it.each([
 ])('hears a name with signs, %s, in "%s"', (name, transcript, command) => {
   expect(detectAgentName(transcript, name, 'en')).toBe(command !== null);
   if (command) expect(stripAgentAddress(transcript, name, 'en')).toBe(command);
+});
+
+it.each([
+  ['Orvane、最後の文を消して。', true],
+  ['Orvane、もっと短く。', true],
+  ['Orvane、例えば、自分のパソコンで動きます。', false],
+  ['Orvane、BlenderとKritaは全部のパソコンに入っています。', false],
+])('in "%s" somebody speaks to the assistant in Japanese: %s', (transcript, isCommand) => {
+  expect(detectAgentName(transcript, 'Orvane', 'ja')).toBe(isCommand);
+});
+
+it.each([
+  ['Anna, write a short answer.', true],
+  ['Anna, Thursday works for me. Bring the contract, please.', false],
+  ['Anna, wir sehen uns morgen.', false],
+])('in "%s" an assistant who is called as people are is spoken to: %s', (transcript, isCommand) => {
+  expect(detectAgentName(transcript, 'Anna', 'en')).toBe(isCommand);
 });
 
 it('takes no other name for its own where it was listened for', () => {

@@ -1,15 +1,14 @@
 // A dictation is a command only where it speaks to the assistant: "I showed Velmor to a friend" is just text, and so is
 // "Velmor, the new colleague, was there". Where that is not sure, the words are written: a command that was written
 // costs a word, a dictation that was answered costs the text.
+import { PRODUCT_NAME } from '../../shared/brand.ts';
 import type { Snippet } from '../../shared/bridge/dictionary.ts';
 import { editDistance } from '../../shared/editDistance.ts';
 import { latinLetters } from '../../shared/latinLetters.ts';
 import { literalPattern } from '../../shared/literalPattern.ts';
 import {
   beginsAsOrder,
-  beginsWithPlease,
   changesText,
-  endsWithPlease,
   goesOnTelling,
   isPlainOrder,
   mayBeNoQuestion,
@@ -184,6 +183,8 @@ function hearWords(transcript: string, agentName: string, language: string) {
 
 interface Address {
   name: Likeness;
+  /** Nobody else is called so. */
+  isOwn: boolean;
   /** A word that calls somebody stands before the name. */
   isCalled: boolean;
   isGreeted: boolean;
@@ -196,17 +197,14 @@ interface Address {
 }
 
 function isAddressed(address: Address): boolean {
-  const { name, isCalled, isGreeted, beginsSentence, isInserted, hasComma, rest } = address;
+  const { name, isOwn, isCalled, isGreeted, beginsSentence, isInserted, hasComma, rest } = address;
   const isOpening = beginsSentence || (isInserted && !mayBeNoQuestion(rest));
   if (beginsAsOrder(rest)) {
     if (isCalled || isGreeted) return hasComma || !mayBeThing(rest);
     return isOpening && (hasComma || (name === 'same' && isPlainOrder(rest)));
   }
-  if (isCalled && rest === '') return true;
-  // The verb of an order is misheard as easily as the name
-  const isAsked = (isGreeted && beginsWithPlease(rest)) || (isOpening && endsWithPlease(rest));
-  const isMeant = isCalled || (name === 'same' && isAsked);
-  return isMeant && hasComma && !goesOnTelling(rest);
+  if (isCalled && (rest === '' || (isOwn && hasComma))) return true;
+  return (isCalled || (isOwn && (beginsSentence || isGreeted))) && hasComma && !goesOnTelling(rest);
 }
 
 const locateAgentAddress: Listen<AgentAddress | null> = (
@@ -246,6 +244,7 @@ const locateAgentAddress: Listen<AgentAddress | null> = (
       const comma = /^[,،]$/.test(words[after]?.raw ?? '') ? 1 : 0;
       const address = {
         name: likeness,
+        isOwn: likeness === 'same' && name === PRODUCT_NAME,
         isCalled,
         isGreeted,
         beginsSentence: beginsAt(first),
