@@ -1,8 +1,13 @@
-import type { TranscriptBusyRefusal } from './meetingRecords.ts';
+import type { RecordingWriteOptions, TranscriptBusyRefusal } from './meetingRecords.ts';
 
 /** Why nothing was written about a note's speakers. */
 export type SpeakerRefusal =
   TranscriptBusyRefusal | { success: false; error: 'Note not found'; busy?: never };
+
+export interface NamingOptions extends RecordingWriteOptions {
+  /** The name is that of somebody new, whoever else has it. */
+  isNamesake?: boolean | undefined;
+}
 
 /** Who picked the name of a speaker: the user in the note or on the Voices screen, a saved voice, or the calendar. */
 export type SpeakerMappingSource = 'user' | 'voices' | 'auto-profile' | 'auto-calendar';

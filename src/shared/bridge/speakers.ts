@@ -4,6 +4,7 @@ import { push, request } from './member.ts';
 import type {
   DiarizationDownloadProgress,
   DiarizationSegment,
+  NamingOptions,
   SpeakerCorrection,
   SpeakerCorrectionUndoResult,
   SpeakerMapping,
@@ -48,7 +49,7 @@ export const speakerMembers = {
         displayName: string,
         email?: string | null,
         profileId?: number | null,
-        options?: RecordingWriteOptions,
+        options?: NamingOptions,
       ) => { success: true; profileId: number | null; correction?: SpeakerCorrection | null } | SpeakerRefusal
     >(),
   removeSpeakerMapping:

@@ -7,6 +7,8 @@ export interface SpeakerChoice {
   name: string;
   email: string | null;
   profileId: number | null;
+  /** Somebody else than who is known by this name. */
+  isNamesake?: boolean;
 }
 
 export interface PersonEntry extends SpeakerChoice {

@@ -42,15 +42,18 @@ export function findSpeakerChoices(
   const attendee = attendees.find(({ displayName, email }) => isTyped(displayName) || isTyped(email));
   const profile = known.find(({ display_name, email }) => isTyped(display_name) || isTyped(email));
   const inFull = attendee ? personFromAttendee(attendee, profiles) : profile && personFromProfile(profile);
-  const [namesake, ...namesakes] = attendees.filter(({ displayName, email }) =>
-    (displayName || displayNameFromEmail(email ?? '')).split(/[\s,]+/).some(isTyped),
-  );
+  const atHand = [
+    ...attendees.map((one) => personFromAttendee(one, profiles)),
+    ...known.filter(({ isHere }) => isHere).map(personFromProfile),
+  ];
+  const [namesake, ...namesakes] = atHand.filter(({ name }) => name.split(/[\s,]+/).some(isTyped));
   return {
     attendees: attendees.slice(0, SHOWN_OF_A_KIND),
     known: known.slice(0, SHOWN_OF_A_KIND),
-    /** Whom the query names in full, or by a name that one alone of the invited has. */
-    named: inFull ?? (namesake && namesakes.length === 0 ? personFromAttendee(namesake, profiles) : null),
-    /** Somebody who is in neither list. */
-    newcomer: (!inFull && query.trim()) || null,
+    /** Whom the query names in full, or by a name that one alone of the invited and of this meeting has. */
+    named: inFull ?? (namesakes.length === 0 ? namesake : null) ?? null,
+    /** Somebody who is in neither list, though perhaps a namesake is. */
+    newcomer: isTyped(inFull?.email ?? null) ? null : query.trim() || null,
+    isNameTaken: Boolean(inFull),
   };
 }

@@ -21,6 +21,17 @@ export class FormerNamings {
     this.#namings.set(keyOf(noteId, speakerId), naming);
   }
 
+  /** The name is somebody else's by now. A person who has learned more since keeps all of it. */
+  takeBackVoice({ speakers }: Pick<DatabaseManager, 'speakers'>, noteId: number, speakerId: string): void {
+    const { personBefore, personAfter } = this.#namings.get(keyOf(noteId, speakerId)) ?? {};
+    const person = speakers.getProfile(personAfter?.id);
+    if (!person || !personAfter || !isSameVoice(person, personAfter)) return;
+    if (personBefore) {
+      const { embedding, sample_count } = personBefore;
+      speakers.updateProfile(person, { embedding, sample_count });
+    } else speakers.deleteProfileIfUnused(person.id);
+  }
+
   /** Newest first. Answers the people whose own names came back with it. A person who has learned more since keeps that. */
   takeBack(
     { speakers }: Pick<DatabaseManager, 'speakers'>,

@@ -97,6 +97,31 @@ describe('naming a voice', () => {
     expect(bed.labels(alsoHere)).toEqual(['Ann Lee']);
   });
 
+  it('as a namesake of somebody who is saved makes another person', async () => {
+    const [here, other] = [bed.meeting([ANN]), bed.meeting([BO])];
+    await name(here, 'Ann');
+    const isNamesake = { isNamesake: true };
+    await bed.ask('setSpeakerMapping', other, 'speaker_0', 'Ann', null, null, isNamesake);
+    expect(mappingsOf(here, other).map(({ profile_id }) => profile_id)).toEqual([1, 2]);
+    expect(await bed.ask('getSpeakerProfiles')).toMatchObject([{ sample_count: 1 }, { sample_count: 1 }]);
+    await bed.settle();
+  });
+
+  it('anew after a slip leaves whom it was taken for without that voice', async () => {
+    const [here, jana] = [bed.meeting([ANN, BO]), bed.meeting([ANN])];
+    await name(jana, 'Jana');
+    const voices = () =>
+      bed.database.speakers
+        .getSpeakerProfiles(true)
+        .map(({ embedding, sample_count }) => [Buffer.from(embedding), sample_count]);
+    const [before] = voices();
+    await bed.ask('setSpeakerMapping', here, 'speaker_1', 'Jana', null, 1);
+    expect(voices()).not.toEqual([before]);
+    await bed.ask('setSpeakerMapping', here, 'speaker_1', 'Piet');
+    expect([voices()[0], voices().length]).toEqual([before, 2]);
+    await bed.settle();
+  });
+
   it('by a slip can be taken back, with what the person had learned from it', async () => {
     const [here, jana] = [bed.meeting([ANN, BO]), bed.meeting([ANN])];
     await name(jana, 'Jana');

@@ -1,5 +1,6 @@
 import type { RecordingWriteOptions, TranscriptBusyRefusal } from '../../../shared/bridge/meetingRecords.ts';
 import type {
+  NamingOptions,
   SpeakerCorrection,
   SpeakerCorrectionUndoResult,
   SpeakerMapping,
@@ -71,7 +72,7 @@ export class SpeakerNaming {
   }
 
   /** The window writes the name into the note's own lines once it has the answer. */
-  setSpeakerMapping(naming: SpeakerName, options?: RecordingWriteOptions): Named | SpeakerRefusal {
+  setSpeakerMapping(naming: SpeakerName, options?: NamingOptions): Named | SpeakerRefusal {
     const { database, liveVoicesOf, namesChanged } = this.#needs;
     const { noteId, speakerId } = naming;
     const refusal = isRecordingWrite(options) ? null : this.#busyRefusal(noteId);
@@ -83,7 +84,13 @@ export class SpeakerNaming {
     const wasAutomatic = prior && isAutomaticSource(mappingSource(prior, readTranscript(note.transcript)));
     const { profileId, name, person, personBefore, formerNames } = database.operation(
       'Error naming a speaker',
-      () => this.#save(naming, prior),
+      () => {
+        const saved = this.#save(naming, prior, options?.isNamesake === true);
+        // The one whose name it had until now has learned a stranger's voice
+        if (prior && prior.profile_id !== saved.profileId)
+          this.#former.takeBackVoice(database, noteId, speakerId);
+        return saved;
+      },
     );
     this.#former.remember(noteId, speakerId, {
       mapping: mappingState(prior),
@@ -177,13 +184,15 @@ export class SpeakerNaming {
   #save(
     { noteId, speakerId, displayName, email = null, profileId }: SpeakerName,
     prior: SpeakerMapping | null,
+    isNamesake: boolean,
   ) {
     const { database, liveVoicesOf } = this.#needs;
     const { speakers } = database;
     const voice =
       voiceOf(speakers.getNoteSpeakerEmbedding(noteId, speakerId)) ??
       liveVoicesOf(noteId)?.getSpeakerEmbedding(speakerId);
-    let target = profileId ? speakers.getProfile(profileId) : this.#renamableProfile(prior, voice);
+    const before = isNamesake ? null : this.#renamableProfile(prior, voice);
+    let target = profileId ? speakers.getProfile(profileId) : before;
     const addressee = speakers.findProfileByEmail(email);
     const known = target ?? addressee;
     const name = keepPersonName(displayName, known?.display_name);
@@ -192,7 +201,9 @@ export class SpeakerNaming {
       speakers.attachEmailToProfile(target.id, null);
     if (voice) {
       // Makes one person of the two, where the address belongs to another profile.
-      target = speakers.upsertSpeakerProfile(name, email, toBlob(voice), target?.id);
+      target = isNamesake
+        ? speakers.insertProfile({ display_name: name, email, embedding: toBlob(voice), sample_count: 1 })
+        : speakers.upsertSpeakerProfile(name, email, toBlob(voice), target?.id);
       this.#automatic.retroactiveMapping();
     }
     const person = target ?? known;

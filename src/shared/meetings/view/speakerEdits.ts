@@ -76,14 +76,19 @@ export function returnSpeakers(segments: Segments, former: Segments): Transcript
   });
 }
 
-/** The saved voices, and after them the names that only this transcript knows. Each name once. */
+/** The saved voices, and after them the names that only this transcript knows. */
 export function namingChoices(
   profiles: readonly SpeakerChoiceProfile[],
   segments: Segments,
   names: SpeakerMappings,
 ): SpeakerChoiceProfile[] {
   const used = new Set(segments.flatMap(({ speaker = '', speakerName }) => [names[speaker], speakerName]));
-  const unsaved = [...used].flatMap((name) => (name ? { display_name: name, email: null } : []));
-  const byName = groupBy([...profiles, ...unsaved], ({ display_name }) => display_name.toLowerCase());
-  return [...byName.values()].flatMap(([first]) => first ?? []);
+  const here = new Map([...used].flatMap((name) => (name ? [[name.toLowerCase(), name] as const] : [])));
+  const saved = profiles.map((profile) => ({
+    ...profile,
+    isHere: here.has(profile.display_name.toLowerCase()),
+  }));
+  for (const { display_name } of saved) here.delete(display_name.toLowerCase());
+  const unsaved = [...here.values()].map((name) => ({ display_name: name, email: null, isHere: true }));
+  return [...saved, ...unsaved];
 }

@@ -36,6 +36,8 @@ export interface SpeakerChoiceProfile {
   id?: number;
   display_name: string;
   email: string | null;
+  /** Somebody of this transcript has the name. */
+  isHere?: boolean;
 }
 
 export const FIRST_SPEAKER_COLOR = speakerColorVar(0);
@@ -96,15 +98,20 @@ export const hasMultipleSpeakers = (roster: SpeakerRoster, turnCount: number): b
 export const canBeNamed = ({ isYou, speakerIds }: SpeakerRosterEntry): boolean =>
   !isYou && speakerIds.length > 0;
 
-/** The saved person whose name a speaker has. */
-export const savedPersonOf = (
-  { resolvedName }: SpeakerRosterEntry,
+/** The saved person whose name a speaker has: of namesakes the one to whom the voice was given. */
+export function savedPersonOf(
+  { resolvedName, speakerIds }: SpeakerRosterEntry,
   profiles: readonly SpeakerChoiceProfile[],
-): (SpeakerChoiceProfile & { id: number }) | null =>
-  profiles.find(
+  profileIds: Readonly<Record<string, number | null>>,
+): (SpeakerChoiceProfile & { id: number }) | null {
+  const namesakes = profiles.filter(
     (profile): profile is SpeakerChoiceProfile & { id: number } =>
       profile.id !== undefined && profile.display_name === resolvedName,
-  ) ?? null;
+  );
+  return (
+    namesakes.find(({ id }) => speakerIds.some((voice) => profileIds[voice] === id)) ?? namesakes[0] ?? null
+  );
+}
 
 /** The user counts, invited or not. */
 export function peopleCount(attendees: readonly CalendarAttendee[], speakerKeys: readonly string[]): number {

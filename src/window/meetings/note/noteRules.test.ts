@@ -50,14 +50,14 @@ test.each([
   expect([toast.title, toast.description]).toEqual([title, description]);
 });
 
-test('the picker shows five of a kind, and offers to create only somebody whom it does not know', () => {
+test('the picker shows five of a kind, and offers to create nobody whose address it knows', () => {
   const profiles = [...'abcde', ''].map((letter, id) => ({
     id,
     display_name: `Ana${letter}`,
     email: `${letter}@x.test`,
   }));
   const offered = (query: string) => findSpeakerChoices(query, [], profiles);
-  expect([offered('ANA').known.length, offered('ANA').newcomer, offered('Mei ').newcomer]).toEqual([
+  expect([offered('ANA').known.length, offered('a@x.test').newcomer, offered('Mei ').newcomer]).toEqual([
     5,
     null,
     'Mei',
@@ -77,6 +77,8 @@ test.each([
   ['Clara Bell', 'Clara Bell'],
   ['Ann', undefined],
   ['Robert', 'Robert'],
+  ['Ali', 'Ali Khan'],
+  ['Dana', undefined],
   ['', undefined],
 ])('"%s" and Enter names %s', (query, name) => {
   const invited = ['Clara Bell', 'Clara Stone', 'Robert Fenn ', null].map((displayName) => ({
@@ -85,11 +87,15 @@ test.each([
     responseStatus: null,
     self: false,
   }));
-  const profiles = [{ id: 1, display_name: 'Robert', email: null }];
+  const profiles = [
+    { id: 1, display_name: 'Robert', email: null },
+    { id: 2, display_name: 'Ali Khan', email: null, isHere: true },
+    { id: 3, display_name: 'Dana Reed', email: null },
+  ];
   const { named, newcomer } = findSpeakerChoices(query, invited, profiles);
   expect(named?.name).toBe(name);
   // Somebody else of that name can still be made
-  expect(newcomer).toBe(query.trim() === name ? null : query.trim() || null);
+  expect(newcomer).toBe(query.trim() || null);
 });
 
 test.each([

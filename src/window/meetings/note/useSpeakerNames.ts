@@ -14,6 +14,7 @@ const areSame = (one: Names, other: Names): boolean => JSON.stringify(one) === J
 export function useSpeakerNames(noteId: number, storedTranscript: string | null) {
   const [names, setNames] = useState<Names>({});
   const [profiles, setProfiles] = useState<SpeakerProfile[]>([]);
+  const [profileIds, setProfileIds] = useState<Readonly<Record<string, number | null>>>({});
   const [requests] = useState(() => new NewestRequest());
 
   async function read(): Promise<void> {
@@ -29,6 +30,7 @@ export function useSpeakerNames(noteId: number, storedTranscript: string | null)
     // New names have every turn built again
     setNames((shown) => (areSame(shown, stored) ? shown : stored));
     setProfiles(saved);
+    setProfileIds(Object.fromEntries(mappings.map(({ speaker_id, profile_id }) => [speaker_id, profile_id])));
   }
   const readAgain = () => inBackground(read(), 'Failed to load the names of speakers', 'meeting');
 
@@ -41,5 +43,5 @@ export function useSpeakerNames(noteId: number, storedTranscript: string | null)
     requests.begin();
     setNames((shown) => ({ ...shown, ...Object.fromEntries(speakerIds.map((id) => [id, name])) }));
   }
-  return { names, profiles, show, readAgain };
+  return { names, profiles, profileIds, show, readAgain };
 }

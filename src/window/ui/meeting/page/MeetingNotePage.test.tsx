@@ -197,6 +197,26 @@ test('a name that makes two speakers one is told, and can be taken back', async 
   expect(page.asked('takeBackSpeakerMappings')).toEqual([[['speaker_1']]]);
 });
 
+test('of two who are named, a turn under the wrong one is set right by itself, also by a first name', async () => {
+  const page = openNote();
+  await name('Rename Speaker 1', 'Kim Berg');
+  await name('Rename Speaker 2', 'Ali Khan');
+  await userEvent.click(turn(1).getByRole('button', { name: 'Rename Kim Berg' }));
+  await userEvent.keyboard('ali{Enter}');
+  await expect.poll(names).toEqual(['Kim Berg', 'Ali Khan', 'Kim Berg', 'Ali Khan']);
+  expect(page.asked('setSpeakerMapping')).toHaveLength(2);
+});
+
+test('a speaker who was given another one’s name by a slip can still get his own, at one of his turns', async () => {
+  openNote();
+  await name('Rename Speaker 1', 'Jana');
+  await name('Rename Speaker 2', 'Jana');
+  await expect.poll(names).toEqual(['Jana', 'Jana', 'Jana', 'Jana']);
+  await userEvent.click(turn(3).getByRole('button', { name: 'Rename Jana' }));
+  await userEvent.keyboard('Piet{Enter}');
+  await expect.poll(names).toEqual(['Jana', 'Jana', 'Jana', 'Piet']);
+});
+
 test('a newer stored transcript takes the place of an edit, and the next edit is made on it', async () => {
   const page = openNote({ transcript: transcriptOf('speaker_0') });
   await name('Rename Speaker 1', 'Bob');

@@ -137,8 +137,9 @@ export function useMeetingNote({ note, isRecording, enhancement, actionStream }:
       ...edits,
       participants: participants.list,
       speakerProfiles: namingChoices(speakers.profiles, segments, speakers.names),
+      profileIds: speakers.profileIds,
     }),
-    [edits, participants.list, speakers.profiles, speakers.names, segments],
+    [edits, participants.list, speakers.profiles, speakers.profileIds, speakers.names, segments],
   );
 
   const contents = {

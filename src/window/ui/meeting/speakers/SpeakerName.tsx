@@ -33,7 +33,7 @@ interface NamingProps extends NamedSpeaker {
 function Picker({ entry, turn, onDone }: NamingProps) {
   const { t } = useTranslation();
   const naming = useSpeakerNaming();
-  const person = savedPersonOf(entry, naming.speakerProfiles);
+  const person = savedPersonOf(entry, naming.speakerProfiles, naming.profileIds);
   const choose = (choice: SpeakerChoice) => {
     void naming.onMap(entry, choice, turn);
     onDone();

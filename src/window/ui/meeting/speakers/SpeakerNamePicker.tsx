@@ -103,14 +103,18 @@ export function SpeakerNamePicker({ speakerProfiles, participants, onChoose }: S
   const { t } = useTranslation();
   const [query, setQuery] = useState('');
   const [person, setPerson] = useState<PersonEntry | null>(null);
-  const { attendees, known, newcomer, named } = findSpeakerChoices(query, participants, speakerProfiles);
+  const { attendees, known, newcomer, isNameTaken, named } = findSpeakerChoices(
+    query,
+    participants,
+    speakerProfiles,
+  );
   const hint = t('notes.speaker.nameOrEmailPlaceholder');
 
   function create(): void {
     if (!newcomer) return;
     setQuery('');
     if (isEmailLike(newcomer)) setPerson(personFromEmail(newcomer.toLowerCase()));
-    else onChoose({ name: newcomer, email: null, profileId: null });
+    else onChoose({ name: newcomer, email: null, profileId: null, isNamesake: isNameTaken });
   }
 
   if (person) {

@@ -6,6 +6,8 @@ import type { SpeakerActions } from '../../../meetings/note/useSpeakerEdits.ts';
 /** What the page of a note hands to every place where a speaker can be named. */
 interface SpeakerNaming extends SpeakerActions {
   speakerProfiles: readonly SpeakerChoiceProfile[];
+  /** Of this note's voices that are saved. */
+  profileIds: Readonly<Record<string, number | null>>;
   participants: readonly CalendarAttendee[];
 }
 
