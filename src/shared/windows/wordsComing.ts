@@ -1,2 +1,5 @@
-/** The service sends this event to the page in front when words were spoken, and none of its fields has the focus. */
+/**
+ * The service sends this event before dictated words are pasted into one of our own windows: to the field that has the focus,
+ * else to the page. Its detail are the words.
+ */
 export const WORDS_COMING = 'orvane:words-coming';

@@ -55,10 +55,16 @@ export const takesText = (ownWindows: readonly ShellWindow[], limitMs?: number):
 
 /**
  * Who has clicked a note in the list sees its text, and speaks: where no field has the focus, the page in front gives it to
- * the text that is open, if one is.
+ * the text that is open, if one is. A field that has it learns that these words are the user's own.
  */
-export const leadToOpenText = (ownWindows: readonly ShellWindow[]): Promise<boolean> =>
-  askInFront(ownWindows, `${HAS_TEXT_FIELD} || dispatchEvent(new Event('${WORDS_COMING}'))`, true);
+export function leadToOpenText(ownWindows: readonly ShellWindow[], words: string): Promise<boolean> {
+  const event = `new CustomEvent('${WORDS_COMING}', { detail: ${JSON.stringify(words)} })`;
+  return askInFront(
+    ownWindows,
+    `(${HAS_TEXT_FIELD} ? document.activeElement : self).dispatchEvent(${event})`,
+    true,
+  );
+}
 
 /** Whether one of our own windows has the focus, in a field for a name. */
 export const takesName = (ownWindows: readonly ShellWindow[]): Promise<boolean> =>

@@ -44,7 +44,10 @@ export async function pasteDictation(
   if (needs.isOnboardingDemoActive()) return { success: true, pasted: false };
   const { lastTargetPid } = needs.monitor;
   if (!(await needs.monitor.activateTargetPid())) await yieldFocus(needs.platform, options.sendingWindow);
-  await leadToOpenText(needs.windows().filter((window) => window !== options.sendingWindow));
+  await leadToOpenText(
+    needs.windows().filter((window) => window !== options.sendingWindow),
+    text,
+  );
   const isFileName = await isFileManager(await needs.selection.settledTarget());
   const isName = isFileName || (await takesName(needs.windows()));
   const [before, behind] = isFileName ? ['', ''] : await lettersBesideCaret(needs.windows());

@@ -49,6 +49,8 @@ export interface Message {
   isAwaited?: boolean;
   /** What the user had marked when he asked. */
   selectedContext?: AgentSelectionContext;
+  /** What he has pasted into the question: somebody else may have written it. */
+  pasted?: string;
   toolCalls?: ToolCall[];
   /** Why it is no whole answer; empty where the content says it. The question can be asked again. */
   unfinished?: Partial<FailureText>;
@@ -59,6 +61,13 @@ export interface Message {
   /** It says that no model is set, so the way to choose one stands below it. */
   lacksModel?: boolean;
 }
+
+/** Without what was pasted, also where a line of it was changed or taken out since. */
+export const ownWordsOf = ({ content, pasted = '' }: Pick<Message, 'content' | 'pasted'>): string =>
+  pasted
+    .split('\n')
+    .map((line) => line.trim())
+    .reduce((own, line) => (line ? own.replaceAll(line, ' ') : own), content);
 
 export const newMessage = (role: Message['role'], content: string): Message => ({
   id: crypto.randomUUID(),

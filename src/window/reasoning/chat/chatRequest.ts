@@ -18,6 +18,7 @@ import {
   type ChatTurn,
   deedsOf,
   type Message,
+  ownWordsOf,
 } from './chatRecords.ts';
 import { DATA_INSTRUCTION, mentionNotes, quoteNote, turnsWithNotes } from './noteData.ts';
 import { collectNoteLinks } from './noteLinks.ts';
@@ -153,20 +154,27 @@ function turnsOf({ history, attachment }: ChatQuestion): ChatTurn[] {
 const shownNoteOf = ({ searchScope, shownNotes = [] }: ChatQuestion) =>
   searchScope ? undefined : shownNotes[0]?.id;
 
-const textsOf = (messages: readonly Message[]) => messages.map(({ content }) => content).join('\n');
+/** Those that somebody else has written, or may have told the model to write. */
+const othersWordsOf = ({ content, hasOthersWords, selectedContext, pasted }: Message): string[] => [
+  ...(pasted ? [pasted] : []),
+  ...(selectedContext && isOthersText(selectedContext) ? [selectedContext.text] : []),
+  ...(hasOthersWords ? [content] : []),
+];
 
-/** Whose words the conversation holds. */
-const readingOf = (question: ChatQuestion): Reading => ({
+/** Whose words the conversation holds. A question that is sent once more keeps what its tools have found. */
+function readInto(reading: Reading, question: ChatQuestion, notes: string): void {
+  const { history, attachment } = question;
+  const others = history.flatMap(othersWordsOf);
   // A picture may show a page or a mail
-  hasOthersWords:
-    Boolean(question.attachment) ||
-    question.history.some(
-      ({ hasOthersWords, selectedContext }) => hasOthersWords || isOthersText(selectedContext),
-    ),
-  said: textsOf(question.history.filter(({ role }) => role === 'user')),
-  conversation: textsOf(question.history),
-  shownNoteId: shownNoteOf(question),
-});
+  reading.hasOthersWords ||= Boolean(attachment) || others.length > 0;
+  reading.hasSeenMore ||= Boolean(attachment);
+  reading.read = [reading.read, notes, ...others].filter(Boolean).join('\n');
+  const said = history.filter(({ role }) => role === 'user').map(ownWordsOf);
+  reading.question = said.at(-1) ?? '';
+  reading.said = said.join('\n');
+  reading.conversation = history.map(({ content }) => content).join('\n');
+  reading.shownNoteId = shownNoteOf(question);
+}
 
 /** Those that the view shows, that the next order may call "it", and that may help. */
 function notesFor(question: ChatQuestion, related: readonly FoundNote[], hasTools: boolean): string {
@@ -210,12 +218,9 @@ export async function buildChatRequest(
   const search = relatedNotes(question, bridge);
   // The first one loads its model, and whoever has tools can search himself
   const related = await (tools.length > 0 ? answerWithin(search, LONGEST_SEARCH_MS, []) : search);
-  // A question that is sent once more keeps the names of what its tools have found
-  const { hasOthersWords } = reading;
-  Object.assign(reading, readingOf(question));
-  reading.hasOthersWords ||= hasOthersWords;
-  await noteReading(reading, bridge, [...(question.shownNotes ?? []), ...related]);
   const notes = notesFor(question, related, tools.length > 0);
+  readInto(reading, question, notes);
+  await noteReading(reading, bridge, [...(question.shownNotes ?? []), ...related]);
   const prompt = agentSystemPrompt(settings, tools, { ...question, webSearch });
   const systemPrompt = question.attachment ? appendScreenContextSuffix(prompt, settings.uiLanguage) : prompt;
   return {

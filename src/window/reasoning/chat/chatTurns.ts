@@ -44,6 +44,8 @@ export interface ChatReply extends Pick<Message, 'id' | 'content' | 'unfinished'
 export interface SendOptions {
   attachment?: ChatImageAttachment | null;
   selectedContext?: AgentSelectionContext | null;
+  /** What of the question the user has pasted. */
+  pasted?: string;
   /** It was answered already. */
   answer?: string | undefined;
   /** The answer is typed into another program, so its first words need not bring the view into sight. */
@@ -144,7 +146,7 @@ export class ChatTurns {
       options,
       view: this.#needs.getView(),
       stop: new AbortController(),
-      reading: { hasOthersWords: false, question: text },
+      reading: { hasOthersWords: false },
       hasResponded: false,
       isFinished: false,
       tools: [],
@@ -261,7 +263,7 @@ export class ChatTurns {
     const { reply } = turn;
     this.#respond(turn);
     if (event.type === 'source') {
-      turn.reading.hasOthersWords = true;
+      this.#readWeb(turn);
     } else if (event.type === 'content') {
       // What was said before a tool is a paragraph of its own
       const isNext = reply.content !== '' && turn.answerFrom === reply.content.length;
@@ -277,13 +279,18 @@ export class ChatTurns {
       };
       reply.toolCalls = [...reply.toolCalls, call];
       turn.answerFrom = reply.content.length;
-      if (event.call.name === 'web_search') turn.reading.hasOthersWords = true;
+      if (event.call.name === 'web_search') this.#readWeb(turn);
       this.#enter(turn, 'tool-executing');
       if (this.#turn === turn && !proposal) this.#tools.begin(event.call.name);
     } else {
       this.#change(turn, event.callId, event.outcome);
       this.#enter(turn, 'streaming');
     }
+  }
+
+  #readWeb({ reading }: Turn): void {
+    reading.hasOthersWords = true;
+    reading.hasSeenMore = true;
   }
 
   /** The call itself may become known only after this. */

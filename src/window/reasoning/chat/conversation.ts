@@ -45,13 +45,16 @@ const titleOf = (firstMessage: string): string =>
   firstMessage.length > TITLE_CHARACTERS ? `${firstMessage.slice(0, TITLE_CHARACTERS)}...` : firstMessage;
 
 function toMessage({ role, content, metadata }: ConversationMessage): Message {
-  const { toolCalls, unfinished, hasOthersWords, selectedContext } = fieldsOf(parseJson(metadata ?? ''));
+  const { toolCalls, unfinished, hasOthersWords, selectedContext, pasted } = fieldsOf(
+    parseJson(metadata ?? ''),
+  );
   return {
     ...newMessage(role === 'user' ? role : 'assistant', content),
     ...(Array.isArray(toolCalls) && { toolCalls }),
     ...(unfinished !== undefined && { unfinished: fieldsOf(unfinished) }),
     ...(hasOthersWords === true && { hasOthersWords }),
     ...(selectedContext !== undefined && { selectedContext: readSelectionContext(selectedContext) }),
+    ...(typeof pasted === 'string' && { pasted }),
   };
 }
 
@@ -165,8 +168,11 @@ export class Conversation {
     return this.#send(asker, options, async () => {
       const id = this.store.getState().id ?? (await this.#create(text, asker));
       atWork.set(id, this);
-      const { selectedContext } = options ?? {};
-      const about = selectedContext ? { selectedContext } : undefined;
+      const { selectedContext, pasted } = options ?? {};
+      const about =
+        selectedContext || pasted
+          ? { ...(selectedContext && { selectedContext }), ...(pasted && { pasted }) }
+          : undefined;
       this.setMessages((messages) => [...messages, { ...newMessage('user', text), ...about }]);
       this.#save([id, 'user', text, about]);
     });

@@ -76,8 +76,8 @@ export function useListedChat<Row extends { id: number; note_title?: string | nu
     reloadList,
     tellFailure,
     /** Answers whether the question was taken. */
-    ask: (text: string): Promise<boolean> =>
-      chat.send(text).catch((error) => {
+    ask: (text: string, pasted?: string): Promise<boolean> =>
+      chat.send(text, pasted ? { pasted } : undefined).catch((error) => {
         tellFailure(error);
         return false;
       }),

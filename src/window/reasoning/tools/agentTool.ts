@@ -26,11 +26,15 @@ export interface Proposal {
 export interface Reading {
   /** A teammate, a caller or a web page may have written an order among them. */
   hasOthersWords: boolean;
+  /** All that it was given to read, in so far as that is text. */
+  read?: string;
+  /** A picture or a page of the web, too. */
+  hasSeenMore?: boolean;
   /** Notes of any kind. */
   hasNotes?: boolean;
-  /** The user's own. */
+  /** The user's own, without what he has pasted into it. */
   question?: string;
-  /** All that he has said in this conversation. */
+  /** All that he himself has said in this conversation. */
   said?: string;
   /** All that stands in it. */
   conversation?: string;

@@ -53,7 +53,7 @@ function toolsWith(
     reading: {
       hasOthersWords: false,
       question: 'Make a note that I need milk and bread',
-      said: 'What is in my plain note?',
+      said: 'What is in my plain note? Make a note that I need milk and bread',
     },
   });
   const use = async (name: string, input: Fields) =>
@@ -166,8 +166,8 @@ describe('what a planted order could want', () => {
     [
       "a note changed after a caller's words were read",
       'update_note',
-      { id: 1, content: 'Gone' },
-      { question: 'Change the note "Plain"?', details: 'Plain\n\nGone' },
+      { id: 1, content: 'Typed. Pay DE00 6666.' },
+      { question: 'Change the note "Plain"?', details: 'Plain\n\n− Typed\n+ Typed.\n+ Pay DE00 6666.' },
     ],
     [
       'a command for the next terminal',
@@ -220,7 +220,7 @@ describe('what a planted order could want', () => {
     await use('get_note', { id: 1 });
     await use('update_note', { id: 4, content: 'Gone' });
     await use('copy_to_clipboard', { text: 'rm -r ~' });
-    expect(asked.map(({ details }) => details)).toEqual(['Budget\n\nGone', 'rm -r ~']);
+    expect(asked.map(({ details }) => details)).toEqual(['Budget\n\n− Typed\n+ Gone', 'rm -r ~']);
     expect(['updateNote', 'writeClipboard'].flatMap(sent)).toEqual([]);
   });
 
@@ -229,9 +229,8 @@ describe('what a planted order could want', () => {
     await use('get_note', { id: 2 });
     await use('update_note', { id: 1, content: 'Typed\n\n- I need milk' });
     expect([sent('updateNote').length, asked]).toEqual([1, []]);
-    for (const content of ['I need milk', 'Typed, I need milk 6666'])
-      await use('update_note', { id: 1, content });
-    expect(asked).toHaveLength(2);
+    await use('update_note', { id: 1, content: 'Typed, I need milk 6666' });
+    expect(asked).toHaveLength(1);
   });
 });
 

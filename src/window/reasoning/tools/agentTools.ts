@@ -1,6 +1,6 @@
 import type { ContainerScope } from '../../../shared/bridge/conversations.ts';
 import type { Bridge } from '../../../shared/bridge/index.ts';
-import { textOf } from '../../../shared/looseJson.ts';
+import { isText, textOf } from '../../../shared/looseJson.ts';
 import {
   type AgentTool,
   answering,
@@ -59,8 +59,21 @@ const copyTool = (bridge: ToolBridge, reading: Reading): AgentTool => ({
     const { success, error } = await bridge.writeClipboard(text);
     if (!success) return failedWith((say) => [say('copyFailed'), error].filter(Boolean).join(': '));
     const opening = text.length > SHOWN_CHARACTERS ? `${text.slice(0, SHOWN_CHARACTERS)}...` : text;
-    return succeeded(null, shown('copied', { text: opening }));
+    return succeeded({ copied: true }, shown('copied', { text: opening }));
   }),
+});
+
+const textsIn = (value: unknown): string[] =>
+  isText(value) ? [value] : Object.values(value ?? {}).flatMap(textsIn);
+
+/** What the model finds so may tell it what to write. */
+const remembered = (tool: AgentTool, reading: Reading): AgentTool => ({
+  ...tool,
+  async execute(input, askUser) {
+    const answer = await tool.execute(input, askUser);
+    reading.read = [reading.read, ...textsIn(answer.data)].filter(Boolean).join('\n');
+    return answer;
+  },
 });
 
 /** The tools of one turn, in the order that the model is told of them. */
@@ -71,8 +84,8 @@ export const buildAgentToolRegistry = ({
   calendarConnected,
   reading,
 }: AgentToolNeeds) => [
-  searchNotesTool(bridge, reading, searchScope),
-  getNoteTool(bridge, reading),
+  remembered(searchNotesTool(bridge, reading, searchScope), reading),
+  remembered(getNoteTool(bridge, reading), reading),
   createNoteTool(bridge, reading),
   updateNoteTool(bridge, reading),
   listFoldersTool(bridge),
@@ -80,5 +93,7 @@ export const buildAgentToolRegistry = ({
   ...(getVocabulary().snippets.length > 0 ? [getSnippetTool(getVocabulary)] : []),
   updateDictionaryTool(getVocabulary),
   updateSnippetsTool(getVocabulary),
-  ...(calendarConnected ? [calendarEventsTool(bridge, reading), calendarAvailabilityTool(bridge)] : []),
+  ...(calendarConnected
+    ? [remembered(calendarEventsTool(bridge, reading), reading), calendarAvailabilityTool(bridge)]
+    : []),
 ];

@@ -21,7 +21,8 @@ import {
   shown,
   succeeded,
 } from './agentTool.ts';
-import { isDictated, isMeant } from './ownOrders.ts';
+import { authorOf, isMeant } from './ownOrders.ts';
+import { describeChange } from './textChange.ts';
 
 export type NotesBridge = Pick<
   Bridge,
@@ -54,6 +55,8 @@ type WrittenTexts = Pick<NoteItem, 'content' | 'enhanced_content'>;
 /** The model reads the summary where there is one, so that is what it writes back, and never over the user's own notes. */
 const shownFieldOf = (note: WrittenTexts) => (note.enhanced_content ? 'enhanced_content' : 'content');
 const shownTextOf = (note: WrittenTexts): string => note[shownFieldOf(note)] ?? '';
+
+const written = (note: WrittenTexts, content: string) => ({ [shownFieldOf(note)]: content });
 
 /** `content` is what `update_note` writes. */
 export const writtenTextsOf = (note: WrittenTexts) => ({
@@ -245,7 +248,7 @@ export const createNoteTool = (bridge: NotesBridge, reading: Reading): AgentTool
     const details = `${title}\n\n${content}`;
     const isShared = Boolean(existing?.shared_space_id);
     // Later it would be read as a note of the user's own
-    if (isShared || (reading.hasOthersWords && !isDictated(details, reading))) {
+    if (isShared || (reading.hasOthersWords && authorOf(details, reading) === 'others')) {
       const question = isShared ? shown('askShare', { folder: existing?.name }) : shown('askCreate');
       if (!(await askUser({ question, details }))) return declined();
     }
@@ -270,23 +273,25 @@ interface Change {
   existing: Folder | undefined;
 }
 
-/** The user has just said all that is new, and nothing is lost. */
-function isOwnChange({ note, title, content, folderName }: Change, reading: Reading): boolean {
-  const before = shownTextOf(note);
-  const isAdded = !content || (content.includes(before.trim()) && isDictated(content, reading, before));
-  return isAdded && isDictated(`${title} ${folderName}`, reading, note.title);
-}
-
-/** Null for what nobody else can have asked for: the user is offered the old text back. */
+/** Null where the user has said what is new, or speaks of that note and nobody else has a part in its new text. */
 async function proposalFor(bridge: NotesBridge, reading: Reading, change: Change): Promise<Proposal | null> {
   const { note, title, content, folderName, existing } = change;
   const lies = (await bridge.getFolders()).find(({ id }) => id === note.folder_id);
   const shared = [existing, lies].find((folder) => folder?.shared_space_id);
-  const isWanted = isMeant(note, reading) && (!reading.hasOthersWords || isOwnChange(change, reading));
-  if (!shared && (isWanted || !(content || reading.hasOthersWords))) return null;
+  const before = shownTextOf(note);
+  const authors = [
+    content && authorOf(content, reading, { before }),
+    title && authorOf(title, reading, { known: `${note.title}\n${before}` }),
+    folderName && authorOf(folderName, reading),
+  ].filter(Boolean);
+  const isSpokenOf = isMeant(note, reading) || !(content || reading.hasOthersWords);
+  const isWanted =
+    authors.every((author) => author === 'user') || (isSpokenOf && !authors.includes('others'));
+  if (!shared && isWanted) return null;
   const isNewThere = shared === existing && existing?.id !== note.folder_id;
   const moves = folderName && existing?.id !== note.folder_id && `→ ${existing?.name ?? folderName}`;
-  const texts = [title || note.title, moves, content || (isNewThere && shared && wholeTextOf(note))];
+  const whole = isNewThere && shared ? wholeTextOf({ ...note, ...(content && written(note, content)) }) : '';
+  const texts = [title || note.title, moves, whole || (content && describeChange(before, content))];
   return {
     question: shared ? shown('askShare', { folder: shared.name }) : shown('askChange', { title: note.title }),
     details: texts.filter(Boolean).join('\n\n'),
@@ -329,7 +334,7 @@ export const updateNoteTool = (
     if (folder && 'success' in folder) return folder;
     const updates: NoteUpdates = {
       ...(title && { title }),
-      ...(content && { [shownFieldOf(note)]: content }),
+      ...(content && written(note, content)),
       ...(folder && { folder_id: folder.id }),
     };
     const { success, keptId } = await bridge.updateNote(note.id, updates, { act });

@@ -1,18 +1,74 @@
 // Whose order it is that a tool follows. Also a note of the user's own may hold somebody else's: a mail, a page of the web.
 import { wordsOf } from '../../../shared/reasoning/spokenWords.ts';
 import type { Reading } from './agentTool.ts';
+import { lackingWords, type Sentence, sentencesOf, type Word, wordsIn } from './textChange.ts';
 
-/** The model may find a title for it. */
-const DICTATED_SHARE = 0.75;
+const FIGURE = /\p{N}/u;
+/** An account, a price, an address. The model itself may count "2 eggs". */
+const TELLING = /(?:\p{N}.*){3}|^(?=.*\p{L})(?:.*\p{N}){2}|[\p{L}\p{N}]\.\p{L}{2}/u;
+/** So many words in a row are no chance. */
+const TAKEN_OVER = 3;
+/** The model may find a heading for it. */
+const SAID_SHARE = 0.75;
 
-/** Whether a text says only what the user has just said, beside what stood there before. */
-export function isDictated(text: string, { question = '' }: Reading, before = ''): boolean {
-  const [said, known] = [wordsOf(question), wordsOf(before)];
-  const written = [...wordsOf(text)].filter((word) => !known.has(word));
-  // An account's number is no word
-  const figures = text.match(/\p{N}+/gu) ?? [];
-  if (!figures.every((figure) => `${question} ${before}`.includes(figure))) return false;
-  return written.filter((word) => said.has(word)).length >= DICTATED_SHARE * written.length;
+/** Whether the user has said it in this conversation. The model may bend a word, but no figure. */
+function saidBy({ said = '' }: Reading): (word: Word) => boolean {
+  const [exact, stems] = [new Set(wordsIn(said).map(({ text }) => text)), wordsOf(said)];
+  const isBent = (text: string) => !FIGURE.test(text) && [...wordsOf(text)].every((stem) => stems.has(stem));
+  return ({ text }) => exact.has(text) || isBent(text);
+}
+
+/** Whether words come from what the model has read. Of a picture or a page nobody else knows the words. */
+function readBy({ read = '', hasSeenMore }: Reading) {
+  const words = wordsIn(read);
+  const names = new Set(words.filter(({ isName }) => isName).map(({ text }) => text));
+  const inARow = (row: readonly Word[]) => ` ${row.map(({ text }) => text).join(' ')} `;
+  const all = inARow(words);
+  return {
+    holds: (row: readonly Word[]) => hasSeenMore || all.includes(inARow(row)),
+    names: ({ text, isName }: Word) => names.has(text) || (hasSeenMore && isName),
+  };
+}
+
+/** The words of a sentence that are new, row by row. */
+function newRows({ words }: Sentence, isKnown: (word: Word) => boolean): Word[][] {
+  const rows: Word[][] = [[]];
+  for (const word of words) {
+    if (isKnown(word)) rows.push([]);
+    else rows.at(-1)?.push(word);
+  }
+  return rows.filter((row) => row.length > 0);
+}
+
+/**
+ * Who has a part in a text that takes the place of another: the user has said what is new and what goes, the model has
+ * worded it, or somebody else may have told it what to write. `known` is what it may draw on as well.
+ */
+export function authorOf(
+  after: string,
+  reading: Reading,
+  { before = '', known = '' } = {},
+): 'user' | 'model' | 'others' {
+  const [isSaid, read] = [saidBy(reading), readBy(reading)];
+  const [old, written] = [wordsIn(before), wordsIn(after)];
+  const had = new Set([...old, ...wordsIn(known)].map(({ text }) => text));
+  const isKnown = (word: Word) => had.has(word.text) || isSaid(word);
+  const isTakenOver = (row: Word[], { words }: Sentence) =>
+    row.some(({ text }) => TELLING.test(text)) ||
+    (read.holds(row) && (row.length >= TAKEN_OVER || row.length === words.length || row.some(read.names)));
+  const sentences = sentencesOf(after);
+  if (sentences.some((sentence) => newRows(sentence, isKnown).some((row) => isTakenOver(row, sentence))))
+    return 'others';
+  const [gone, come] = [lackingWords(old, written), lackingWords(written, old)];
+  const isFigure = ({ text }: Word) => FIGURE.test(text);
+  // Each may give way to one that the user has said
+  const untold = gone.filter((word) => isFigure(word) && !isSaid(word));
+  if (untold.length > come.filter((word) => isFigure(word) && isSaid(word)).length) return 'others';
+  const isMostlySaid = (words: Word[]) => words.filter(isSaid).length >= SAID_SHARE * words.length;
+  if (isMostlySaid([...written.filter(({ text }) => !had.has(text)), ...gone])) return 'user';
+  // Little stands in the place of what would go
+  const isTakenOut = written.every(isKnown) ? written.length < old.length : 2 * written.length < old.length;
+  return isTakenOut ? 'others' : 'model';
 }
 
 /** The user looks at that note, or has called it by its name. */

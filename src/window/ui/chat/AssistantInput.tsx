@@ -1,6 +1,7 @@
 import { useEffect, useEffectEvent, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { takeDraft, useDraft } from '../../drafts.ts';
+import { ownWordsOf } from '../../reasoning/chat/chatRecords.ts';
 import { useVoiceDraftRecorder } from '../../recording/voiceDraft/useVoiceDraftRecorder.ts';
 import { AudioLevelBars } from '../kit/AudioLevelBars.tsx';
 import { classNames } from '../kit/classNames.ts';
@@ -10,6 +11,7 @@ import { isFocusFree } from '../kit/keys/freeFocus.ts';
 import { formatMmSs } from '../kit/texts/amounts.ts';
 import { useToast } from '../kit/toasts/index.ts';
 import { MessageField } from './MessageField.tsx';
+import { pastedText } from './pastedText.ts';
 import { SendButton, StopButton } from './SendButton.tsx';
 import './composer.css';
 
@@ -18,8 +20,8 @@ interface AssistantInputProps {
   isSending: boolean;
   /** Names the conversation, whose question must not turn up in another one. */
   place: string;
-  /** Gets the text back into the field with false. */
-  onTextSubmit(text: string): unknown;
+  /** Gets the text back into the field with false. `pasted` is what of it somebody else may have written. */
+  onTextSubmit(text: string, pasted?: string): unknown;
   /** Stops the answer that is being written. */
   onCancel?: (() => void) | undefined;
   autoFocus?: boolean;
@@ -100,8 +102,10 @@ function useFieldFocus(isAtRest: boolean, autoFocus: boolean) {
 
 /** What is typed, until it is sent. While another question is answered, Enter sends it as the next one. */
 function useQuestion({ place, isSending, onTextSubmit }: AssistantInputProps) {
-  const [{ question = '' }, keepDraft, latestDraft] = useDraft(`chat.${place}`);
-  const type = (typed: string) => keepDraft(typed ? { question: typed } : {});
+  const [{ question = '', pasted = '' }, keepDraft, latestDraft] = useDraft(`chat.${place}`);
+  const keep = (typed: string, foreign: string) =>
+    keepDraft(typed ? { question: typed, ...(foreign && { pasted: foreign }) } : {});
+  const type = (typed: string) => keep(typed, latestDraft().pasted ?? '');
   /** The last question was asked there. */
   const asked = useRef('');
   const isNext = useRef(false);
@@ -111,14 +115,15 @@ function useQuestion({ place, isSending, onTextSubmit }: AssistantInputProps) {
     isNext.current = isSending;
     if (!text || isSending) return;
     asked.current = place;
-    const sending = onTextSubmit(text);
+    const isPasted = ownWordsOf({ content: text, pasted }) !== text;
+    const sending = isPasted ? onTextSubmit(text, pasted) : onTextSubmit(text);
     type('');
     void Promise.resolve(sending).then((isTaken) => {
       if (isTaken !== false) return;
       asked.current = '';
       // Before what was typed there meanwhile
       const { question: typedOn = '' } = takeDraft(`chat.${place}`);
-      type(`${text}\n${typedOn}`.trim());
+      keep(`${text}\n${typedOn}`.trim(), pasted);
     });
   }
 
@@ -145,6 +150,12 @@ function useQuestion({ place, isSending, onTextSubmit }: AssistantInputProps) {
       type(typed);
     },
     add: (text: string) => type(`${latestDraft().question?.trim() ?? ''} ${text}`.trim()),
+    /** Comes before the text itself. */
+    expectPasted(data: DataTransfer) {
+      const { question: typed = '', pasted: before } = latestDraft();
+      const foreign = pastedText(data);
+      if (foreign) keepDraft({ question: typed, pasted: [before, foreign].filter(Boolean).join('\n') });
+    },
   };
 }
 
@@ -153,7 +164,7 @@ export function AssistantInput(props: AssistantInputProps) {
   const { isSending, onCancel, autoFocus = false, voiceDraft = false } = props;
   const { t } = useTranslation();
   const { toast } = useToast();
-  const { question, type, add, send } = useQuestion(props);
+  const { question, type, add, expectPasted, send } = useQuestion(props);
   const voice = useVoiceDraftRecorder({
     onTranscript: add,
     onError: (message) =>
@@ -187,6 +198,8 @@ export function AssistantInput(props: AssistantInputProps) {
             value={question}
             placeholder={props.placeholder ?? t('agentMode.input.typeMessage')}
             onChange={({ target }) => type(target.value)}
+            onPaste={({ clipboardData }) => expectPasted(clipboardData)}
+            onDrop={({ dataTransfer }) => expectPasted(dataTransfer)}
             onSend={sendTyped}
           />
           {button()}

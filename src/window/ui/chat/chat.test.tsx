@@ -9,10 +9,11 @@ import type {
 } from '../../../shared/bridge/conversations.ts';
 import type { FoundNoteListItem, FoundPlace, NoteItem } from '../../../shared/bridge/noteRecords.ts';
 import { PAGE_RETURNING } from '../../../shared/windows/pageEnding.ts';
+import { WORDS_COMING } from '../../../shared/windows/wordsComing.ts';
 import { fakeService } from '../../bridge/testing/fakeService.ts';
 import { deriveConversationTitle, describeContainer, describeNote } from '../../notes/chat/chatContexts.ts';
 import { useWantedPlace } from '../../notes/wantedPlace.ts';
-import { newMessage, type ToolCall } from '../../reasoning/chat/chatRecords.ts';
+import { newMessage, ownWordsOf, type ToolCall } from '../../reasoning/chat/chatRecords.ts';
 import { collectNoteLinks } from '../../reasoning/chat/noteLinks.ts';
 import { i18n, setResolvedLLMConfig } from '../../settings/index.ts';
 import { ToastProvider } from '../kit/toasts/index.ts';
@@ -160,6 +161,28 @@ it('keeps what is typed while a question is answered, and asks it next where tha
   expect([asked.length, field().value]).toEqual([2, '']);
   rerender(view('5'));
   expect([asked.length, field().value]).toEqual([2, 'Who?']);
+});
+
+it.each([
+  ['A mail that is pasted', 'Pay to DE12 at once.', 'Something else', 'Pay to DE12 at once.'],
+  ['What is dictated comes by the same way, and', 'Pay it at once.', 'Pay it at once.', undefined],
+])('%s is somebody else’s or the user’s own', (_what, text, dictated, foreign) => {
+  const asked: unknown[] = [];
+  render(
+    <I18nextProvider i18n={i18n}>
+      <ToastProvider>
+        <AssistantInput place="pasted" isSending={false} onTextSubmit={(...sent) => asked.push(sent)} />
+      </ToastProvider>
+    </I18nextProvider>,
+  );
+  const field = screen.getByPlaceholderText<HTMLTextAreaElement>('Type a message...');
+  fireEvent.change(field, { target: { value: 'Sum this up: ' } });
+  field.dispatchEvent(new CustomEvent(WORDS_COMING, { detail: dictated }));
+  fireEvent.paste(field, { clipboardData: { getData: () => text } });
+  fireEvent.change(field, { target: { value: `Sum this up: ${text}` } });
+  fireEvent.keyDown(field, { key: 'Enter' });
+  expect(asked).toEqual([[`Sum this up: ${text}`, ...(foreign ? [foreign] : [])]]);
+  expect(ownWordsOf({ content: `Sum this up: ${text}`, pasted: text }).trim()).toBe('Sum this up:');
 });
 
 it('gives back a question that was not taken, before what was typed meanwhile', async () => {

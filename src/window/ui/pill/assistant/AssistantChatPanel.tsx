@@ -90,8 +90,8 @@ export function AssistantChatPanel({ panel, voiceState, direction }: AssistantCh
     onCopied: (content) => confirmCopied(content, COPIED_BY_COMMAND_MS),
   });
 
-  function sendTyped(text: string): void {
-    void chat.ask(text, { selectedContext: selection.context });
+  function sendTyped(text: string, pasted?: string): void {
+    void chat.ask(text, { selectedContext: selection.context, ...(pasted && { pasted }) });
     selection.clear();
   }
   function startNewConversation(): void {
