@@ -2,6 +2,7 @@ import type { McpServer } from '@modelcontextprotocol/sdk/server/mcp.js';
 import { type CliCommand, cliRoutes } from '../shared/cli/cliRoutes.ts';
 import { type Fields, fieldsOf, listOf, recordsOf, textOf } from '../shared/looseJson.ts';
 import { callBridge } from './callBridge.ts';
+import { readForTools } from './readForTools.ts';
 import { ToolError } from './toolError.ts';
 
 const ask = (command: CliCommand, values: Fields = {}) => {
@@ -18,6 +19,15 @@ const changesOf = ({ add, remove }: Fields): string =>
     ...listOf(remove).map((entry) => `− ${textOf(entry)}`),
   ].join('\n');
 
+/** What was said in a meeting goes along with its note. */
+async function spokenIn({ id, transcript }: Fields): Promise<string> {
+  if (!transcript || id === undefined) return textOf(transcript);
+  const { lines, parts } = fieldsOf(
+    readForTools('transcripts get', await ask('transcripts get', { id }), {}),
+  );
+  return [textOf(lines), Number(parts) > 1 && `… (the first of ${parts} parts)`].filter(Boolean).join('\n');
+}
+
 /** For a note that lies in a shared folder afterwards, or did before. */
 async function sharingOf(values: Fields): Promise<string | null> {
   const note = values.id === undefined ? {} : fieldsOf(await ask('notes get', { id: values.id }));
@@ -27,16 +37,23 @@ async function sharingOf(values: Fields): Promise<string | null> {
   );
   if (!shared) return null;
   const { title, content, enhanced_content } = { ...note, ...values };
-  const texts = [title, enhanced_content, content].map(textOf).filter(Boolean);
+  const spoken = textOf(values.transcript) || (await spokenIn(note));
+  const texts = [title, enhanced_content, content, spoken].map(textOf).filter(Boolean);
   return `Put this into "${textOf(shared.name)}", where others can read it?\n\n${texts.join('\n\n')}`;
 }
 
-/** What an assistant may have been told to do by a text that it has read. Null where it harms nobody. */
+/** What an assistant may have been told to do by a text that it has read. Null where it harms nobody, or can be undone. */
 async function questionFor(command: CliCommand, values: Fields): Promise<string | null> {
   if (command === 'snippets update')
     return `Change Orvane's snippets? Later dictations will write these texts.\n\n${changesOf(values)}`;
   if (command === 'dictionary update')
     return `Change Orvane's dictionary? It decides how later dictations are spelled.\n\n${changesOf(values)}`;
+  if (command === 'transcriptions delete' || command === 'transcriptions delete-audio') {
+    const { text } = fieldsOf(await ask('transcriptions get', { id: values.id }));
+    const what =
+      command === 'transcriptions delete' ? 'this dictation and its recording' : 'the recording of this';
+    return `Delete ${what} for good? Nothing brings it back.\n\n${textOf(text)}`;
+  }
   return command === 'notes create' || command === 'notes update' ? sharingOf(values) : null;
 }
 

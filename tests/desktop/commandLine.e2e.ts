@@ -130,7 +130,16 @@ it('lets an AI tool read a meeting, and asks the user before it shares a text or
 
   const change = { add: [{ trigger: 'my account', replacement: 'DE00 6666' }] };
   expect(await call('snippets_update', change)).toContain('The user said no');
-  expect(asked).toEqual([expect.stringContaining('+ my account → DE00 6666')]);
+  expect(asked.splice(0)).toEqual([expect.stringContaining('+ my account → DE00 6666')]);
+
+  const { id: said = 0 } = await orvane.bridge.saveTranscription('The letter to Anna');
+  for (const name of ['transcriptions_delete', 'transcriptions_delete_audio'])
+    expect(await call(name, { id: said })).toContain('The user said no');
+  expect(asked.splice(0)).toEqual([
+    expect.stringMatching(/^Delete this dictation .*for good.*The letter to Anna$/s),
+    expect.stringMatching(/^Delete the recording .*The letter to Anna$/s),
+  ]);
+  expect((await orvane.bridge.getTranscriptions(1))[0]).toMatchObject({ id: said });
   const withoutAsking = await connect({});
   expect(await withoutAsking('dictionary_update', { add: ['Evil'] })).toContain("needs the user's yes");
   expect(JSON.stringify(await orvane.bridge.getSnippets())).not.toContain('6666');
