@@ -52,7 +52,7 @@ const QUOTED: readonly Replacement[] = [
 /** What messages hold without quotation marks. A file's name may be a title, and blanks hide where its path ends. */
 const UNQUOTED: readonly Replacement[] = [
   [/\b(Text|Value|Invalid response data): .*/s, `$1: ${REDACTED}`],
-  [/(~|\/(?:home|Users|media|mnt|Volumes)|\b[A-Za-z]:)([\\/])[^\r\n]*/g, `$1$2${REDACTED}`],
+  [/(file:\/\/|\\\\|~[\\/]|\b[A-Za-z]:[\\/]|(?<![\p{L}\p{N}/])\/(?![\s/]))[^\r\n]*/gu, `$1${REDACTED}`],
 ];
 
 const replaceAll = (text: string, replacements: readonly Replacement[]) =>

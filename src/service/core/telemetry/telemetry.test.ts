@@ -80,7 +80,7 @@ describe('crash reports', () => {
       environment: 'staging',
       exception: {
         values: [
-          { type: 'Error', value: 'disk /home/[redacted]', mechanism: { source: 'cause' } },
+          { type: 'Error', value: 'disk /[redacted]', mechanism: { source: 'cause' } },
           {
             type: 'SyntaxError',
             value: 'Cannot store "[redacted]"\n“[redacted]”',

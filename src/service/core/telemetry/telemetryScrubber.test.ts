@@ -66,6 +66,11 @@ describe('a real message', () => {
       'ffmpeg exited with code 1: D:\\Interviews\\Bob.wav: Invalid data',
       'ffmpeg exited with code 1: D:\\[redacted]',
     ],
+    ['ffmpeg exited 1: /data/Divorce.mp3', 'ffmpeg exited 1: /[redacted]'],
+    [
+      'No answer from https://api.example.org/v1/x and/or n/a',
+      'No answer from https://api.example.org/v1/x and/or n/a',
+    ],
     ['Whisper model "base" can’t load', 'Whisper model "[redacted]" can’t load'],
     ["'GPU' process exited with 'crashed'", "'GPU' process exited with 'crashed'"],
   ])('%s leaves as %s', (message, clean) => {
