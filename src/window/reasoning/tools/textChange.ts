@@ -18,6 +18,19 @@ const WORDS = new Intl.Segmenter('und', { granularity: 'word' });
 /** Of an item or a heading. */
 const SIGN = /^\s*(?:(?:[-*+•>]|#+|\p{N}+[.)])\s+)+(?:\[[ x]\]\s+)?/iu;
 
+/** "Mrs." ends no sentence. */
+const SHORT_END = /(?<!\p{L})\p{L}{1,3}\.\s*$/u;
+
+function piecesOf(line: string): string[] {
+  const pieces: string[] = [];
+  for (const { segment } of SENTENCES.segment(line)) {
+    const last = pieces.at(-1) ?? '';
+    if (SHORT_END.test(last)) pieces[pieces.length - 1] = last + segment;
+    else pieces.push(segment);
+  }
+  return pieces;
+}
+
 const wordsOfSentence = (text: string): Word[] =>
   [...WORDS.segment(text.normalize('NFKC'))]
     .filter(({ isWordLike }) => isWordLike)
@@ -29,8 +42,8 @@ const wordsOfSentence = (text: string): Word[] =>
 export const sentencesOf = (text: string): Sentence[] =>
   text
     .split('\n')
-    .flatMap((line) => [...SENTENCES.segment(line.replace(SIGN, ''))])
-    .map(({ segment }) => ({ text: segment.trim(), words: wordsOfSentence(segment) }))
+    .flatMap((line) => piecesOf(line.replace(SIGN, '')))
+    .map((text) => ({ text: text.trim(), words: wordsOfSentence(text) }))
     .filter(({ words }) => words.length > 0);
 
 export const wordsIn = (text: string): Word[] => sentencesOf(text).flatMap(({ words }) => words);
