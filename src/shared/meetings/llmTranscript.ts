@@ -1,5 +1,6 @@
 // A meeting's transcript and people as the plain text that a language model reads.
 import type { CalendarAttendee } from '../bridge/calendarRecords.ts';
+import { parseAttendeeList } from '../calendar/attendees.ts';
 import type { MentionPerson } from '../notes/mentionMarkdown.ts';
 import type { Translate } from '../translate.ts';
 import { type TranscriptSegment, YOU_SPEAKER_KEY } from './transcript/segmentFields.ts';
@@ -9,6 +10,13 @@ export interface MeetingIdentity {
   selfName?: string | null;
   selfEmail?: string | null;
   participants: readonly CalendarAttendee[];
+}
+
+/** From a note's participants. The user is one of them where a calendar has invited him. */
+export function meetingIdentityOf(stored: string | null | undefined): MeetingIdentity {
+  const participants = parseAttendeeList(stored);
+  const self = participants.find((participant) => participant.self);
+  return { participants, selfName: self?.displayName ?? null, selfEmail: self?.email ?? null };
 }
 
 /** The name that the user gave each voice. */

@@ -7,10 +7,14 @@ export const NOTE_OUTPUT_MAX_TOKENS = 4096;
 /** Their prompts say everything themselves, and are only told what the material looks like. */
 const STANDALONE_PROMPT_KEYS: ReadonlySet<unknown> = new Set([DETAILED_NOTES_KEY, FOLLOW_UP_EMAIL_KEY]);
 
+const LANGUAGE = `\
+The output language is that of the transcript, or of the notes where there is none, unless the instructions ask for \
+another one. Write all headings in it, too: translate those that are given in English.`;
+
 /** Stands before the prompt of "Generate Notes" and of the user's own actions; for a meeting the other one does. */
 const NOTE_ACTION_PROMPT = `\
 You improve notes. You receive raw notes, possibly transcribed from speech, and clean them up as the instructions below \
-say. Keep all of their meaning and information, and write clean Markdown.
+say. Keep all of their meaning and information, and write clean Markdown. ${LANGUAGE}
 
 Format, without exception:
 - No preamble: no title, date, time, place, list of attendees or topic heading. Start with the content.
@@ -23,7 +27,7 @@ Instructions: `;
 const MEETING_MATERIAL = `\
 Each line of the transcript begins with its speaker's label: a name where one is known, otherwise "You" for the owner \
 of the notes, "Them" for the other side, or a numbered label such as "Speaker 2". A block headed "## Meeting Context" \
-may name the owner and the invited participants. The owner's manual notes may stand before the transcript.`;
+may name the owner and the invited participants. The owner's manual notes may stand before the transcript. ${LANGUAGE}`;
 
 export const MEETING_ACTION_PROMPT = `\
 You write the notes of a meeting. ${MEETING_MATERIAL}
@@ -50,7 +54,7 @@ Instructions: `;
 const MEETING_INPUT_PREAMBLE = `${MEETING_MATERIAL} The context block is for reference: never reproduce it.\n\n`;
 
 export const NOTE_INPUT_PREAMBLE = `\
-The material is the user's own notes, possibly rough and transcribed from speech. There is no transcript.\n\n`;
+The material is the user's own notes, possibly rough and transcribed from speech. There is no transcript. ${LANGUAGE}\n\n`;
 
 export function buildNoteActionPrompt(
   action: Pick<ActionItem, 'prompt' | 'translation_key'>,

@@ -1,4 +1,8 @@
 import type { FoundPlace, NoteItem } from '../../../shared/bridge/noteRecords.ts';
+import {
+  type TranscriptSegment,
+  YOU_SPEAKER_KEY,
+} from '../../../shared/meetings/transcript/segmentFields.ts';
 import { findText, UNSPACED } from '../../../shared/search/findText.ts';
 import { foldLetters } from '../../../shared/search/letters.ts';
 import { parseTranscript, type SpeakerNames } from '../../../shared/transcripts/transcriptEntries.ts';
@@ -47,15 +51,26 @@ function densestPlace(text: string, query: string, length: number): Place | null
   return { match, worth, text: cutOut(text, index - Math.round(length * LEAD), index, length) };
 }
 
-/** With the names of those who speak, where they are asked for. */
-export function spokenText(transcript: string | null, names?: SpeakerNames): string {
-  return parseTranscript(transcript)
-    .map(({ text, speaker, speakerName }) => {
-      const name = names && (speakerName || names.get(speaker ?? ''));
-      return name ? `${name}: ${text}` : text;
+type NameOf = (
+  line: Pick<Partial<TranscriptSegment>, 'speaker' | 'speakerName' | 'source'>,
+) => string | null | undefined;
+
+/** For a language model, which would take an answer without a speaker for the words of whoever spoke before. */
+const speakerOf =
+  (names: SpeakerNames): NameOf =>
+  ({ speaker, speakerName, source }) => {
+    const isUser = speaker === YOU_SPEAKER_KEY || source === 'mic';
+    return speakerName || names.get(speaker ?? '') || (isUser ? 'You' : 'Somebody');
+  };
+
+/** With those who speak, where they are asked for. */
+export const spokenText = (transcript: string | null, nameOf?: NameOf): string =>
+  parseTranscript(transcript)
+    .map((entry) => {
+      const name = nameOf?.(entry);
+      return name ? `${name}: ${entry.text}` : entry.text;
     })
     .join('\n');
-}
 
 /** The passage of a note that holds the most of what was looked for. Null where only its title holds it. */
 export function findPlace(
@@ -74,7 +89,11 @@ export function findPlace(
   for (const of of ['enhanced_content', 'content', 'transcript'] as const) {
     const stored = note[of];
     if (!stored || (best && best.worth >= wholeWorth)) continue;
-    const place = densestPlace(of === 'transcript' ? spokenText(stored, names) : stored, query, length);
+    const place = densestPlace(
+      of === 'transcript' ? spokenText(stored, names && speakerOf(names)) : stored,
+      query,
+      length,
+    );
     if (place && place.worth >= least && place.worth > (best?.worth ?? 0)) best = { ...place, of };
   }
   return best && { of: best.of, text: best.text, match: best.match };

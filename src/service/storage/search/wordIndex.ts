@@ -145,7 +145,7 @@ export class WordIndex {
         this.#words(note.title),
         this.#words(note.content),
         this.#words(note.enhanced_content),
-        this.#words(spokenText(note.transcript, new Map())),
+        this.#words(spokenText(note.transcript, ({ speakerName }) => speakerName)),
       );
   }
 

@@ -4,20 +4,29 @@ import { i18n } from '../../settings/index.ts';
 import { buildActionMaterial, hasActionMaterial, isSummaryStale, lacksSummary } from './actionMaterial.ts';
 
 const build = (content: string, transcript: string | null) =>
-  buildActionMaterial({ content, transcript, participants: null }, { speaker_0: 'Ana' }, i18n.t);
+  buildActionMaterial(
+    {
+      ...{ content, transcript, created_at: '2026-11-19 09:00:00' },
+      participants: '[{"email":"ada@home.test","displayName":"Ada","self":true}]',
+    },
+    { speaker_0: 'Ana' },
+    i18n.t,
+  );
 
-test('a meeting’s material names its speakers', () => {
+test('a meeting’s material names its speakers, its day and who the user is', () => {
   const { material, ...rest } = build(
     'Mine',
     JSON.stringify([{ text: 'Hello', source: 'system', speaker: 'speaker_0' }]),
   );
-  expect(material).toMatch(/^Mine\n\n[\s\S]*## Meeting Transcript\nAna: Hello$/);
-  expect(rest).toMatchObject({ isMeetingNote: true, knownPeople: [{ name: 'Ana' }] });
+  expect(material).toMatch(
+    /^Mine\n\n## Meeting Context\n.*"You".* is Ada <ada@home.test>.\n\n## Meeting Transcript of Thursday, November 19, 2026\nAna: Hello$/,
+  );
+  expect(rest).toMatchObject({ isMeetingNote: true, knownPeople: [{ name: 'Ada' }, { name: 'Ana' }] });
 });
 
 test('a transcript of plain text goes as it is, and makes no meeting', () => {
   expect(build(' ', 'just words')).toMatchObject({
-    material: '## Meeting Transcript\njust words',
+    material: '## Meeting Transcript of Thursday, November 19, 2026\njust words',
     isMeetingNote: false,
   });
 });

@@ -1,11 +1,22 @@
 // What a chat's model is told of the note or the folder that the user asks about.
 import type { FolderItem, NoteItem, NoteListItem, SpaceItem } from '../../../shared/bridge/noteRecords.ts';
+import { buildMeetingContext, meetingIdentityOf } from '../../../shared/meetings/llmTranscript.ts';
+import { localMoment } from '../../../shared/notes/localMoment.ts';
 import { quoted, quoteNote } from '../../reasoning/chat/noteData.ts';
 import { writtenTextsOf } from '../../reasoning/tools/noteTools.ts';
+import { i18n } from '../../settings/index.ts';
 
 export type ChatNote = Pick<
   NoteItem,
-  'id' | 'folder_id' | 'note_type' | 'title' | 'content' | 'enhanced_content' | 'transcript'
+  | 'id'
+  | 'folder_id'
+  | 'note_type'
+  | 'title'
+  | 'content'
+  | 'enhanced_content'
+  | 'transcript'
+  | 'created_at'
+  | 'participants'
 >;
 
 export interface ChatContainer {
@@ -25,12 +36,15 @@ const CONVERSATION_TITLE_MAX = 40;
 
 export function describeNote(note: ChatNote, transcript: string): string {
   const { content, own_notes } = writtenTextsOf(note);
+  const people = buildMeetingContext(meetingIdentityOf(note.participants), i18n.t('notes.speaker.you'));
   return [
     `Note ID: ${note.id}`,
     note.folder_id !== null && `Folder ID: ${note.folder_id}`,
     `Title: ${quoted(note.title)}`,
+    `Date: ${localMoment(note.created_at, 'day')}`,
     `Content:\n${quoted(content)}`,
     own_notes && `\nThe user's own notes:\n${quoted(own_notes)}`,
+    people && `\n${quoted(people)}`,
     transcript && `\nTranscript:\n${quoted(transcript)}`,
   ]
     .filter(Boolean)

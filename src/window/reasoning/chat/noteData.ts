@@ -1,4 +1,5 @@
 // Notes hold the words of teammates, callers and whoever has written a file. A model reads them apart from its orders.
+import { localMoment } from '../../../shared/notes/localMoment.ts';
 import type { ChatTurn, NoteMention } from './chatRecords.ts';
 
 interface QuotedNote {
@@ -13,7 +14,7 @@ export const quoted = (text: string): string => text.replace(/<(?=\s*\/?\s*notes
 const attribute = (text: string) => quoted(text).replace(/\s+/g, ' ').replaceAll('"', '&quot;');
 
 export const quoteNote = ({ id, title, updated_at }: QuotedNote, text: string): string =>
-  `<note id="${id}" title="${attribute(title)}"${updated_at ? ` updated="${updated_at}"` : ''}>\n${quoted(text)}\n</note>`;
+  `<note id="${id}" title="${attribute(title)}"${updated_at ? ` updated="${localMoment(updated_at, 'day')}"` : ''}>\n${quoted(text)}\n</note>`;
 
 /** So that the next order may say "it". */
 export const mentionNotes = (notes: readonly NoteMention[]): string =>

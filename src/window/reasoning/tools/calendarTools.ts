@@ -11,6 +11,7 @@ import {
 } from '../../../shared/calendar/availabilityRequest.ts';
 import { getMeetingJoinUrl } from '../../../shared/calendar/meetingJoinUrl.ts';
 import { type Fields, textOf } from '../../../shared/looseJson.ts';
+import { localMoment } from '../../../shared/notes/localMoment.ts';
 import {
   type AgentTool,
   type AgentToolResult,
@@ -63,8 +64,8 @@ export const calendarEventsTool = (bridge: CalendarBridge, reading: Reading): Ag
       .filter(({ end_time }) => range !== 'tomorrow' || Date.parse(end_time) > midnight(1))
       .map((event) => ({
         summary: event.summary || '(No title)',
-        start: event.start_time,
-        end: event.end_time,
+        start: event.is_all_day ? event.start_time : localMoment(event.start_time),
+        end: event.is_all_day ? event.end_time : localMoment(event.end_time),
         joinUrl: getMeetingJoinUrl(event),
       }));
     const found = events.length === 0 ? 'none' : 'found';

@@ -5,6 +5,7 @@ import { clamp } from '../../../shared/clamp.ts';
 import { textOf } from '../../../shared/looseJson.ts';
 import { readableTranscript } from '../../../shared/meetings/view/readableTranscript.ts';
 import { placeholderTitles } from '../../../shared/notes/autoNoteTitle.ts';
+import { localMoment } from '../../../shared/notes/localMoment.ts';
 import { nameOfNote } from '../../../shared/notes/noteName.ts';
 import { i18n } from '../../settings/i18n.ts';
 import {
@@ -119,7 +120,7 @@ async function findDictations(bridge: NotesBridge, query: string, { question = '
   return found
     .filter(({ text }) => text && plain(text) !== plain(question))
     .slice(0, DICTATION_HITS)
-    .map(({ timestamp, text }) => ({ date: timestamp, type: 'dictation', content: text }));
+    .map(({ timestamp, text }) => ({ date: localMoment(timestamp), type: 'dictation', content: text }));
 }
 
 /** Cut between two speakers. */
@@ -184,7 +185,7 @@ export const searchNotesTool = (
     const hits = found.map((note) => ({
       id: note.id,
       title: nameOf(note),
-      date: note.created_at,
+      date: localMoment(note.created_at),
       type: note.note_type,
       content: passageOf(note),
     }));
@@ -216,10 +217,12 @@ export const getNoteTool = (bridge: NotesBridge, reading: Reading): AgentTool =>
     const note = await liveNote(bridge, input.id);
     if (!note) return notFound(input.id);
     await noteReading(reading, bridge, [note]);
-    const { id, note_type: type, folder_id, created_at, updated_at } = note;
+    const { id, note_type: type, folder_id } = note;
     const title = nameOf(note);
     const data = {
-      ...{ id, title, ...writtenTextsOf(note), type, folder_id, created_at, updated_at },
+      ...{ id, title, ...writtenTextsOf(note), type, folder_id },
+      created_at: localMoment(note.created_at),
+      updated_at: localMoment(note.updated_at),
       ...(await transcriptPart(bridge, note, input.transcript_part)),
     };
     return succeeded(data, shown('gotNote', { title }));

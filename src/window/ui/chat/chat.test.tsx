@@ -26,7 +26,7 @@ import { ToolCallStep } from './ToolCallStep.tsx';
 
 const NOTE = {
   ...{ id: 7, folder_id: null, title: '', content: 'Oak', enhanced_content: null, transcript: null },
-  note_type: 'personal' as const,
+  ...{ note_type: 'personal' as const, created_at: '2026-11-19 09:00:00', participants: null },
 };
 
 afterEach(cleanup);
@@ -78,12 +78,13 @@ it.each([
 });
 
 it('tells the model of a note and of a folder', () => {
-  expect(describeNote(NOTE, '')).toBe('Note ID: 7\nTitle: \nContent:\nOak');
+  const DAY = 'Date: Thursday, November 19, 2026';
+  expect(describeNote(NOTE, '')).toBe(`Note ID: 7\nTitle: \n${DAY}\nContent:\nOak`);
   expect(describeNote({ ...NOTE, folder_id: 2 }, 'Hi')).toBe(
-    'Note ID: 7\nFolder ID: 2\nTitle: \nContent:\nOak\n\nTranscript:\nHi',
+    `Note ID: 7\nFolder ID: 2\nTitle: \n${DAY}\nContent:\nOak\n\nTranscript:\nHi`,
   );
   expect(describeNote({ ...NOTE, enhanced_content: 'Wood' }, '')).toBe(
-    "Note ID: 7\nTitle: \nContent:\nWood\n\nThe user's own notes:\nOak",
+    `Note ID: 7\nTitle: \n${DAY}\nContent:\nWood\n\nThe user's own notes:\nOak`,
   );
   const notes = Array.from({ length: 14 }, (_, id) => ({
     id,
