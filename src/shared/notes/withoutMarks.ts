@@ -1,8 +1,8 @@
 /** More than any preview is made of; a note may be a megabyte long. */
 const MOST_CHARS = 2000;
 
-/** Before a line's words, also those of a passage that was cut out. */
-const BLOCK_MARKS = /(?<=^(?:… )?)(?:[ \t>|]|#+[ \t]|[*+-][ \t]|\d+[.)][ \t]|\[[ x]\][ \t])+/gim;
+/** Before a line's words with the margin that they had when they were pasted, also those of a passage that was cut out. */
+const BLOCK_MARKS = /(?<=^(?:… )?)(?:[ \t>|]|&#x20;|#+[ \t]|[*+-][ \t]|\d+[.)][ \t]|\[[ x]\][ \t])+/gim;
 const LINK = /!?\[([^\]]*)\]\([^)]*\)/g;
 /** Halves, too, as a passage may end between them. Not the stars of a sum, the lines in a file's name, nor "~20 people". */
 const MARKS = /\\([^\w\s])|(?<![\p{L}\p{N}])(?:[*_`]|~~)+(?=\S)|(?<=\S)(?:[*_`]|~~)+(?![\p{L}\p{N}])|\\$/gmu;

@@ -189,4 +189,8 @@ it.each([
   ['> One\n> ~~two~~\n\n* `a_b_c`\n* _d_', 'One\ntwo\n\n* a_b_c\n* d'],
   ['```sh\n# a *comment*\n\nls *.txt\n```', '# a *comment*\n\nls *.txt'],
   ['1. **One**\n\n   More\n\n2. Two\n\n*Then* this', '1. One\n\n   More\n\n2. Two\n\nThen this'],
+  [
+    'The Tide\n\n&#x20;   It comes at night,\n&#x20; and goes',
+    'The Tide\n\n    It comes at night,\n  and goes',
+  ],
 ])('makes plain text of %j', async (markdown, text) => expect(await markdownToText(markdown)).toBe(text));

@@ -8,6 +8,8 @@ import { mapInTurns } from '../../core/inTurns.ts';
 /** Their marks go, and what stands between the marks stays. */
 const MARKED = new Set<Nodes['type']>(['heading', 'emphasis', 'strong', 'delete', 'link']);
 const ESCAPED = /\\([!-/:-@[-`{-~])/g;
+/** The first blank of a line that is set in. */
+const MARGIN = /&#x20;/g;
 
 const FENCE = /^\s*(?:```|~~~)/;
 /** After an empty line, such a line can't belong to a list or a quote above it. */
@@ -23,7 +25,8 @@ function placeOf({ position }: Nodes): [start: number, end: number] | null {
 
 /** Only a parser can tell a mark from the same character in "C#", "2 * 3" or "ana_silva". Lists and tables stay as written. */
 function plainText(markdown: string): string {
-  const asWritten = (start: number, end: number) => markdown.slice(start, end).replace(ESCAPED, '$1');
+  const asWritten = (start: number, end: number) =>
+    markdown.slice(start, end).replace(ESCAPED, '$1').replace(MARGIN, ' ');
 
   function plain(node: Nodes, [start, end]: [number, number]): string {
     if (node.type === 'image') return node.alt ?? '';

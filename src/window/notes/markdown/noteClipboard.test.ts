@@ -124,10 +124,15 @@ test('raised figures stay raised, a footnote stays as it is', () => {
 test.each([
   '# install\napt install foo',
   '# Backup of the laptop\n\n# mount\n# and copy\nmount /dev/sdb1 /mnt\n\ncp -a ~ /mnt\n# done',
-])('the comments of a script stay comments: %j', (script) => {
+  'steps:\n  - run: x\n    with: y',
+  '{\n "a": 1,\n "b": 2\n}',
+  '\t\tThe Tide\n\n  It comes at night,\n    and goes at dawn,\n\n    and nobody has seen it.',
+  '                         Leeds, 4 May\n\nDear Anna,\n\n    the boxes have arrived.\n\n        Yours, Ben',
+])('a text that is no Markdown keeps its margins and signs: %j', (text) => {
   const editor = open();
-  editor.view.pasteText(script);
-  expect([copied(editor), copied(open(saved(editor)))]).toEqual([script, script]);
+  editor.view.pasteText(text);
+  const [stored, again] = [saved(editor), open(saved(editor))];
+  expect([copied(editor), copied(again), stored.includes('```')]).toEqual([text, text, false]);
 });
 
 test.each([
@@ -143,8 +148,6 @@ test.each([
   ['Say', '# Head\n\nrest', 'Say\n\n# Head\n\nrest'],
   ['', 'Outside:\n- 5 degrees', 'Outside:\n\\- 5 degrees'],
   ['', '\\\\server\\_me\\*.txt\n2*3*4 = 24', '\\\\\\server\\\\\\_me\\\\\\*.txt\n2\\*3\\*4 = 24'],
-  ['', 'steps:\n  - run: x\n    with: y', '```\nsteps:\n  - run: x\n    with: y\n```'],
-  ['', '{\n "a": 1,\n "b": 2\n}', '```\n{\n "a": 1,\n "b": 2\n}\n```'],
 ])(
   'several lines are read as Markdown only where they surely are that: into %j goes %j',
   (before, pasted, after) => {

@@ -4,11 +4,6 @@ import { Fragment, type Node, type Schema } from '@tiptap/pm/model';
 import { writeBlocks } from './noteMarkdown.ts';
 import { readMarkdown } from './readMarkdown.ts';
 
-/** So large a part of its lines is indented in most code, and in no prose. */
-const CODE_FROM = 0.2;
-
-/** Word processors set in their lists, and a dictation begins with one space behind a word. */
-const INDENTED = /(?:^\t|^ [ \t]|\n[ \t])[ \t]*(?!\d+\.\s|[•◦▪])\S/g;
 const EMPHASIS = new Set(['bold', 'italic', 'strike']);
 /** Both ways to write it are common. */
 const ITALIC = /(^|[\s(])_([^_]+)_(?=$|[\s.,:;!?)])/g;
@@ -122,13 +117,9 @@ function readLines(text: string, schema: Schema): JSONContent[] {
     const isSure = start === block.end || isSurelyMarkdown(json, text.slice(start, block.end), schema);
     return { json: isSure ? json : null, start, end: block.end };
   });
-  const lines = joinLines(text, keepComments(text, parts));
-  const indented = lines
-    .filter(({ json }) => !json)
-    .flatMap(({ start, end }) => text.slice(start, end).match(INDENTED) ?? []);
-  const isCode = indented.length > CODE_FROM * (text.match(/\S.*/g)?.length ?? 0);
-  if (isCode) return [{ type: 'codeBlock', content: textOf(text) }];
-  return lines.flatMap(({ json, start, end }) => json ?? plainParagraphs(text.slice(start, end)));
+  return joinLines(text, keepComments(text, parts)).flatMap(
+    ({ json, start, end }) => json ?? plainParagraphs(text.slice(start, end)),
+  );
 }
 
 /** Breaks around a text were dictated, and part it from that which it follows. A single one behind it comes with any copied line. */

@@ -114,8 +114,12 @@ function readsBack(markdown: string, block: Node, nodes: readonly Node[]): boole
   return read.sameMarkup(block) && lookOf(read.children).eq(lookOf(nodes));
 }
 
+/** More than the one blank that is typed by mistake. */
+const isSetIn = (blanks: readonly Node[]) => /^(?:\t| \s)/.test(blanks[0]?.text ?? '');
+
 export function writeTextblock(block: Node): string {
-  const [, nodes] = splitBlankEnds(block.children.flatMap(withLooseEnds));
+  const [blanks, words] = splitBlankEnds(block.children.flatMap(withLooseEnds));
+  const nodes = words.length > 0 && isSetIn(blanks) ? [...blanks, ...words] : words;
   const write = (options: Options) => {
     const children = phrasingOf(nodes);
     const depth: Heading['depth'] | undefined = block.attrs.level;
