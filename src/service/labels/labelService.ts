@@ -37,6 +37,8 @@ export interface LabelServiceNeeds {
 }
 
 const AUTO_APPLY_PREF = 'autoApply';
+/** The first pass over years of notes suggests thousands. */
+const WRITTEN_AT_ONCE = 200;
 
 /** Runs the classifier over the notes whenever something that it learns from, or judges by, has changed. */
 export class LabelService {
@@ -74,24 +76,31 @@ export class LabelService {
     const targets = notes.filter(({ id }) => wanted?.has(id) ?? true);
     if (targets.length === 0) return noPassCounts();
 
-    const { models, knownNoteIds } = trainLabelModels(labels, notes, links);
+    const { knownNoteIds, modelsFor } = trainLabelModels(labels, notes, links);
     const neighboursOf = nearestKnown(await this.#vectors(knownNoteIds, targets), knownNoteIds);
     const linksByNote = groupBy(links, ({ noteId }) => noteId);
     const settings = this.settings();
     const decisions: LabelDecision[] = [];
     const stale: LinkKey[] = [];
+    const counts = noPassCounts();
+    const write = () => {
+      const written = database.labelPasses.writeLabelDecisions(decisions.splice(0), stale.splice(0));
+      for (const [outcome, times] of Object.entries(written))
+        counts[outcome as keyof LabelPassCounts] += times;
+    };
     await mapInTurns(targets, ({ id: noteId, features }) => {
       let nearest: number[] | undefined;
       const neighbours = () => (nearest ??= neighboursOf(noteId));
       const own = linksByNote.get(noteId) ?? [];
-      const actions = decideForNote({ features, neighbours }, models, own, settings);
+      const actions = decideForNote({ features, neighbours }, modelsFor(features), own, settings);
       for (const { signals, ...action } of actions) {
         decisions.push({ noteId, ...action, reason: { origin: 'classifier', signals } });
       }
       const isRenewed = ({ labelId }: LinkKey) => actions.some((action) => action.labelId === labelId);
       stale.push(...own.filter((link) => isOpenSuggestion(link) && !isRenewed(link)));
+      if (decisions.length + stale.length >= WRITTEN_AT_ONCE) write();
     });
-    const counts = database.labelPasses.writeLabelDecisions(decisions, stale);
+    write();
     if (Object.values(counts).some(Boolean))
       push.broadcastToWindows('onLabelsChanged', { reason: 'classifier' });
     return counts;
@@ -109,9 +118,8 @@ export class LabelService {
 
   async explain(labelId: number): Promise<LabelExplanation | null> {
     const { labels, notes, links } = await this.#read();
-    const model = trainLabelModels(labels, notes, links).models.find(
-      (trained) => trained.labelId === labelId,
-    );
+    const { models } = trainLabelModels(labels, notes, links);
+    const model = models.find((trained) => trained.labelId === labelId);
     if (!model) return null;
     const examples = model.positives.size;
     const minExamples = THRESHOLDS.AUTO_MIN_EXAMPLES;
