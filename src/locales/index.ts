@@ -15,7 +15,9 @@ const englishAreas = import.meta.glob<TranslationTree>('./en/translation/*.json'
 const otherAreas = import.meta.glob<TranslationTree>(['./*/translation/*.json', '!./en/**'], {
   import: 'default',
 });
-const otherPrompts = import.meta.glob<PromptBundle>(['./*/prompts.json', '!./en/**'], { import: 'default' });
+const otherPrompts = import.meta.glob<Partial<PromptBundle>>(['./*/prompts.json', '!./en/**'], {
+  import: 'default',
+});
 
 export const ENGLISH: LanguageTexts = {
   translation: mergeTexts(Object.values(englishAreas)),
@@ -27,9 +29,9 @@ export async function loadLanguage(language: string): Promise<LanguageTexts | nu
   if (language === 'en') return ENGLISH;
   const own = Object.entries(otherAreas).filter(([file]) => file.startsWith(`./${language}/`));
   if (own.length === 0) return null;
-  const [prompts = enPrompts, ...areas] = await Promise.all([
+  const [prompts, ...areas] = await Promise.all([
     otherPrompts[`./${language}/prompts.json`]?.(),
     ...own.map(([, load]) => load()),
   ]);
-  return { translation: mergeTexts(areas), prompts };
+  return { translation: mergeTexts(areas), prompts: { ...enPrompts, ...prompts } };
 }

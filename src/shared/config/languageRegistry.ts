@@ -9,14 +9,11 @@ export interface LanguageRegistryEntry {
   readonly whisper: boolean;
   readonly parakeet: boolean;
   readonly assemblyai: boolean;
-  /** What language models are told about it. */
+  /** How language models are to write it, where there is more than one way. */
   readonly instruction?: string;
 }
 
 export const SPOKEN_LANGUAGES: readonly LanguageRegistryEntry[] = registry.languages;
-
-/** Told about a language that has no instruction of its own; `{{code}}` stands for the language. */
-export const GENERIC_LANGUAGE_INSTRUCTION = registry._genericTemplate;
 
 const languageOf = (tag: string): LanguageRegistryEntry | undefined =>
   SPOKEN_LANGUAGES.find(({ code }) => code === tag) ??

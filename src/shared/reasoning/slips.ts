@@ -22,4 +22,5 @@ export const FILLERS = stemsOf(`
 export const ASIDES = stemsOf(`
   line paragraph zeile absatz ligne paragraphe línea párrafo riga paragrafo linha parágrafo строка абзац
   let me see check over again called name said mention rephrase differently this that it is was
-  gesagt heißt hieß anders nochmal  appelle disais reprends  llama decía  chiama dicevo  chama dizia  называется говорил`);
+  gesagt heißt hieß anders nochmal  appelle disais reprends  llama decía  chiama dicevo  chama dizia  называется говорил
+  言 直 说 說 重 新 叫`);

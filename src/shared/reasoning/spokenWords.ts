@@ -2,6 +2,7 @@
 const UNSPACED = '\\p{Script=Han}\\p{Script=Hiragana}\\p{Script=Katakana}\\p{Script=Thai}';
 const WORD = new RegExp(`[${UNSPACED}]|[[\\p{L}\\p{M}]--[${UNSPACED}]]+`, 'gv');
 const IS_UNSPACED = new RegExp(`^[${UNSPACED}]`, 'v');
+const IS_WORD_SIGN = /^\p{Script=Han}/u;
 const DIGIT = /\p{N}/gu;
 const MARK = /[\p{P}\p{S}]|\n+/gu;
 const WEIGHT_OF_DIGIT = 3;
@@ -20,13 +21,18 @@ export interface SpokenWord {
   weight: number;
 }
 
+function weightOf(word: string): number {
+  if (IS_UNSPACED.test(word)) return IS_WORD_SIGN.test(word) ? 1 : 0.5;
+  return Math.min(MOST_WEIGHT, Math.max(0, word.length - EMPTY_LETTERS));
+}
+
 /** The words of a text in their order. */
 export const wordsInOrder = (text: string): SpokenWord[] =>
   [...text.matchAll(WORD)].map(({ 0: word, index }) => ({
     stem: word.toLowerCase().slice(0, STEM_LENGTH),
     start: index,
     end: index + word.length,
-    weight: IS_UNSPACED.test(word) ? 1 : Math.min(MOST_WEIGHT, Math.max(0, word.length - EMPTY_LETTERS)),
+    weight: weightOf(word),
   }));
 
 /** Each once, as a stutter or a correction says many twice. */

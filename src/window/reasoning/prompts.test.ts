@@ -1,13 +1,16 @@
 import { expect, it, onTestFinished } from 'vitest';
+import { loadLanguage } from '../../locales/index.ts';
+import { keepsWords } from '../../shared/reasoning/keepsWords.ts';
+import { SUPPORTED_UI_LANGUAGES } from '../../shared/uiLanguage.ts';
 import { fakeService } from '../bridge/testing/fakeService.ts';
 import { getAgentName, getSettings, i18n } from '../settings/index.ts';
 import { setAgentName } from '../settings/useAgentName.ts';
 import { getDefaultPromptText, resolvePrompt } from './prompts.ts';
 
-it('fills in a prompt of the user, and adds the language before the dictionary', () => {
-  const options = { agentName: ' ', language: 'xx', customDictionary: ['One', 'Two'] };
+it('fills in a prompt of the user, and adds the spelling before the dictionary', () => {
+  const options = { agentName: ' ', language: 'en-GB', customDictionary: ['One', 'Two'] };
   expect(resolvePrompt('translate', options, '{{agentName}} to {{targetLanguage}}')).toMatch(
-    /^Assistant to \{\{targetLanguage\}\}\n\n.*xx.*\n\nCustom dictionary.*: One, Two$/i,
+    /^Assistant to \{\{targetLanguage\}\}\n\n.*British.*\n\nCustom dictionary.*: One, Two$/i,
   );
 });
 
@@ -18,6 +21,18 @@ it("takes a language's own prompt, and English for what it lacks", () => {
   ).toBe('翻譯成$&');
   expect(getDefaultPromptText('cleanup', 'zh-TW')).toBe(getDefaultPromptText('cleanup'));
 });
+
+it.each(SUPPORTED_UI_LANGUAGES)(
+  'shows a model in %s what the check of its clean-up lets pass',
+  async (language) => {
+    const { cleanupPrompt = '' } = (await loadLanguage(language))?.prompts ?? {};
+    const examples = [
+      ...cleanupPrompt.matchAll(/<transcript>(.+)<\/transcript>\n[^:：]+[:：] ?((?:.+\n?)+)/g),
+    ];
+    const shown = examples.map(([, spoken = '', cleaned = '']) => [spoken, cleaned.trim()] as const);
+    expect(shown.map(([spoken, cleaned]) => keepsWords(spoken, cleaned))).toEqual([true, true, true]);
+  },
+);
 
 it('replaces the name in the dictionary, also at the first renaming', () => {
   onTestFinished(fakeService().stop);

@@ -17,7 +17,7 @@ const CHAT_PROMPT =
 export interface ResolvePromptOptions {
   agentName: string | null;
   uiLanguage?: string;
-  /** That of the dictation; the model is told to write in it. */
+  /** Which the user speaks, and has spelled for him. */
   language?: string;
   customDictionary?: readonly string[];
   targetLanguageLabel?: string;
@@ -52,7 +52,7 @@ export function resolvePrompt(
   return appendDictionarySuffix(prompt, customDictionary, uiLanguage);
 }
 
-/** The prompt for something that was just spoken: with the user's language, dictionary and snippet triggers. */
+/** The prompt for something that was just spoken: with the user's spelling, dictionary and snippet triggers. */
 export const dictationPrompt = (
   kind: 'cleanup' | 'dictationAgent',
   settings: SettingsFields,
@@ -62,7 +62,7 @@ export const dictationPrompt = (
     kind,
     {
       agentName,
-      language: settings.preferredLanguage || 'auto',
+      language: settings.preferredLanguage,
       customDictionary: getDictionaryHintWords(settings),
       uiLanguage: settings.uiLanguage,
     },

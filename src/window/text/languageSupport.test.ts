@@ -11,10 +11,12 @@ test.each([
   expect([getBaseLanguageCode(code), getLanguageLabel(code)]).toEqual([base, label]);
 });
 
-test('language models hear the language, by its own instruction or the general one', () => {
+test('language models hear how a language is spelled, where there is more than one way', () => {
   expect(getBaseLanguageCode('auto')).toBeNull();
-  expect(getLanguageInstruction('auto')).toContain('auto-detect');
-  expect(getLanguageInstruction('fr')).toContain('French');
-  expect(getLanguageInstruction('af')).toContain('"af"');
-  expect(getLanguageInstruction('')).toBe('');
+  expect(['auto', 'fr', 'en-GB', ''].map(getLanguageInstruction)).toEqual([
+    '',
+    '',
+    expect.stringContaining('British'),
+    '',
+  ]);
 });
