@@ -54,9 +54,14 @@ export const speakerMembers = {
     >(),
   removeSpeakerMapping:
     request<(noteId: number, speakerId: string) => { success: true } | TranscriptBusyRefusal>(),
-  /** As they were before the user's last naming of these voices, with what their people had learned from it. */
+  /** As they were before the user's last naming of these voices, with what their people had learned from it, unless they have learned more since. */
   takeBackSpeakerMappings:
-    request<(noteId: number, speakerIds: string[]) => { success: true } | TranscriptBusyRefusal>(),
+    request<
+      (
+        noteId: number,
+        speakerIds: string[],
+      ) => { success: true; isJoinedForGood: boolean } | TranscriptBusyRefusal
+    >(),
   speakerCorrectionUndo: request<(correction: { id: number }) => SpeakerCorrectionUndoResult>(),
   getSpeakerProfiles: request<() => SpeakerProfile[]>(),
   attachSpeakerEmail:

@@ -9,7 +9,7 @@ test('a live transcript reads as a talk that begins at zero', () => {
   const start = Date.UTC(2024, 4, 1, 10);
   const note = {
     title: 'Standup',
-    created_at: '2024-05-01 12:00:00',
+    created_at: '2024-05-03 12:00:00',
     participants: '[{"displayName":"Ann"},{"email":"bo@example.com"},{}]',
   };
   const segments: StoredSegment[] = [
@@ -19,7 +19,9 @@ test('a live transcript reads as a talk that begins at zero', () => {
     { text: 'Hi', source: 'system', speaker: 'speaker_1', timestamp: start + 3_727_000 },
   ];
   const lines = formatMd(note, segments, names, translate).split('\n');
-  expect(lines[2]).toMatch(/^\*\*Date:\*\* .*2024.* \d\d:\d\d/);
+  // Of the first word, though the note is two days younger
+  const spokenAt = new Date(start).toLocaleDateString(undefined, { day: 'numeric' });
+  expect(lines[2]).toMatch(new RegExp(`^\\*\\*Date:\\*\\* .*\\b${spokenAt}\\b.*2024.* \\d\\d:\\d\\d`));
   expect(lines.toSpliced(2, 1)).toEqual([
     '# Standup',
     '',

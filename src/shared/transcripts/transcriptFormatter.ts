@@ -1,4 +1,5 @@
 import type { NoteItem } from '../bridge/noteRecords.ts';
+import { meetingStartEpochMs } from '../meetings/view/meetingTimes.ts';
 import { parseDbTimestamp } from '../storage/dbTimestamp.ts';
 import type { Translate } from '../translate.ts';
 import { cuesOf } from './subtitles.ts';
@@ -28,13 +29,14 @@ const spokenSeconds = (text: string): number => Math.max(3, text.length / 12);
 /** Made once, as that takes longer than the rest of a file. */
 let dateFormats: readonly Intl.DateTimeFormat[] | undefined;
 
-/** In the form that the system is set to. */
-function dateLine(createdAt: string): string {
+/** When the first word was spoken, as its page has it: an upload's row is as young as its transcript. In the system's form. */
+function dateLine({ created_at }: TranscribedNote, spokenAt: number | null): string {
   dateFormats ??= [
     new Intl.DateTimeFormat(undefined, { year: 'numeric', month: 'long', day: 'numeric' }),
     new Intl.DateTimeFormat(undefined, { hour: '2-digit', minute: '2-digit' }),
   ];
-  const date = parseDbTimestamp(createdAt);
+  const spoken = new Date(spokenAt ?? Number.NaN);
+  const date = Number.isNaN(spoken.getTime()) ? parseDbTimestamp(created_at) : spoken;
   return date ? dateFormats.map((format) => format.format(date)).join(' ') : '';
 }
 
@@ -61,22 +63,22 @@ function speakerIn(entries: readonly TranscriptEntry[], names: SpeakerNames, tra
 }
 
 /** What and when it was, and who was there. */
-export function headOfMd(note: TranscribedNote, translate: Translate): string[] {
+export function headOfMd(note: TranscribedNote, translate: Translate, spokenAt: number | null): string[] {
   const people = participantNames(note.participants);
   return [
     `# ${note.title || translate('exportedFile.untitled')}`,
     '',
-    `**${translate('exportedFile.date')}:** ${dateLine(note.created_at)}`,
+    `**${translate('exportedFile.date')}:** ${dateLine(note, spokenAt)}`,
     ...(people.length > 0 ? [`**${translate('notes.editor.participants')}:** ${people.join(', ')}`] : []),
     '',
   ];
 }
 
-export function headOfTxt(note: TranscribedNote, translate: Translate): string[] {
+export function headOfTxt(note: TranscribedNote, translate: Translate, spokenAt: number | null): string[] {
   const people = participantNames(note.participants);
   return [
     note.title || translate('exportedFile.untitled'),
-    dateLine(note.created_at),
+    dateLine(note, spokenAt),
     ...(people.length > 0 ? [`${translate('notes.editor.participants')}: ${people.join(', ')}`] : []),
     '',
   ];
@@ -87,7 +89,7 @@ export const formatMd: TranscriptFormatter = (note, segments, speakerNames, tran
   const entries = transcriptEntries(note, segments, audioOrigin);
   const speakerOf = speakerIn(entries, speakerNames, translate);
   return [
-    ...headOfMd(note, translate),
+    ...headOfMd(note, translate, meetingStartEpochMs(segments, audioOrigin)),
     '---',
     '',
     ...entries.flatMap((entry) => [
@@ -102,7 +104,7 @@ export const formatTxt: TranscriptFormatter = (note, segments, speakerNames, tra
   const entries = transcriptEntries(note, segments, audioOrigin);
   const speakerOf = speakerIn(entries, speakerNames, translate);
   return [
-    ...headOfTxt(note, translate),
+    ...headOfTxt(note, translate, meetingStartEpochMs(segments, audioOrigin)),
     '─'.repeat(34),
     '',
     ...entries.flatMap((entry) => [
@@ -147,7 +149,7 @@ export const formatJson: TranscriptFormatter = (note, segments, speakerNames, tr
   const last = entries.at(-1);
   const metadata = {
     title: note.title || translate('exportedFile.untitled'),
-    date: dateLine(note.created_at),
+    date: dateLine(note, meetingStartEpochMs(segments, audioOrigin)),
     duration_seconds: Math.round(last?.spokenUntil ?? last?.endTimestamp ?? 0),
     speaker_count: speakers.length,
     segment_count: lines.length,

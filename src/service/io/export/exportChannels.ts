@@ -48,6 +48,8 @@ export function registerExportChannels({
     return note;
   }
 
+  const soundBegins = (id: number) => timelineOrigin(attempt(() => archive.read(id), null));
+
   async function save(
     window: ShellWindow,
     what: string,
@@ -68,16 +70,10 @@ export function registerExportChannels({
 
   hub.handle(exportMembers, {
     exportNote: (window, id, format, shown) =>
-      save(window, 'note', () => noteFile(noteOf(id), format, shown, translate)),
+      save(window, 'note', () => noteFile(noteOf(id), format, shown, translate, soundBegins(id))),
     exportTranscript: (window, id, format) =>
       save(window, 'transcript', () =>
-        transcriptFile(
-          noteOf(id),
-          format,
-          database.notes.getSpeakerNames(id),
-          translate,
-          timelineOrigin(attempt(() => archive.read(id), null)),
-        ),
+        transcriptFile(noteOf(id), format, database.notes.getSpeakerNames(id), translate, soundBegins(id)),
       ),
     async exportDictionary(window, words) {
       const file = dictionaryFile(words);

@@ -1,4 +1,5 @@
 import type { NoteItem } from '../../../shared/bridge/noteRecords.ts';
+import { meetingStartEpochMs } from '../../../shared/meetings/view/meetingTimes.ts';
 import type { NoteTab } from '../../../shared/meetings/view/noteTabs.ts';
 import { withoutMentionLinks } from '../../../shared/notes/mentionMarkdown.ts';
 import { formatDictionaryExport } from '../../../shared/storage/dictionaryImport.ts';
@@ -30,14 +31,16 @@ export async function noteFile(
   format: unknown,
   shown: NoteTab,
   translate: Translate,
+  audioOrigin: number | null,
 ): Promise<ExportFile> {
   const { content, enhanced_content: summary } = note;
+  const spokenAt = meetingStartEpochMs(parseTranscript(note.transcript), audioOrigin);
   const title = shownNameOf(note);
   const text = withoutMentionLinks((shown !== 'notes' && summary) || content);
   if (format !== 'txt')
-    return { title, extension: 'md', text: [...headOfMd(note, translate), text].join('\n') };
+    return { title, extension: 'md', text: [...headOfMd(note, translate, spokenAt), text].join('\n') };
   const { markdownToText } = await import('./markdownToText.ts');
-  const lines = [...headOfTxt(note, translate), await markdownToText(text)];
+  const lines = [...headOfTxt(note, translate, spokenAt), await markdownToText(text)];
   return { title, extension: 'txt', text: lines.join('\n') };
 }
 

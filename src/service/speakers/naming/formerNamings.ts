@@ -32,13 +32,10 @@ export class FormerNamings {
     } else speakers.deleteProfileIfUnused(person.id);
   }
 
-  /** Newest first. Answers the people whose own names came back with it. A person who has learned more since keeps that. */
-  takeBack(
-    { speakers }: Pick<DatabaseManager, 'speakers'>,
-    noteId: number,
-    speakerIds: readonly string[],
-  ): Array<{ person: SpeakerProfileRow; formerName: string }> {
-    return speakerIds.toReversed().flatMap((speakerId) => {
+  /** Newest first, with the people whose own names came back. One who has learned more since keeps all of it. */
+  takeBack({ speakers }: Pick<DatabaseManager, 'speakers'>, noteId: number, speakerIds: readonly string[]) {
+    let isJoinedForGood = false;
+    const renamed = speakerIds.toReversed().flatMap((speakerId) => {
       const naming = this.#namings.get(keyOf(noteId, speakerId));
       if (!naming) return [];
       this.#namings.delete(keyOf(noteId, speakerId));
@@ -46,7 +43,11 @@ export class FormerNamings {
       if (mapping) speakers.restoreSpeakerMapping(noteId, speakerId, mapping);
       else speakers.removeSpeakerMapping(noteId, speakerId);
       const person = speakers.getProfile(personAfter?.id);
-      if (!person || !personAfter || !isSameVoice(person, personAfter)) return [];
+      if (!person || !personAfter) return [];
+      if (!isSameVoice(person, personAfter)) {
+        isJoinedForGood = true;
+        return [];
+      }
       if (personBefore) {
         speakers.updateProfile(person, personBefore);
         const isRenamed = person.display_name !== personBefore.display_name;
@@ -55,5 +56,6 @@ export class FormerNamings {
       speakers.deleteProfileIfUnused(person.id);
       return [];
     });
+    return { renamed, isJoinedForGood };
   }
 }

@@ -135,6 +135,11 @@ describe('naming a voice', () => {
     await bed.ask('setSpeakerMapping', here, 'speaker_1', 'Piet');
     await bed.ask('takeBackSpeakerMappings', here, ['speaker_1']);
     expect(people()).toEqual(before.people);
+
+    await bed.ask('setSpeakerMapping', here, 'speaker_1', 'Jana', null, 1);
+    await name(bed.meeting([ANN]), 'Jana');
+    const late = await bed.ask('takeBackSpeakerMappings', here, ['speaker_1']);
+    expect([late, mappingsOf(here)]).toEqual([{ success: true, isJoinedForGood: true }, before.mappings]);
     await bed.settle();
   });
 

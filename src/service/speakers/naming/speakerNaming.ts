@@ -122,18 +122,18 @@ export class SpeakerNaming {
   takeBackSpeakerMappings(
     noteId: number,
     speakerIds: readonly string[],
-  ): { success: true } | TranscriptBusyRefusal {
+  ): { success: true; isJoinedForGood: boolean } | TranscriptBusyRefusal {
     const { database, namesChanged } = this.#needs;
     const refusal = this.#busyRefusal(noteId);
     if (refusal) return refusal;
-    const renamed = database.operation('Error taking a name back', () =>
+    const { renamed, isJoinedForGood } = database.operation('Error taking a name back', () =>
       this.#former.takeBack(database, noteId, speakerIds),
     );
     for (const { person, formerName } of renamed)
       this.#announceSpeakerNotes(renamePerson(database, person, [formerName], noteId));
     this.#learnCalendarGroupMembers(noteId);
     namesChanged(noteId);
-    return { success: true };
+    return { success: true, isJoinedForGood };
   }
 
   saveNoteSpeakerEmbeddings(

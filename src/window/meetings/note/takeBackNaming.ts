@@ -15,8 +15,8 @@ export interface DoneNaming {
   corrections: ReadonlyArray<SpeakerCorrection | null | undefined>;
 }
 
-/** Reads the note anew: its page may be closed by now. Answers the refusal, if there is one. */
-export async function takeBackNaming({ noteId, voices, lines, corrections }: DoneNaming): Promise<unknown> {
+/** Reads the note anew: its page may be closed by now. */
+export async function takeBackNaming({ noteId, voices, lines, corrections }: DoneNaming) {
   const answer = await bridge.takeBackSpeakerMappings(noteId, voices);
   if (!answer.success) return answer;
   for (const correction of corrections)
@@ -25,5 +25,5 @@ export async function takeBackNaming({ noteId, voices, lines, corrections }: Don
   const segments = returnSpeakers(parseTranscriptSegments(note?.transcript), lines);
   const transcript = serializeTranscriptSegments(segments);
   const saved = await bridge.updateNote(noteId, { transcript }, { origin: 'typing' });
-  return saved.success ? null : saved;
+  return saved.success ? answer : { ...saved, success: false as const };
 }

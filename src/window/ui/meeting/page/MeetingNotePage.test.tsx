@@ -179,7 +179,7 @@ test('a name that makes two speakers one is told, and can be taken back', async 
       getSpeakerProfiles: () => [
         { id: 4, display_name: 'Jana', email: null, sample_count: 1, created_at: '', updated_at: '' },
       ],
-      takeBackSpeakerMappings: () => ({ success: true }),
+      takeBackSpeakerMappings: () => ({ success: true, isJoinedForGood: true }),
     },
   );
   await name('Rename Speaker 1', 'jana');
@@ -195,6 +195,7 @@ test('a name that makes two speakers one is told, and can be taken back', async 
   await press('Undo');
   await expect.poll(names).toEqual(['Jana', 'Jana', 'Jana', 'Speaker 2']);
   expect(page.asked('takeBackSpeakerMappings')).toEqual([[['speaker_1']]]);
+  await screen.findByText(/Jana’s saved voice has been used since/);
 });
 
 test('of two who are named, a turn under the wrong one is set right by itself, also by a first name', async () => {
