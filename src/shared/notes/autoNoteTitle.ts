@@ -14,6 +14,8 @@ export interface AutoTitleSources {
   /** Empty when no model can answer. */
   generate(transcriptText: string): Promise<string>;
   fallback(): string;
+  /** The user has seen a name that stays. */
+  isNamed?: boolean;
 }
 
 const PLACEHOLDER_KEYS = [
@@ -37,6 +39,24 @@ export function isAppOwnedTitle(
   return isRegenerableNoteTitle(title, placeholders, calendarTitle) || auto_title?.trim() === title?.trim();
 }
 
+/** What a recording is called that nothing else names. `startedAt` is when it began, in epoch milliseconds. */
+export function dateTitle(
+  { note_type, created_at }: Pick<NoteItem, 'note_type' | 'created_at'>,
+  startedAt: number | null | undefined,
+  translate: Translate,
+  locale?: string,
+): string {
+  const kind = translate(note_type === 'meeting' ? 'notes.kind.meeting' : 'notes.kind.note');
+  const date = formatFallbackTitleDate(recordingDate(startedAt, created_at), locale);
+  return date && translate('notes.autoTitle.fallback', { kind, date });
+}
+
+/** Whatever else the user has seen is the name by which he looks for the note. */
+export function isNameless(title: string | null, placeholders: readonly string[], date: string): boolean {
+  const withoutFigures = (text: string | null) => text?.replace(/\p{Nd}+/gu, '').trim();
+  return isPlaceholderTitle(title, placeholders) || withoutFigures(title) === withoutFigures(date);
+}
+
 /** Older notes hold their transcript as plain text. */
 export function transcriptTextForTitle(transcript: string | null | undefined): string {
   const text = transcript?.trim() ?? '';
@@ -53,11 +73,11 @@ export function transcriptTextForTitle(transcript: string | null | undefined): s
 /** The title to write, or null to leave the note alone. */
 export async function resolveAutoTitle(
   note: Titled & Pick<NoteItem, 'transcript' | 'calendar_event_id'>,
-  { placeholders, calendarTitle, generate, fallback }: AutoTitleSources,
+  { placeholders, calendarTitle, generate, fallback, isNamed = false }: AutoTitleSources,
 ): Promise<string | null> {
   const eventTitle = calendarTitle?.trim() || null;
   const text = transcriptTextForTitle(note.transcript);
-  if (!text || !isAppOwnedTitle(note, placeholders, eventTitle)) return null;
+  if (!text || isNamed || !isAppOwnedTitle(note, placeholders, eventTitle)) return null;
   let title = eventTitle ?? (note.calendar_event_id ? '' : (await generate(text).catch(() => '')).trim());
   // A title generated earlier is better than a date
   if (!title && isPlaceholderTitle(note.title, placeholders)) title = fallback().trim();
@@ -65,13 +85,7 @@ export async function resolveAutoTitle(
   return title && !standsAlready ? title : null;
 }
 
-export const maySummaryRetitle = (facts: {
-  autoGenerate: boolean;
-  appOwnsTitle: boolean;
-  calendarLinked: boolean;
-}): boolean => facts.autoGenerate && facts.appOwnsTitle && !facts.calendarLinked;
-
-export function formatFallbackTitleDate(date: Date, locale?: string): string {
+function formatFallbackTitleDate(date: Date, locale?: string): string {
   if (Number.isNaN(date.getTime())) return '';
   const day = { weekday: 'short', day: 'numeric', month: 'short' } as const;
   try {
@@ -82,7 +96,7 @@ export function formatFallbackTitleDate(date: Date, locale?: string): string {
 }
 
 /** An invalid date when neither says when the recording began. */
-export const recordingDate = (startedAt: number | null | undefined, createdAt: string): Date =>
+const recordingDate = (startedAt: number | null | undefined, createdAt: string): Date =>
   Number.isFinite(startedAt)
     ? new Date(Number(startedAt))
     : (parseDbTimestamp(createdAt) ?? new Date(Number.NaN));

@@ -86,6 +86,7 @@ describe('automatic titles', () => {
     ['no transcript yet', { transcript: '[]' }, {}, null],
     ['the user’s own title', { title: 'Mine', auto_title: 'Earlier' }, {}, null],
     ['an earlier automatic title', earlier, {}, 'Generated'],
+    ['one that the user has seen', earlier, { isNamed: true }, null],
     ['an event', { calendar_event_id: 'e' }, { calendarTitle: ' Standup ' }, 'Standup'],
     ['an event that is gone', { calendar_event_id: 'e' }, {}, 'Dated'],
     ['no model', {}, silent, 'Dated'],

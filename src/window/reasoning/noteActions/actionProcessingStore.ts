@@ -2,11 +2,7 @@ import { create } from 'zustand';
 import type { Bridge } from '../../../shared/bridge/index.ts';
 import type { ActionItem, NoteUpdates } from '../../../shared/bridge/noteRecords.ts';
 import { failureOf } from '../../../shared/codedError.ts';
-import {
-  isAppOwnedTitle,
-  maySummaryRetitle,
-  placeholderTitles,
-} from '../../../shared/notes/autoNoteTitle.ts';
+import { dateTitle, isNameless, placeholderTitles } from '../../../shared/notes/autoNoteTitle.ts';
 import { type MentionPerson, tagActionItemOwners } from '../../../shared/notes/mentionMarkdown.ts';
 import {
   buildNoteActionPrompt,
@@ -244,11 +240,10 @@ export class NoteActionRunner {
     // The user may name the note while the summary or the title is being written.
     const mayRetitle = async () => {
       const note = await bridge.getNote(noteId);
-      return maySummaryRetitle({
-        autoGenerate: getSettings().autoGenerateNoteTitle,
-        appOwnsTitle: note !== null && isAppOwnedTitle(note, placeholderTitles(translate)),
-        calendarLinked: Boolean(note?.calendar_event_id),
-      });
+      const { autoGenerateNoteTitle, uiLanguage } = getSettings();
+      if (!note || note.calendar_event_id || !autoGenerateNoteTitle) return false;
+      const date = dateTitle(note, null, translate, uiLanguage);
+      return isNameless(note.title, placeholderTitles(translate), date);
     };
     if (!allowTitleGeneration || !(await mayRetitle())) return '';
     const title = await generateNoteTitle(models, text, target);

@@ -4,9 +4,9 @@ import type { NoteItem } from '../../../shared/bridge/noteRecords.ts';
 import type { Logger } from '../../../shared/logger.ts';
 import { messageOf } from '../../../shared/messageOf.ts';
 import {
-  formatFallbackTitleDate,
+  dateTitle,
+  isNameless,
   placeholderTitles,
-  recordingDate,
   resolveAutoTitle,
   transcriptTextForTitle,
 } from '../../../shared/notes/autoNoteTitle.ts';
@@ -47,7 +47,7 @@ export class NoteTitles {
     const queue = this.#queues.get(noteId) ?? new SerialQueue();
     this.#queues.set(noteId, queue);
     try {
-      if (await queue.run(() => this.#autoTitleNote(noteId, startedAt)))
+      if (await queue.run(() => this.#autoTitleNote(noteId, reason, startedAt)))
         logger.info('Note auto-titled', { noteId, reason }, 'notes');
     } catch (error) {
       logger.warn('Note auto-title failed', { noteId, reason, error: messageOf(error) }, 'notes');
@@ -73,28 +73,22 @@ export class NoteTitles {
     return { success: true, title };
   };
 
-  async #autoTitleNote(noteId: number, startedAt?: number | null): Promise<boolean> {
+  async #autoTitleNote(noteId: number, reason: AutoTitleReason, startedAt?: number | null): Promise<boolean> {
     const { models, getSettings, translate } = this.#needs;
     const note = await this.#liveNote(noteId);
     if (!note) return false;
+    const placeholders = placeholderTitles(translate);
+    const date = dateTitle(note, startedAt, translate, getSettings().uiLanguage);
     const title = await resolveAutoTitle(note, {
-      placeholders: placeholderTitles(translate),
+      placeholders,
+      isNamed: reason !== 'after-call' && !isNameless(note.title, placeholders, date),
       calendarTitle: await this.#calendarTitle(note),
       generate: async (transcript) => {
         const target = getSettings().autoGenerateNoteTitle && (await this.#resolveTitleModel(note));
         return target ? generateMeetingTitle(models, transcript, target) : '';
       },
-      fallback() {
-        // By them the lists have called it until now
-        const firstWords = openingOf(note.content);
-        if (firstWords) return firstWords;
-        const kind = translate(note.note_type === 'meeting' ? 'notes.kind.meeting' : 'notes.kind.note');
-        const date = formatFallbackTitleDate(
-          recordingDate(startedAt, note.created_at),
-          getSettings().uiLanguage,
-        );
-        return date && translate('notes.autoTitle.fallback', { kind, date });
-      },
+      // By its first words the lists have called it until now
+      fallback: () => openingOf(note.content) || date,
     });
     // The user may have named it meanwhile.
     return (

@@ -2,8 +2,10 @@ import { describe, expect, it, vi } from 'vitest';
 import { stalledStream, startReasoning } from '../../../../tests/reasoningTestBed.ts';
 import type { CalendarEvent } from '../../../shared/bridge/calendarRecords.ts';
 import type { NoteItem } from '../../../shared/bridge/noteRecords.ts';
+import { dateTitle } from '../../../shared/notes/autoNoteTitle.ts';
 import { MEETING_ACTION_PROMPT, NOTE_INPUT_PREAMBLE } from '../../../shared/reasoning/noteActionPrompts.ts';
 import { FOLLOW_UP_EMAIL_KEY } from '../../../shared/storage/builtinActions.ts';
+import { i18n } from '../../settings/index.ts';
 import { type ActionRequest, NoteActionRunner } from './actionProcessingStore.ts';
 import { NoteTitles } from './noteTitles.ts';
 
@@ -15,13 +17,14 @@ const REQUEST: ActionRequest = {
 };
 const SAVED = { enhancement_prompt: 'Be brief.', enhanced_at_content_hash: 'hash' };
 
+const MEETING = { note_type: 'meeting', created_at: '2026-03-10 09:00:00' } as const;
+
 function workOn(fields: Partial<NoteItem> = {}, stored: Parameters<typeof startReasoning>[0] = {}) {
   const note = {
     id: 1,
     title: 'New meeting',
     content: '',
-    note_type: 'meeting',
-    created_at: '2026-03-10 09:00:00',
+    ...MEETING,
     ...fields,
   } as NoteItem;
   const writes: object[] = [];
@@ -202,6 +205,15 @@ describe('a title', () => {
     const { titles, writes } = workOn(fields, { autoGenerateNoteTitle });
     await titles.queueAutoTitle(1, 'recording');
     expect(writes).toEqual(title ? [{ title, auto_title: title }] : []);
+  });
+
+  it.each([
+    ['a name', 'Launch', []],
+    ['a mere date', dateTitle(MEETING, Date.UTC(2026, 2, 10, 11, 11), i18n.t, 'en'), ['Launch plan']],
+  ])('after the pass, where it was %s', async (_what, title, written) => {
+    const { titles, writes } = workOn({ transcript, title, auto_title: title });
+    await titles.queueAutoTitle(1, 'reprocessed');
+    expect(writes).toEqual(written.map((one) => ({ title: one, auto_title: one })));
   });
 
   it('gives way to one that the user types meanwhile', async () => {
