@@ -97,6 +97,23 @@ it('finds a word by its part, an unnamed note by its first words, and a dictatio
   await expect.poll(isInSight).toBe(true);
 });
 
+it('dictations that hold all words come before notes that hold some, and every one can be reached', async () => {
+  await orvane.bridge.saveNote('Parcels', 'The parcel for Ana, and a code for the door.');
+  for (let day = 1; day <= 8; day++)
+    await orvane.bridge.saveTranscription(`The parcel locker has a new code on day ${day}.`);
+  await hands.keys('ctrl+k');
+  await panel.getByRole('combobox').waitFor();
+  await hands.type('parcel locker code');
+  const options = panel.getByRole('option');
+  await expect.poll(() => options.allTextContents()).toHaveLength(7);
+  expect(await options.first().textContent()).toContain('day 8');
+  await hands.keys('Down', 'Down', 'Down', 'Down', 'Down', 'Return');
+  await expect.poll(() => options.allTextContents()).toHaveLength(9);
+  await panel.getByRole('option', { name: /day 3/, selected: true }).waitFor();
+  expect(await options.last().textContent()).toContain('Parcels');
+  await hands.keys('Escape');
+});
+
 it('whoever types on after Enter writes in the note that is found, however long that takes', async () => {
   await hands.keys('ctrl+k');
   await panel.getByRole('combobox').waitFor();

@@ -52,6 +52,11 @@ export interface TranscriptionItem {
   deleted_at: string | null;
 }
 
+export interface FoundTranscription extends TranscriptionItem {
+  /** False: nothing holds all that was looked for, and this has the most telling of it. */
+  holdsAll: boolean;
+}
+
 export interface SaveTranscriptionOptions {
   status?: TranscriptionStatus;
   errorMessage?: string | null;
@@ -135,7 +140,7 @@ export type SegmentMergeAnswer =
 
 export const dictationSearchMembers = {
   /** In the whole history, the nearest first. */
-  searchTranscriptions: request<(query: string, limit?: number) => TranscriptionItem[]>({ prefix: 'db' }),
+  searchTranscriptions: request<(query: string, limit?: number) => FoundTranscription[]>({ prefix: 'db' }),
 };
 
 /** What lies beside the database: recordings and texts of another one, or those that it has replaced. */

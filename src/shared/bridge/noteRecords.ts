@@ -107,6 +107,8 @@ export interface NoteListItem
 }
 
 export interface FoundNoteListItem extends NoteListItem {
+  /** False: nothing holds all that was looked for, and this has the most telling of it, or reads alike. */
+  holdsAll?: boolean;
   /** Missing where the title alone holds the words. */
   found?: FoundPlace;
 }

@@ -44,6 +44,11 @@ function readVariants(): ReadonlyMap<string, string> {
         found.set(folded, (found.get(folded) ?? '') + letter);
     }
   }
+  // As they are written without such keys
+  for (const letter of 'äöü') {
+    const two = `${foldLetters(letter)}e`;
+    found.set(two, (found.get(two) ?? '') + letter);
+  }
   return found;
 }
 let variants: ReadonlyMap<string, string> | undefined;
@@ -58,18 +63,34 @@ function oneLetter(letter: string): string {
   return `${others ? `[${plain}${others}]` : plain}[${MARKS}]*`;
 }
 
+/** Some write numbers in groups: "3.870,50", "0170 555 12 34". */
+const BETWEEN_DIGITS = "[ \\u00a0\\u202f.,'’/-]";
+const GROUPED_NUMBER = new RegExp(`\\p{N}+(?:${BETWEEN_DIGITS}\\p{N}+)+`, 'gu');
+
+export const joinNumbers = (text: string): string =>
+  text.replace(GROUPED_NUMBER, (number) => number.replace(/[^\p{N}]/gu, ''));
+
+export const groupedNumbersOf = (text: string): string[] => text.match(GROUPED_NUMBER) ?? [];
+
 /** Finds a text in others as they stand, however its letters are written there. For expressions with the flags "iu". */
 export function letterPattern(text: string): string {
+  const parts = joinNumbers(text)
+    .normalize('NFC')
+    .split(/(?<=[äöü])/i);
+  return parts.map((part) => foldedPattern(part) + (/[äöü]$/i.test(part) ? 'e?' : '')).join('');
+}
+
+function foldedPattern(text: string): string {
   const letters = [...foldLetters(text)];
   let pattern = '';
   for (let at = 0; at < letters.length; at++) {
     const [letter = '', next = ''] = letters.slice(at, at + 2);
     const joined = next && writtenFor(letter + next);
-    if (!joined) pattern += /\s/.test(letter) ? '[^\\S\\n]+' : oneLetter(letter);
-    else {
+    if (joined) {
       pattern += `(?:[${joined}]|${oneLetter(letter)}${oneLetter(next)})`;
       at++;
-    }
+    } else pattern += /\s/.test(letter) ? '[^\\S\\n]+' : oneLetter(letter);
+    if (/\p{N}{2}/u.test(letter + next)) pattern += `${BETWEEN_DIGITS}?`;
   }
   return pattern;
 }

@@ -1,6 +1,6 @@
 // What the command search lists for a query.
 import type { ConversationPreview } from '../../shared/bridge/conversations.ts';
-import type { TranscriptionItem } from '../../shared/bridge/history.ts';
+import type { FoundTranscription, TranscriptionItem } from '../../shared/bridge/history.ts';
 import type { LabelItem } from '../../shared/bridge/labelRecords.ts';
 import type { FolderItem, FoundNoteListItem, NoteItem, SpaceItem } from '../../shared/bridge/noteRecords.ts';
 import { withoutMarks } from '../../shared/notes/withoutMarks.ts';
@@ -12,11 +12,14 @@ import { containerKeyOf, type NoteContainer } from '../notes/store/containerKeys
 
 export type FoundNote = NoteItem | FoundNoteListItem;
 
+export type FoundDictation = TranscriptionItem | FoundTranscription;
+
 export type SearchRow = { key: string } & (
   | { kind: 'label'; label: LabelItem }
   | { kind: 'container'; container: NoteContainer; name: string; hint: string }
   | { kind: 'note'; note: FoundNote; name: string; place: string; details: string }
-  | { kind: 'transcript'; transcription: TranscriptionItem }
+  | { kind: 'transcript'; transcription: FoundDictation }
+  | { kind: 'more-transcripts' }
   | { kind: 'conversation'; conversation: ConversationPreview }
 );
 
@@ -29,7 +32,8 @@ interface SearchFacts extends Places {
   query: string;
   labels: readonly LabelItem[];
   noteRows: readonly SearchRow[];
-  transcriptions: readonly TranscriptionItem[];
+  transcriptions: readonly FoundDictation[];
+  hasMoreTranscriptions: boolean;
 }
 
 const MOST_CONTAINERS = 5;
@@ -85,19 +89,26 @@ function containerRows(query: string, places: Places, t: Translate): SearchRow[]
   return [...spaces, ...folders].slice(0, MOST_CONTAINERS);
 }
 
-/** In the order in which they are shown and the keys walk through them. */
+function transcriptRows({ transcriptions, hasMoreTranscriptions }: SearchFacts): SearchRow[] {
+  const rows = transcriptions
+    .filter(({ text }) => text.trim())
+    .map((transcription): SearchRow => ({ kind: 'transcript', key: `t:${transcription.id}`, transcription }));
+  return hasMoreTranscriptions ? [...rows, { kind: 'more-transcripts', key: 'more' }] : rows;
+}
+
+const holdsSome = ([row]: readonly SearchRow[]): boolean =>
+  (row?.kind === 'note' && 'holdsAll' in row.note && row.note.holdsAll === false) ||
+  (row?.kind === 'transcript' && 'holdsAll' in row.transcription && !row.transcription.holdsAll);
+
+/** In the order in which they are shown and the keys walk through them. What holds all words comes before what holds some. */
 export function buildSearchRows(facts: SearchFacts, t: Translate): SearchRow[] {
-  const { query, labels, noteRows, transcriptions } = facts;
+  const { query, labels, noteRows } = facts;
+  const found = [noteRows, transcriptRows(facts)];
   return [
     ...matchLabelsForQuery(labels, query).map(
       (label): SearchRow => ({ kind: 'label', key: `l:${label.id}`, label }),
     ),
     ...containerRows(query, facts, t),
-    ...noteRows,
-    ...transcriptions
-      .filter(({ text }) => text.trim())
-      .map(
-        (transcription): SearchRow => ({ kind: 'transcript', key: `t:${transcription.id}`, transcription }),
-      ),
+    ...found.toSorted((one, other) => Number(holdsSome(one)) - Number(holdsSome(other))).flat(),
   ];
 }

@@ -1,13 +1,20 @@
-import { useCallback, useMemo } from 'react';
+import { useCallback, useMemo, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { bridge } from '../bridge/index.ts';
 import { parseLabelQuery } from '../labels/labelQuery.ts';
 import { useLabels } from '../labels/labelStore.ts';
 import { pauseFor, useNewestAnswer } from '../useNewestAnswer.ts';
-import { buildSearchRows, type FoundNote, noteRow, type SearchRow } from './commandSearchRows.ts';
+import {
+  buildSearchRows,
+  type FoundDictation,
+  type FoundNote,
+  noteRow,
+  type SearchRow,
+} from './commandSearchRows.ts';
 
 const MOST_LABELED_NOTES = 50;
 const MOST_TRANSCRIPTS = 5;
+const MORE_TRANSCRIPTS = 20;
 const MOST_CONVERSATIONS = 20;
 
 const askSpaces = () => bridge.getSpaces();
@@ -30,10 +37,13 @@ export function useEverythingSearch(query: string, spaceId: number | null) {
       : [];
   }, [query, filter, spaceId]);
   const { rows: notes, isPending: notesPending } = useNewestAnswer(askNotes, pauseFor(query));
-  const askTranscriptions = useCallback(async () => {
-    if (!query.trim()) return bridge.getTranscriptions(MOST_TRANSCRIPTS);
-    return filter.token === null ? bridge.searchTranscriptions(query, MOST_TRANSCRIPTS) : [];
-  }, [query, filter]);
+  const [wanted, setWanted] = useState({ query, most: MOST_TRANSCRIPTS });
+  const most = wanted.query === query ? wanted.most : MOST_TRANSCRIPTS;
+  const askTranscriptions = useCallback(async (): Promise<FoundDictation[]> => {
+    // One more tells whether there are more
+    if (!query.trim()) return bridge.getTranscriptions(most + 1);
+    return filter.token === null ? bridge.searchTranscriptions(query, most + 1) : [];
+  }, [query, filter, most]);
   const { rows: transcriptions, isPending } = useNewestAnswer(askTranscriptions, pauseFor(query));
 
   // Apart from the rest, so that a keystroke does not draw a hundred notes anew
@@ -45,10 +55,29 @@ export function useEverythingSearch(query: string, spaceId: number | null) {
     [notes, spaceId, spaces, folders, t],
   );
   const rows = useMemo(
-    () => buildSearchRows({ query, labels, spaces, folders, noteRows, transcriptions }, t),
-    [query, labels, spaces, folders, noteRows, transcriptions, t],
+    () =>
+      buildSearchRows(
+        {
+          query,
+          labels,
+          spaces,
+          folders,
+          noteRows,
+          transcriptions: transcriptions.slice(0, most),
+          hasMoreTranscriptions: transcriptions.length > most,
+        },
+        t,
+      ),
+    [query, labels, spaces, folders, noteRows, transcriptions, most, t],
   );
-  return { rows, isPending: isPending || notesPending, spaces, filter, hasLabels: labels.length > 0 };
+  return {
+    rows,
+    isPending: isPending || notesPending,
+    spaces,
+    filter,
+    hasLabels: labels.length > 0,
+    showMoreTranscripts: () => setWanted({ query, most: most + MORE_TRANSCRIPTS }),
+  };
 }
 
 export function useConversationSearch(query: string) {

@@ -138,7 +138,7 @@ export class LabelLinks {
       condition: `${condition} AND ${LABELLED}`,
       scope: { ...scope, labelId, state },
     };
-    return this.#words.find(labelled, query, limit);
+    return this.#words.find(labelled, query, limit).ids;
   }
 
   /** Newest first; with a query, the best match first. */

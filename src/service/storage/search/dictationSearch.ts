@@ -1,4 +1,4 @@
-import type { TranscriptionItem } from '../../../shared/bridge/history.ts';
+import type { FoundTranscription, TranscriptionItem } from '../../../shared/bridge/history.ts';
 import type { Store } from '../store.ts';
 import type { SearchedTable, WordSearch } from './wordSearch.ts';
 
@@ -22,10 +22,11 @@ export class DictationSearch {
   }
 
   /** The newest first, where they hold the words equally. */
-  searchTranscriptions(query: unknown, limit = 20): TranscriptionItem[] {
+  searchTranscriptions(query: string, limit = 20): FoundTranscription[] {
     return this.#store.operation('Error searching transcriptions', () => {
       const row = this.#store.sql<TranscriptionItem>('SELECT * FROM transcriptions WHERE id = ?');
-      return this.#words.find(DICTATIONS, query, limit).flatMap((id) => row.get(id) ?? []);
+      const { ids, holdAll } = this.#words.find(DICTATIONS, query, limit);
+      return ids.flatMap((id) => row.get(id) ?? []).map((found) => ({ ...found, holdsAll: holdAll }));
     });
   }
 }

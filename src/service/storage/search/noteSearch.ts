@@ -49,7 +49,7 @@ export class NoteSearch {
     folderId: number | null = null,
   ): FoundNote[] {
     const wanted = String(query ?? '');
-    return this.#find(wanted, limit, { spaceId, folderId }).map((note) => {
+    return this.#find(wanted, limit, { spaceId, folderId }).notes.map((note) => {
       const place = findPlace(note, wanted, PASSAGE_LENGTH, this.#speakerNames(note.id));
       return place ? { ...note, passage: place.text } : note;
     });
@@ -57,16 +57,18 @@ export class NoteSearch {
 
   /** The same as rows of a list. */
   searchNoteList(query: string, spaceId: number | null = null): FoundNoteListItem[] {
-    return this.#find(query, undefined, { spaceId, folderId: null }).map((note) => {
+    const { notes, holdAll } = this.#find(query, undefined, { spaceId, folderId: null });
+    return notes.map((note) => {
       const found = findPlace(note, query, LINE_LENGTH);
-      return { ...toNoteListItem(note), ...(found && { found }) };
+      return { ...toNoteListItem(note), holdsAll: holdAll, ...(found && { found }) };
     });
   }
 
-  #find(query: string, limit = 50, scope: SearchScope): NoteItem[] {
+  #find(query: string, limit = 50, scope: SearchScope): { notes: NoteItem[]; holdAll: boolean } {
     return this.#store.operation('Error searching notes', () => {
       const note = this.#store.sql<NoteItem>('SELECT * FROM notes WHERE id = ?');
-      return this.#words.find(notesIn(scope, query), query, limit).flatMap((id) => note.get(id) ?? []);
+      const { ids, holdAll } = this.#words.find(notesIn(scope, query), query, limit);
+      return { notes: ids.flatMap((id) => note.get(id) ?? []), holdAll };
     });
   }
 

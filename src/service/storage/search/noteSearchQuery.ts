@@ -1,4 +1,4 @@
-import { foldLetters } from '../../../shared/search/letters.ts';
+import { foldLetters, groupedNumbersOf, joinNumbers } from '../../../shared/search/letters.ts';
 
 const WORD = /[\p{L}\p{N}][\p{L}\p{M}\p{N}]*/gu;
 
@@ -13,8 +13,11 @@ const pairsOf = (clause: string): string[] => {
   return letters.map((letter, at) => letter + (letters[at + 1] ?? ''));
 };
 
-/** The words of a text as the index has them, each once. */
-export function indexedWords(text: string): Set<string> {
+/** The words of a text as the index has them, each once: a number in its groups, and in one piece. */
+export const indexedWords = (text: string): Set<string> =>
+  wordsOf([text, ...groupedNumbersOf(text).map(joinNumbers)].join('\n'));
+
+function wordsOf(text: string): Set<string> {
   const words = new Set<string>();
   for (const [word] of foldLetters(text).matchAll(WORD)) {
     if (!isUnspaced(word)) words.add(word);
@@ -27,7 +30,7 @@ export function indexedWords(text: string): Set<string> {
 
 /** What a user typed can hold anything; none of it but the words reaches the index. */
 export function searchWords(input: unknown): string[] {
-  const words = [...indexedWords(typeof input === 'string' ? input : '')];
+  const words = [...wordsOf(typeof input === 'string' ? input : '')];
   // The last letter of a clause stands alone in the index only where a clause ends with it
   const isCovered = (word: string) =>
     isUnspaced(word) && words.some((other) => other !== word && other.endsWith(word));
@@ -36,5 +39,21 @@ export function searchWords(input: unknown): string[] {
 
 /** In the language of the full-text index: a note passes when each word begins one of its own. Empty without words. */
 export const matchWords = (words: readonly string[]): string => words.map((word) => `"${word}"*`).join(' ');
+
+const asTheyAre = (query: string): string =>
+  searchWords(query)
+    .map((word) => `"${word}"`)
+    .join(' ');
+
+/** Numbers in one piece, and "Gruenwald" for "Grünwald", as whoever has no key for an umlaut writes it, or the other way. */
+export function otherSpellings(query: string): string[] {
+  const joined = joinNumbers(query);
+  const short = query.replace(/([aou])e/gi, '$1');
+  const long = query.normalize('NFC').replace(/[äöü]/gi, (letter) => `${foldLetters(letter)}e`);
+  return [
+    ...(joined === query ? [] : [matchWords(searchWords(joined))]),
+    ...[short, long].filter((spelling) => spelling !== query).map(asTheyAre),
+  ];
+}
 
 export const buildNoteSearchQuery = (input: unknown): string => matchWords(searchWords(input));

@@ -45,6 +45,7 @@ export function registerSearchChannels(hub: Hub, needs: SearchChannelNeeds): voi
       const near = await runNoteSearch(needs, { query, limit: MOST_BY_MEANING, spaceId, folderId: null });
       return near.map((note) => ({
         ...toNoteListItem(note),
+        holdsAll: false,
         ...(note.passage && { preview: note.passage }),
       }));
     },

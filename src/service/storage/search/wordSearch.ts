@@ -1,5 +1,5 @@
 import type { Store } from '../store.ts';
-import { matchWords, searchWords } from './noteSearchQuery.ts';
+import { matchWords, otherSpellings, searchWords } from './noteSearchQuery.ts';
 import { firstTiers, partsTier, type SearchTier } from './searchTiers.ts';
 import { WordIndex } from './wordIndex.ts';
 
@@ -20,6 +20,13 @@ export interface SearchedTable {
   order(tier: SearchTier): string;
 }
 
+export interface FoundTexts {
+  /** The nearest first. */
+  ids: number[];
+  /** False where no text holds all of the words, and these hold the most telling of them. */
+  holdAll: boolean;
+}
+
 /** Finds the texts that hold what was typed, by the indexes of their words. */
 export class WordSearch {
   readonly index: WordIndex;
@@ -30,20 +37,22 @@ export class WordSearch {
     this.index = new WordIndex(store);
   }
 
-  /** The ids, the nearest first. */
-  find(table: SearchedTable, query: unknown, limit: number): number[] {
+  find(table: SearchedTable, query: string, limit: number): FoundTexts {
     const words = searchWords(query).slice(0, MOST_WORDS);
-    if (words.length === 0) return [];
+    if (words.length === 0) return { ids: [], holdAll: true };
     this.index.catchUp();
     const found: number[] = [];
     const add = (tier: SearchTier) => {
       const more = this.#matches(table, tier, found, limit - found.length);
       found.push(...more.map(({ id }) => id));
     };
-    for (const tier of firstTiers(words, table.hasTitle)) if (found.length < limit) add(tier);
+    const spelledOtherwise = otherSpellings(query).map((match) => ({ match }));
+    for (const tier of [...firstTiers(words, table.hasTitle), ...spelledOtherwise])
+      if (found.length < limit) add(tier);
     if (found.length < limit)
       add(partsTier(words, (part) => this.#wordsWith(part, MOST_PARTS / words.length)));
-    return found.length > 0 || words.length === 1 ? found : this.#holdingSome(table, words, limit);
+    const holdAll = found.length > 0 || words.length === 1;
+    return { ids: holdAll ? found : this.#holdingSome(table, words, limit), holdAll };
   }
 
   /**

@@ -81,7 +81,7 @@ function EverythingSearch({ onChoose }: { onChoose: Choose }) {
   const input = useRef<HTMLInputElement>(null);
   const [query, setQuery] = useState('');
   const [spaceId, setSpaceId] = useState<number | null>(null);
-  const { spaces, filter, hasLabels, ...found } = useEverythingSearch(query, spaceId);
+  const { spaces, filter, hasLabels, showMoreTranscripts, ...found } = useEverythingSearch(query, spaceId);
   const { token, label } = filter;
   const nothingFound = query.trim() ? t('commandSearch.noResults') : t('commandSearch.emptyState');
   const headings = {
@@ -117,7 +117,9 @@ function EverythingSearch({ onChoose }: { onChoose: Choose }) {
           />
         )
       }
-      onChoose={(row, typedOn) => onChoose(row, query, typedOn)}
+      onChoose={(row, typedOn) =>
+        row.kind === 'more-transcripts' ? showMoreTranscripts() : onChoose(row, query, typedOn)
+      }
     />
   );
 }

@@ -83,9 +83,11 @@ function KeyHints({ hint }: Pick<SearchPaletteProps, 'hint'>) {
 export function SearchPalette(props: SearchPaletteProps) {
   const { query, onQueryChange, placeholder, rows, isPending, headings = {}, onChoose } = props;
   const { t } = useTranslation();
-  // New rows begin at the top again
-  const [mark, setMark] = useState({ rows, index: 0 });
-  const highlighted = mark.rows === rows ? mark.index : 0;
+  // New rows begin at the top again, unless they only come behind the marked one
+  const [mark, setMark] = useState({ query, rows, index: 0 });
+  const isSame = (row: SearchRow, index: number) => row.key === rows[index]?.key;
+  const goesOn = mark.query === query && mark.rows.slice(0, mark.index).every(isSame);
+  const highlighted = mark.rows === rows || goesOn ? Math.min(mark.index, rows.length - 1) : 0;
   /** Enter came before the answer: it is meant for what the answer brings. */
   const [isChoosing, setIsChoosing] = useState(false);
   const [typedOn, setTypedOn] = useState('');
@@ -94,7 +96,7 @@ export function SearchPalette(props: SearchPaletteProps) {
     count: rows.length,
     active: highlighted,
     next: (key) => stepWithin(key, highlighted, rows.length),
-    onMove: (index) => setMark({ rows, index }),
+    onMove: (index) => setMark({ query, rows, index }),
     onChoose: () => setIsChoosing(true),
   });
 
@@ -166,7 +168,7 @@ export function SearchPalette(props: SearchPaletteProps) {
               aria-selected={index === highlighted}
               data-highlighted={index === highlighted ? '' : undefined}
               className="kit-row gap-3 [contain-intrinsic-block-size:auto_34px] [content-visibility:auto]"
-              onPointerMove={() => index !== highlighted && setMark({ rows, index })}
+              onPointerMove={() => index !== highlighted && setMark({ query, rows, index })}
               onClick={() => onChoose(listed, '')}
             >
               <SearchResult row={listed} />

@@ -6,7 +6,7 @@ import { type SearchRow, SNIPPET_LENGTH } from '../../../panel/commandSearchRows
 import { useUiLocale } from '../../../settings/index.ts';
 import { classNames } from '../../kit/classNames.ts';
 import { formatRelativeTime } from '../../kit/dates/dateFormatting.ts';
-import { ChatIcon, FolderIcon, LockIcon, MicrophoneIcon } from '../../kit/icons/index.ts';
+import { ChatIcon, ChevronDownIcon, FolderIcon, LockIcon, MicrophoneIcon } from '../../kit/icons/index.ts';
 import { LabelDot } from '../../labels/LabelChip.tsx';
 import { noteIconOf } from '../../notes/noteIcons.ts';
 
@@ -46,6 +46,8 @@ function faceOf(row: SearchRow, t: Translate, locale: string): Face {
         title: row.transcription.text,
         end: age(row.transcription.created_at),
       };
+    case 'more-transcripts':
+      return { sign: <ChevronDownIcon size={16} />, title: t('home.list.showMore'), end: '' };
     case 'conversation': {
       const { title, last_message, updated_at } = row.conversation;
       return {
