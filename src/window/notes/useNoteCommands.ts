@@ -3,6 +3,7 @@ import { noteLabelKey } from '../../shared/notes/noteKind.ts';
 import { bridge } from '../bridge/index.ts';
 import { useToast, useUndoToast } from '../ui/kit/toasts/index.ts';
 import { findPrivateSpace, folderDisplayName } from './folderNames.ts';
+import { holdNote } from './heldNotes.ts';
 import { listedName } from './listedName.ts';
 import { mutationErrorKey } from './mutationErrors.ts';
 import { noteDrafts } from './openNoteDrafts.ts';
@@ -23,6 +24,10 @@ import { useAttempt } from './useAttempt.ts';
 export type NoteCommands = ReturnType<typeof useNoteCommands>;
 
 const findFolder = (folderId: number | null) => getNoteState().folders.find(({ id }) => id === folderId);
+
+/** It would come into a folder of a team, from elsewhere. */
+const isNewToOthers = (noteId: number, folderId: number | null): boolean =>
+  Boolean(findFolder(folderId)?.shared_space_id) && findLoadedNote(noteId)?.folder_id !== folderId;
 
 /** What the user can do with a note, from the tree and from its page. Each tells of its own failure. */
 export function useNoteCommands() {
@@ -68,18 +73,29 @@ export function useNoteCommands() {
         target: folder ? folderDisplayName(folder, t) : t('notes.spaces.personal'),
       });
     };
-    if (!(await moveNote(noteId, target)) || !note) return;
-    offerUndo(movedTo(target.folderId), async () => {
-      const origin = containerOf(note);
+    // Others read it there at their next sync, and keep it: whoever has moved it by mistake can still take it back
+    const release = isNewToOthers(noteId, target.folderId) ? await holdNote(noteId) : undefined;
+    if (!(await moveNote(noteId, target)) || !note) return release?.();
+    async function moveBack(origin: NoteContainer): Promise<void> {
       const isFolderGone = origin.folderId !== null && !findFolder(origin.folderId);
       const isBack = await moveNote(noteId, isFolderGone ? { ...origin, folderId: null } : origin);
       if (isBack && isFolderGone) toast({ title: movedTo(null) });
+    }
+    let back: Promise<void> | undefined;
+    const undo = () => {
+      back = moveBack(containerOf(note));
+    };
+    offerUndo(movedTo(target.folderId), undo, {
+      ...(release && { description: t('notes.sharing.othersRead') }),
+      onGone: () => void (back ?? Promise.resolve()).finally(release),
     });
   }
 
+  /** Its page shows the folder. Where others read there, that is told, too, and can be taken back. */
   async function moveToFolder(noteId: number, folderId: number): Promise<void> {
     const folder = findFolder(folderId);
-    if (folder) await moveNote(noteId, { spaceId: folder.space_id, folderId });
+    const move = isNewToOthers(noteId, folderId) ? moveNoteWithUndo : moveNote;
+    if (folder) await move(noteId, { spaceId: folder.space_id, folderId });
   }
 
   async function createFolderAndMove(noteId: number, name: string): Promise<void> {

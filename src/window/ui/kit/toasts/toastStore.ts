@@ -96,7 +96,9 @@ export class ToastStore {
   }
 
   #show(toasts: readonly Toast[]): void {
+    const gone = this.#toasts.filter(({ id }) => !toasts.some((toast) => toast.id === id));
     this.#toasts = toasts;
     for (const listener of this.#listeners) listener();
+    for (const { onGone } of gone) onGone?.();
   }
 }

@@ -2,6 +2,7 @@ import { useCallback, useRef } from 'react';
 import { useTranslation } from 'react-i18next';
 import { ToastActionButton } from './ToastActionButton.tsx';
 import { useToast } from './ToastProvider.tsx';
+import type { ToastOptions } from './toast.ts';
 
 const UNDO_MS = 8000;
 
@@ -9,12 +10,16 @@ const UNDO_MS = 8000;
  * Says what was done and offers to take it back. Each such toast takes the place of its caller's last one.
  * Answers how to withdraw the offer.
  */
-export function useUndoToast(): (title: string, undo: () => unknown) => () => void {
+export function useUndoToast(): (
+  title: string,
+  undo: () => unknown,
+  more?: Pick<ToastOptions, 'description' | 'onGone'>,
+) => () => void {
   const { t } = useTranslation();
   const { toast, dismiss } = useToast();
   const shown = useRef<string>(undefined);
   return useCallback(
-    (title, undo) => {
+    (title, undo, more) => {
       if (shown.current) dismiss(shown.current);
       let isUndone = false;
       const takeBack = () => {
@@ -24,7 +29,7 @@ export function useUndoToast(): (title: string, undo: () => unknown) => () => vo
         isUndone = true;
       };
       const action = <ToastActionButton onClick={takeBack}>{t('notes.spaces.undo')}</ToastActionButton>;
-      const id = toast({ title, duration: UNDO_MS, action });
+      const id = toast({ ...more, title, duration: UNDO_MS, action });
       shown.current = id;
       return () => dismiss(id);
     },

@@ -1,9 +1,10 @@
 import { Fragment, type ReactNode, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { NoteItem } from '../../../../shared/bridge/noteRecords.ts';
+import { useFolders } from '../../../notes/store/index.ts';
 import { classNames } from '../../kit/classNames.ts';
 import { Button, IconButton } from '../../kit/controls/index.ts';
-import { DownloadTrayIcon, FolderIcon, type Icon, MoreIcon } from '../../kit/icons/index.ts';
+import { DownloadTrayIcon, FolderIcon, type Icon, MoreIcon, UsersIcon } from '../../kit/icons/index.ts';
 import {
   DropdownMenu,
   DropdownMenuContent,
@@ -98,6 +99,8 @@ export function NoteFolderPicker({
 }: NoteFolderPickerProps) {
   const { t } = useTranslation();
   const [isOpen, setOpen] = useState(false);
+  const isShared = useFolders().some(({ id, shared_space_id }) => id === note.folder_id && shared_space_id);
+  const Sign = isShared ? UsersIcon : FolderIcon;
   function create(name: string): void {
     setOpen(false);
     onCreateFolderAndMove(note.id, name);
@@ -105,9 +108,10 @@ export function NoteFolderPicker({
   return (
     <DropdownMenu open={isOpen} onOpenChange={setOpen}>
       <DropdownMenuTrigger asChild>
-        <Button variant="ghost" size="sm" className="note-fact max-w-44">
-          <FolderIcon size={13} className="flex-none" />
+        <Button variant="ghost" size="sm" className={classNames('note-fact', !isShared && 'max-w-44')}>
+          <Sign size={13} className="flex-none" />
           <bdi className="truncate">{folderName ?? t('notes.editor.noFolder')}</bdi>
+          {isShared && <span className="flex-none font-medium">· {t('notes.sharing.othersRead')}</span>}
         </Button>
       </DropdownMenuTrigger>
       <DropdownMenuContent align="start" className="w-56">
