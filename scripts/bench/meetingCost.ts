@@ -16,20 +16,19 @@ const SETTLING_MS = 8000;
 const MEASURED_MS = 20_000;
 const SECONDS_A_LINE = 5;
 
-type Recorder = Awaited<ReturnType<typeof meetingRecorderIn>>;
-
 async function inMeeting<Result>(
   options: LaunchOptions,
-  measure: (orvane: Orvane, recorder: Recorder) => Promise<Result>,
+  measure: (orvane: Orvane, noteId: number) => Promise<Result>,
 ): Promise<Result> {
   const desktop = await startVirtualDesktop({ sound: true });
   try {
     const orvane = await launchOrvane(desktop, options);
     const recorder = await meetingRecorderIn(await orvane.window('pill'));
-    await recorder.start((await orvane.bridge.saveNote('A meeting', '')).note?.id ?? 0);
+    const noteId = (await orvane.bridge.saveNote('A meeting', '')).note?.id ?? 0;
+    await recorder.start(noteId);
     const { error } = await recorder.state();
     if (error) throw new Error(error);
-    return await measure(orvane, recorder).finally(orvane.quit);
+    return await measure(orvane, noteId).finally(orvane.quit);
   } finally {
     await desktop.stop();
   }
@@ -108,7 +107,7 @@ export async function growthOverAnHour(): Promise<Figure[]> {
     env: { ...provider.env, DEEPGRAM_API_KEY: KEYS.deepgram },
     settings: { meetingTranscriptionMode: 'providers', meetingCloudTranscriptionProvider: 'deepgram' },
   };
-  return inMeeting(options, async (orvane, recorder) => {
+  return inMeeting(options, async (orvane, noteId) => {
     const service = orvane.process.pid ?? 0;
     const pages = withDescendants(service).filter((pid) => commandLineOf(pid).includes('--type=renderer'));
     const after = async (minutes: number) => {
@@ -120,7 +119,8 @@ export async function growthOverAnHour(): Promise<Figure[]> {
       return { service: megabytesOf([service]), page: megabytesOf(pages) };
     };
     const [first, last] = [await after(10), await after(60)];
-    if ((await recorder.state()).segments.length < 700) throw new Error('The meeting has lost its lines');
+    const { transcript } = (await orvane.bridge.getNote(noteId)) ?? {};
+    if (JSON.parse(transcript ?? '[]').length < 700) throw new Error('The meeting has lost its lines');
     return (['service', 'page'] as const).map(
       (part): Figure => ({
         name: `Growth of the ${part} in an hour of meeting`,

@@ -80,13 +80,7 @@ function recordInPage(page: Page, noteId: number, microphone: string) {
           bridge.onMeetingDiarizationComplete(({ segments }) => resolve(segments));
         });
         await bridge.meetingTranscriptionStop(sessionId);
-        const lines = await separated;
-        const transcript = JSON.stringify([
-          ...JSON.parse((await bridge.getNote(id))?.transcript || '[]'),
-          ...lines,
-        ]);
-        await bridge.updateNote(id, { transcript }, { origin: 'recording' });
-        return lines;
+        return separated;
       };
     },
     [noteId, microphone] as const,

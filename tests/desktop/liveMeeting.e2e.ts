@@ -47,7 +47,7 @@ async function startMeeting(options?: LaunchOptions) {
   const noteId = (await orvane.bridge.saveNote('Planning', '')).note?.id ?? 0;
   await recorder.start(noteId);
   expect(await recorder.state()).toMatchObject({ isRecording: true, error: null });
-  const heard = async (side: string) => wordsOf((await recorder.state()).segments, side);
+  const heard = async (side: string) => wordsOf(await storedLines(noteId), side);
   /** Sound that has been played may still be on its way, so only its words tell that it has arrived. */
   const untilHeard = (side: string, words: RegExp) =>
     expect.poll(() => heard(side), PATIENTLY).toMatch(words);
@@ -134,12 +134,13 @@ const endings: Record<string, () => Promise<unknown>> = {
   'the page is loaded again': async () => (await orvane.window('pill')).reload(),
 };
 
-it.each(Object.keys(endings))('has the sound so far in the archive after %s', async (ending) => {
+it.each(Object.keys(endings))('has the lines and the sound so far after %s', async (ending) => {
   const { noteId, untilHeard } = await startMeeting();
   await theySay('remark');
   await userSays();
   await untilHeard('system', WORDS.remark);
   await endings[ending]?.();
+  expect(wordsOf(await storedLines(noteId), 'system')).toMatch(WORDS.remark);
   expect(await keptTracks(noteId)).toEqual({ mic: true, system: true });
   await expect.poll(() => processesOf(SOUND_HELPERS), PATIENTLY).toEqual([]);
 });

@@ -141,6 +141,7 @@ export function buildApplication(given: Ground, scope: Scope) {
       ...forNotes,
       ...{ reminders, speech, cloud, speakers, notes, log },
       recordedChanged: tray.setMeetingRecorded,
+      restoreNote: (noteId) => storage.trash.trash.restoreNoteInternal(noteId),
     }),
   );
   ground.routes.add(MEDIA_PATH, meetings.postMeeting.serveMedia);

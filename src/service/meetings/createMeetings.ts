@@ -6,6 +6,7 @@ import { createMeetingDetection, type DetectionNeeds } from './detection/createM
 import { registerLiveMeetingChannels } from './live/liveMeetingChannels.ts';
 import type { LiveMeetingNeeds } from './live/liveMeetingNeeds.ts';
 import { LiveMeetings } from './live/liveMeetings.ts';
+import { NoteLines } from './noteLines.ts';
 import { createPostMeeting } from './postmeeting/createPostMeeting.ts';
 import type { PostMeetingNeeds } from './postmeeting/postMeetingNeeds.ts';
 import { MeetingAecManager } from './systemAudio/meetingAecManager.ts';
@@ -13,8 +14,8 @@ import { createSystemAudioSources, type SystemAudioSourceNeeds } from './systemA
 
 export type MeetingsNeeds = DetectionNeeds &
   SystemAudioSourceNeeds &
-  Omit<PostMeetingNeeds, 'isNoteRecording' | 'isAnyRecording'> &
-  Pick<LiveMeetingNeeds, 'speech' | 'cloud' | 'speakers' | 'controlPanel' | 'log'>;
+  Omit<PostMeetingNeeds, 'noteLines' | 'isNoteRecording' | 'isAnyRecording'> &
+  Pick<LiveMeetingNeeds, 'speech' | 'cloud' | 'speakers' | 'restoreNote' | 'controlPanel' | 'log'>;
 
 export type Meetings = ReturnType<typeof createMeetings>;
 
@@ -31,7 +32,13 @@ export function createMeetings(needs: MeetingsNeeds) {
 
   const isAnyRecording = (): boolean => live.current?.capture.isOpen() ?? false;
   const isNoteRecording = (noteId: number): boolean => isAnyRecording() && live.current?.noteId === noteId;
-  const postMeeting = createPostMeeting({ ...needs, isAnyRecording, isNoteRecording });
+  const noteLines = new NoteLines({
+    ...needs,
+    notes: needs.database.notes,
+    effects: needs.notes.effects,
+    push: hub.push,
+  });
+  const postMeeting = createPostMeeting({ ...needs, noteLines, isAnyRecording, isNoteRecording });
   const { atStop, wrapUps } = postMeeting;
   const live: LiveMeetings = new LiveMeetings({
     ...needs,
@@ -41,6 +48,7 @@ export function createMeetings(needs: MeetingsNeeds) {
     watcher,
     atStop,
     wrapUps,
+    noteLines,
     push: hub.push,
   });
   registerLiveMeetingChannels(hub, live, { ...needs, watcher });
@@ -70,6 +78,7 @@ export function createMeetings(needs: MeetingsNeeds) {
     },
     stop() {
       recovery.stop();
+      noteLines.stop();
       return Promise.all([watcher.stop(), live.shutDown(), postMeeting.stop()]);
     },
   };

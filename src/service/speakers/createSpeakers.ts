@@ -63,11 +63,12 @@ export function createSpeakers(needs: SpeakersNeeds) {
     liveVoicesOf: (noteId) => (noteId === meeting.noteId ? live : null),
   };
   const naming = new AutomaticNaming(namingNeeds);
+  const people = new SpeakerNaming(namingNeeds, naming);
 
   registerDiarizationChannels(hub, { ...needs, diarization });
   registerSpeakerChannels(hub, {
     speakers: database.speakers,
-    naming: new SpeakerNaming(namingNeeds, naming),
+    naming: people,
     meeting,
     settings,
   });
@@ -78,6 +79,8 @@ export function createSpeakers(needs: SpeakersNeeds) {
     live,
     meeting,
     naming,
+    /** What the user does to them. */
+    people,
     /** Null while the voice model is missing. */
     embedder,
 

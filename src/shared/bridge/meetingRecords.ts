@@ -162,6 +162,8 @@ export interface MeetingStartResult extends IpcResult {
   systemAudioMode?: SystemAudioMode;
   systemAudioStrategy?: SystemAudioStrategy;
   oneOnOneAttendee?: { displayName: string; email: string | null } | null;
+  /** When the first of the note's live lines was said: before a break of the recording, or in a call that it took over. */
+  linesBeganAt?: number;
 }
 
 export interface MeetingStopResult extends IpcResult {
@@ -170,11 +172,6 @@ export interface MeetingStopResult extends IpcResult {
   diarizationSessionId?: string;
   noteType?: NoteType | null;
   reason?: 'stale-session';
-  /**
-   * What was said from then on belongs to the note that records next. By the clock of the lines, which is behind that of
-   * the next ones by as long as the computer has slept.
-   */
-  next?: { beganAt: number; isAheadBy: number };
 }
 
 export interface MeetingCaptureEvent {

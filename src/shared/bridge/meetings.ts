@@ -38,6 +38,9 @@ export const meetingTranscriptionMembers = {
     /** A "retract" takes back a final text. */
     type: 'partial' | 'final' | 'retract';
     timestamp?: number;
+    /** Who seems to say a partial text of the others. */
+    speaker?: string;
+    speakerName?: string;
   }>(),
   onMeetingSpeakerIdentified: push<{
     speakerId: string;

@@ -4,7 +4,6 @@ import {
   isExplicitSpeakerCount,
   resolveExpectedSpeakerCount,
 } from '../../shared/meetings/transcript/participants.ts';
-import { parseTranscriptSegments } from '../../shared/meetings/transcript/transcriptSegments.ts';
 import { bridge } from '../bridge/index.ts';
 import { isMeetingNoteForConsent } from '../meetings/recording/meetingConsent.ts';
 import { getMeetingRecordingState } from '../meetings/recording/meetingRecordingState.ts';
@@ -17,12 +16,10 @@ import {
 import { answerRecordingSwitch } from '../meetings/recording/recordingSwitch.ts';
 import { isConsentConfirmationPending } from './consentHelperStore.ts';
 
-/** A recording goes on where the note's transcript ends. */
 const recordingArgsOf = (note: NoteItem): StartRecordingArgs => ({
   noteId: note.id,
   noteTitle: note.title,
   folderId: note.folder_id,
-  seedSegments: note.transcript ? parseTranscriptSegments(note.transcript) : [],
   diarizationEnabled: note.diarization_enabled === null ? null : note.diarization_enabled === 1,
   expectedCount: resolveExpectedSpeakerCount(note),
   expectedCountIsExplicit: isExplicitSpeakerCount(note.expected_speaker_count),

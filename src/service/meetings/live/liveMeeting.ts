@@ -23,6 +23,7 @@ import { LiveSpeakers } from './liveSpeakers.ts';
 import { LiveTranscript } from './liveTranscript.ts';
 import { LoggedCapture } from './loggedCapture.ts';
 import { resolveDiarizationInput } from './meetingDiarizationInput.ts';
+import { MeetingLines } from './meetingLines.ts';
 import { PieceTranscriber } from './pieceTranscriber.ts';
 import type { MeetingChunk, MeetingTranscriber, PushToOwner } from './records.ts';
 import type { SoundBetween, WaitingChunk } from './soundBetween.ts';
@@ -51,6 +52,7 @@ export class LiveMeeting {
   readonly #setup: MeetingSetup;
   readonly #clock: MeetingClock;
   readonly #recorder: LoggedCapture;
+  readonly #lines: MeetingLines;
   readonly #transcript: LiveTranscript;
   readonly #echo: EchoControl;
   readonly #transcriber: MeetingTranscriber;
@@ -63,8 +65,6 @@ export class LiveMeeting {
   #breaks: number;
   /** While sound is taken that has waited: when that was heard. */
   #heardAt: number | null = null;
-  /** Set when the page that records was lost: settles when the next one listens. */
-  #pageBack: Promise<unknown> | null = null;
 
   constructor(needs: LiveMeetingNeeds, setup: MeetingSetup) {
     const { options, plan, push, streams, between } = setup;
@@ -97,7 +97,8 @@ export class LiveMeeting {
         },
       },
     );
-    this.#transcript = new LiveTranscript({ ...needs, push, now });
+    this.#lines = new MeetingLines({ ...needs, noteId, push });
+    this.#transcript = new LiveTranscript({ ...needs, lines: this.#lines, now });
     this.#echo = new EchoControl({
       ...needs,
       now: () => this.#heardAt ?? now(),
@@ -110,6 +111,7 @@ export class LiveMeeting {
     const parts = {
       ...needs,
       ...{ noteId, options, push, now },
+      lines: this.#lines,
       transcript: this.#transcript,
       echo: this.#echo,
       clock: this.#clock,
@@ -118,6 +120,7 @@ export class LiveMeeting {
       ? new StreamingTranscriber({ ...parts, streams })
       : new PieceTranscriber({ ...parts, ear });
     this.#speakers = new LiveSpeakers(parts);
+    if (this.#speakers.attendee) this.#lines.expectOnly(this.#speakers.attendee.displayName);
     this.#systemAudio = new MeetingSystemAudio({
       ...parts,
       plan,
@@ -166,6 +169,7 @@ export class LiveMeeting {
       systemAudioMode: mode,
       systemAudioStrategy: strategy,
       oneOnOneAttendee: this.#speakers.attendee,
+      linesBeganAt: this.#lines.beganAt,
     };
   }
 
@@ -203,12 +207,6 @@ export class LiveMeeting {
 
   get breaks(): number {
     return this.#breaks;
-  }
-
-  /** The next page records on, and is told the lines that this one had not saved. */
-  losePage(pageBack: Promise<unknown>): void {
-    this.#pageBack = pageBack;
-    this.makeWay();
   }
 
   /** Whatever fails, nothing runs on afterwards and the sound goes to the archive. */
@@ -282,8 +280,8 @@ export class LiveMeeting {
     const { owner } = this.#setup;
     const next = callEnd?.next && { ...callEnd.next, beganAt: this.#clock.ofPast(callEnd.next.beganAt) };
     const isOfNext = ({ timestamp = 0 }) => next !== undefined && timestamp >= next.beganAt;
-    const segments = this.#transcript.finish().filter((line) => !isOfNext(line));
-    const isTextWhole = heardText !== null && this.#transcriber.hasWrittenAll && !this.#pageBack;
+    const segments = this.#lines.withVoices(this.#transcript.finish()).filter((line) => !isOfNext(line));
+    const isTextWhole = heardText !== null && this.#transcriber.hasWrittenAll;
     const callEndedAt = callEnd && this.#clock.ofPast(callEnd.at);
     const { archiveTracks: tracks, stats } = await this.capture.finish({ isTextWhole, callEndedAt });
     const archiveTracks = next ? await this.#passOn(tracks, next.beganAt, next.noteId) : tracks;
@@ -293,13 +291,13 @@ export class LiveMeeting {
     const outsideSessionChunks = stats.system.droppedAfterStop + stats.mic.droppedAfterStop;
     log('session-stop', { ...stats, systemAudioHeard, outsideSessionChunks });
     atStop.trackMeetingRecordingStopped(stats, systemAudioHeard);
+    this.#lines.finish(heardText?.trim() ?? '');
     const noteType = atStop.classifyRecordedNote(noteId, systemAudioHeard);
     const archived = atStop.startOrSkipDiarization({
       ...resolveDiarizationInput(archiveTracks, systemAudioHeard),
       diarizationSessionId,
       segments,
       window: owner.destroyed ? controlPanel() : owner,
-      pageBack: this.#pageBack,
       liveSpeakerState,
       speakerConfig: speakers.meeting.end(),
       noteId,
@@ -312,7 +310,6 @@ export class LiveMeeting {
       transcript: transcript?.trim() ?? '',
       diarizationSessionId,
       noteType,
-      next: next && { beganAt: next.beganAt, isAheadBy: this.#setup.breaksBefore },
     };
   }
 
@@ -322,6 +319,7 @@ export class LiveMeeting {
     try {
       const part = { noteId, since: beganAt, isAheadBy: this.#setup.breaksBefore };
       const { earlier, later, forgetLater } = await this.capture.divide(tracks, part);
+      this.#lines.passOn(part);
       log('next-call-passed-on', { noteId: this.noteId, nextNoteId: noteId, beganAt });
       void atStop.finishMeetingAudio(noteId, later).then(forgetLater);
       return earlier;

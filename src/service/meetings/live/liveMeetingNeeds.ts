@@ -5,6 +5,7 @@ import type { Push } from '../../core/hub/hub.ts';
 import type { MeetingAudioArchive } from '../archive/meetingAudioArchive.ts';
 import type { CaptureFolder } from '../capture/captureFolder.ts';
 import type { LogMeetingEvent } from '../capture/records.ts';
+import type { NoteLines } from '../noteLines.ts';
 import type { AtStop } from '../postmeeting/atStop.ts';
 import type { WrapUps } from '../postmeeting/wrapUps.ts';
 import type { RecordingWatcher } from '../recordingWatcher.ts';
@@ -26,6 +27,8 @@ export interface LiveMeetingNeeds {
   watcher: RecordingWatcher;
   /** Takes a recording over when it has stopped. */
   atStop: Omit<AtStop, 'recoverRecording'>;
+  noteLines: NoteLines;
+  restoreNote(noteId: number): unknown;
   wrapUps: Pick<WrapUps, 'track'>;
   controlPanel(): ShellWindow | null;
   push: Push;

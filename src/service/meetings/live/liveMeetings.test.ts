@@ -1,6 +1,7 @@
 import { readdirSync, statSync, writeFileSync } from 'node:fs';
 import { describe, expect, it, vi } from 'vitest';
 import { deferred } from '../../../shared/async/deferred.ts';
+import type { NoteItem } from '../../../shared/bridge/noteRecords.ts';
 import { codedError } from '../../../shared/codedError.ts';
 import type { MeetingAudioMeta } from '../../../shared/meetings/audioMeta.ts';
 import type { AecCallbacks } from '../systemAudio/meetingAecManager.ts';
@@ -123,12 +124,18 @@ describe('a meeting on a local server', () => {
     await bed.play(2000, { system: silence });
     await bed.play(2000, { system: others });
     bed.call('meetingTranscriptionMakeWay', 'one');
-    expect(await bed.stop()).toMatchObject({ transcript: 'Goodbye.', next: { beganAt, isAheadBy: 0 } });
+    expect(await bed.stop()).toMatchObject({ transcript: 'Goodbye.' });
     expect(bed.lines()).toEqual(['final system: Goodbye.', 'final system: Hello.']);
     const [{ segments = [], archiveTracks } = {}] = bed.stopped;
     // A track begins with the arrival of its first chunk
     expect(statSync(archiveTracks?.system?.pcmPath ?? '').size).toBe(49 * 4800);
-    expect(segments.map(({ text }) => text)).toEqual(['Goodbye.']);
+    const texts = [segments, bed.notes.linesOf(7), bed.notes.linesOf(8)].map((lines) =>
+      lines.map(({ text }) => text),
+    );
+    expect(texts).toEqual([['Goodbye.'], ['Goodbye.'], ['Hello.']]);
+    expect(await bed.start({ sessionId: 'two', noteId: 8 })).toMatchObject({
+      linesBeganAt: beganAt + 1000,
+    });
     const next = { system: expect.objectContaining({ startedAt: beganAt }), mic: null };
     expect(bed.finishMeetingAudio).toHaveBeenCalledWith(8, next);
   });
@@ -365,6 +372,66 @@ describe('a meeting on a local server', () => {
     bed.transcribe.mockResolvedValueOnce(heard('Still here.'));
     await bed.play(1000, { mic: user });
     expect((await bed.stop()).transcript).toBe('Is Friday fine? It works for me. Still here.');
+  });
+});
+
+describe('the note of a meeting', () => {
+  const textsOf = (bed: ReturnType<typeof liveMeetingTestBed>) =>
+    bed.notes.linesOf(7).map(({ text, speaker, speakerName }) => [text, speakerName ?? speaker]);
+
+  it('has each line at once, in the order of speech, beside what others change in it', async () => {
+    const bed = liveMeetingTestBed();
+    await bed.start(STREAMING);
+    const [mic, system] = bed.clients;
+    await bed.play(2000, { mic: user });
+    system?.say('Koval Chick is here.', STARTED_AT + 2000);
+    mic?.say('Hello.', STARTED_AT + 1000);
+    expect(textsOf(bed)).toEqual([
+      ['Hello.', undefined],
+      ['Koval Chick is here.', 'speaker_0'],
+    ]);
+    const [hello, koval] = bed.notes.linesOf(7);
+    const corrected = { ...koval, text: 'Kowalczyk is here.', speakerName: 'Dana', speakerLocked: true };
+    bed.notes.updateNote(7, { transcript: JSON.stringify([hello, corrected]) });
+    bed.notes.restoreNote(7);
+    system?.say('Shall we start?', STARTED_AT + 4000);
+    expect(textsOf(bed)).toEqual([
+      ['Hello.', undefined],
+      ['Kowalczyk is here.', 'Dana'],
+      ['Shall we start?', 'Dana'],
+    ]);
+  });
+
+  it('gets what a full disk has refused once there is room, from all its recordings', async () => {
+    const bed = liveMeetingTestBed();
+    await bed.start(STREAMING);
+    bed.clients[1]?.say('One.', STARTED_AT);
+    bed.notes.disk.isFull = true;
+    bed.clients[1]?.say('Two.', STARTED_AT + 1000);
+    const shown = (bed.payloads('onNoteUpdated') as NoteItem[]).at(-1)?.transcript;
+    await bed.stop();
+    expect([shown, bed.payloads('onMeetingTranscriptionError')]).toEqual([
+      expect.stringContaining('Two.'),
+      ['transcriptNotSaved'],
+    ]);
+    await bed.start({ ...STREAMING, sessionId: 'two' });
+    bed.clients[3]?.say('Three.', STARTED_AT + 2000);
+    expect(textsOf(bed)).toHaveLength(1);
+    bed.notes.disk.isFull = false;
+    await vi.advanceTimersByTimeAsync(5000);
+    expect(textsOf(bed).map(([text]) => text)).toEqual(['One.', 'Two.', 'Three.']);
+  });
+
+  it('comes back when another device deletes it, and keeps the plain text that stood there', async () => {
+    const bed = liveMeetingTestBed();
+    bed.notes.updateNote(7, { transcript: 'Typed before.' });
+    await bed.start(STREAMING);
+    Object.assign(bed.notes.getNote(7) ?? {}, { deleted_at: '2027-01-15 08:00:00' });
+    bed.clients[1]?.say('One.', STARTED_AT);
+    expect([bed.notes.getNote(7)?.deleted_at, textsOf(bed).map(([text]) => text)]).toEqual([
+      null,
+      ['Typed before.', 'One.'],
+    ]);
   });
 });
 

@@ -1,6 +1,5 @@
 import { randomUUID } from 'node:crypto';
 import { answerWithin } from '../../../shared/async/answerWithin.ts';
-import { deferred } from '../../../shared/async/deferred.ts';
 import type {
   LostRecording,
   MeetingStartOptions,
@@ -49,7 +48,6 @@ export class LiveMeetings {
   #warm: MeetingStreams | null = null;
   #preparing: Promise<IpcResult> | null = null;
   readonly #between = new SoundBetween();
-  #pageBack = deferred<void>();
   /** The last that ended of each note, perhaps not yet in the archive. */
   readonly #ended = new Map<number | null, { breaks: number; endedAt: number }>();
   /** The recording that went with its page. */
@@ -60,8 +58,7 @@ export class LiveMeetings {
     stop: (sessionId) => this.#needs.wrapUps.track(this.#stopMeetingTranscription(sessionId)),
     onPageLost: ({ noteId = null, autoEndEligible = false }) => {
       this.#lost = noteId === null ? null : { recording: { noteId, autoEndEligible }, at: Date.now() };
-      this.#pageBack = deferred();
-      this.#meeting?.losePage(answerWithin(this.#pageBack.promise, NEXT_BEGINS_WITHIN_MS, undefined));
+      this.#meeting?.makeWay();
     },
     onError: (error, sessionId) =>
       this.#needs.logger.error(
@@ -129,7 +126,6 @@ export class LiveMeetings {
   takeLost(): LostRecording | null {
     const lost = this.#lost;
     this.#lost = null;
-    this.#pageBack.resolve();
     return lost && Date.now() - lost.at < NEXT_BEGINS_WITHIN_MS ? lost.recording : null;
   }
 

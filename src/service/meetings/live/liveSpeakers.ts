@@ -2,12 +2,10 @@ import type { SystemAudioMode } from '../../../shared/bridge/systemAccess.ts';
 import type { Logger } from '../../../shared/logger.ts';
 import { messageOf } from '../../../shared/messageOf.ts';
 import type { Platform } from '../../../shared/platform.ts';
-import { applyConfirmedSpeaker } from '../../../shared/speakers/speakerAssignmentPolicy.ts';
 import type { LiveSpeakerIdentifier } from '../../speakers/live/liveSpeakerIdentifier.ts';
 import { supportsLiveSpeakerIdentification } from '../../speakers/live/liveSpeakerIdPolicy.ts';
 import type { MeetingSpeakers } from '../../speakers/meeting/meetingSpeakers.ts';
-import type { LiveTranscript } from './liveTranscript.ts';
-import type { PushToOwner } from './records.ts';
+import type { MeetingLines } from './meetingLines.ts';
 
 export interface SpeakerFinders {
   live: Pick<LiveSpeakerIdentifier, 'isAvailable' | 'start' | 'feedAudio' | 'recluster' | 'stop'>;
@@ -18,8 +16,7 @@ interface LiveSpeakersNeeds {
   speakers: SpeakerFinders;
   noteId: number | null;
   platform: Platform;
-  transcript: Pick<LiveTranscript, 'entries'>;
-  push: PushToOwner;
+  lines: Pick<MeetingLines, 'identify' | 'merge'>;
   now(): number;
   logger: Logger;
 }
@@ -83,7 +80,7 @@ export class LiveSpeakers {
   }
 
   #identified(found: Identification): void {
-    const { speakers, transcript, push } = this.#needs;
+    const { speakers, lines } = this.#needs;
     const { speakerId } = found;
     const anchor = this.#firstChunkAt;
     if (anchor === undefined) return;
@@ -93,25 +90,11 @@ export class LiveSpeakers {
     const displayName = this.attendee?.displayName ?? found.displayName;
     const startTime = Math.max(anchor, anchor + found.startTime * 1000);
     const endTime = Math.max(startTime, anchor + found.endTime * 1000);
-    push('onMeetingSpeakerIdentified', { speakerId, displayName, startTime, endTime });
-    for (const entry of transcript.entries) {
-      const { source, timestamp = 0, speaker, speakerIsPlaceholder, speakerName } = entry;
-      if (source !== 'system' || timestamp < startTime || timestamp > endTime) continue;
-      if (speaker && !speakerIsPlaceholder) continue;
-      const name = displayName || speakerName;
-      applyConfirmedSpeaker(entry, { speaker: speakerId, speakerName: name, speakerIsPlaceholder: false });
-    }
+    lines.identify({ speakerId, displayName, startTime, endTime });
   }
 
   async #recluster(): Promise<void> {
-    const { speakers, transcript, push } = this.#needs;
-    const merges = await speakers.live.recluster();
-    for (const { keep, remove, displayName } of merges) {
-      for (const entry of transcript.entries.filter(({ speaker }) => speaker === remove)) {
-        entry.speaker = keep;
-        entry.speakerName = displayName || entry.speakerName;
-      }
-    }
-    if (merges.length > 0) push('onMeetingSpeakersMerged', merges);
+    const merges = await this.#needs.speakers.live.recluster();
+    if (merges.length > 0) this.#needs.lines.merge(merges);
   }
 }

@@ -91,9 +91,10 @@ it.each<[string, Step[], string[]]>([
   const transcript = new LiveTranscript({
     logger: silentLogger,
     now: () => Date.now(),
-    push: (_name, ...[payload]) => {
-      const { type, source } = payload as { type: string; source: string };
-      pushed.push(type === 'final' ? source : type);
+    lines: {
+      showPartial: () => undefined,
+      add: (_line, source) => void pushed.push(source),
+      takeBack: () => void pushed.push('retract'),
     },
   });
   for (const step of steps) {

@@ -12,7 +12,8 @@ import {
   type SpokenText,
   selectRacingMicEntries,
 } from '../sound/meetingMicHoldback.ts';
-import type { LiveTranscriptEntry, MicSegmentSuppression, PushToOwner } from './records.ts';
+import type { MeetingLines } from './meetingLines.ts';
+import type { LiveTranscriptEntry, MicSegmentSuppression } from './records.ts';
 
 interface MicLine extends SpokenText {
   /** What of it was said while the others were silent. That stays if the line proves to be their echo. */
@@ -21,15 +22,16 @@ interface MicLine extends SpokenText {
   answers?: readonly SpokenText[] | undefined;
 }
 
+type WrittenLines = Pick<MeetingLines, 'showPartial' | 'add' | 'takeBack'>;
 type HeldLine = MicLine & PendingMicFinal;
 
 const DUPLICATE_TRANSCRIPT_MERGE_LIMIT = 3;
 /** The echo detector has no reference yet. */
 const MEETING_STARTUP_WARMUP_MS = 1500;
 
-/** The lines of one meeting. The microphone hears the loudspeakers too; this keeps their words from standing twice. */
+/** Passes on the lines of one meeting. The microphone hears the loudspeakers too; this keeps their words from standing twice. */
 export class LiveTranscript {
-  readonly #push: PushToOwner;
+  readonly #lines: WrittenLines;
   readonly #logger: Logger;
   readonly #now: () => number;
   readonly #startedAt: number;
@@ -38,20 +40,15 @@ export class LiveTranscript {
   #timer: NodeJS.Timeout | undefined;
   #isClosed = false;
 
-  constructor({ push, now, logger }: { push: PushToOwner; now(): number; logger: Logger }) {
+  constructor({ lines, now, logger }: { lines: WrittenLines; now(): number; logger: Logger }) {
     this.#now = now;
     this.#startedAt = now();
-    this.#push = push;
+    this.#lines = lines;
     this.#logger = logger;
   }
 
-  /** In the order in which they were committed. */
-  get entries(): readonly LiveTranscriptEntry[] {
-    return this.#entries;
-  }
-
   showPartial(source: MeetingTrackKind, text: string): void {
-    if (!this.#isClosed) this.#push('onMeetingTranscriptionSegment', { text, source, type: 'partial' });
+    if (!this.#isClosed) this.#lines.showPartial(source, text);
   }
 
   addSystemFinal(line: SpokenText): void {
@@ -64,9 +61,7 @@ export class LiveTranscript {
     this.#setPending(kept);
     const shown = selectRacingMicEntries(this.#entries, line, this.#hasNearbyTranscriptMatch);
     this.#entries = this.#entries.filter((entry) => !shown.includes(entry));
-    for (const { text, timestamp } of shown) {
-      this.#push('onMeetingTranscriptionSegment', { text, source: 'mic', type: 'retract', timestamp });
-    }
+    for (const entry of shown) this.#lines.takeBack(entry, 'mic');
     this.#sendMeetingFinalSegment('system', line);
     for (const echo of [...removed, ...shown]) this.#keepOwnWords(echo);
   }
@@ -185,6 +180,6 @@ export class LiveTranscript {
       hasBleedEvidence: micSuppression?.hasBleedEvidence ?? false,
       likelyRenderBleed: micSuppression?.likelyRenderBleed ?? false,
     });
-    this.#push('onMeetingTranscriptionSegment', { text, source, type: 'final', timestamp });
+    this.#lines.add({ text, timestamp }, source);
   }
 }

@@ -25,7 +25,7 @@ export interface MicSegmentSuppression {
   sampleCount?: number;
 }
 
-/** One committed line of a running meeting. */
+/** One committed line of a running meeting. Its speaker is known at the end. */
 export interface LiveTranscriptEntry
   extends Pick<TranscriptSegment, 'speaker' | 'speakerName' | 'speakerIsPlaceholder' | 'speakerStatus'> {
   text: string;

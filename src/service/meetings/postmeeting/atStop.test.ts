@@ -17,6 +17,7 @@ function stopBed(speakers: Partial<AtStopNeeds['speakers']> = {}) {
   const archive = new MeetingAudioArchive({ root: scratchFolder(), getFFmpegPath: () => null });
   const wrapUps = new WrapUps();
   const events: string[] = [];
+  const voices: object[] = [];
   const atStop = new AtStop({
     archive,
     notes,
@@ -27,6 +28,7 @@ function stopBed(speakers: Partial<AtStopNeeds['speakers']> = {}) {
       diarizeRecording: () => Promise.reject(new Error('No memory')),
       ...speakers,
     },
+    saveVoices: (_noteId, { segments }) => voices.push(...segments),
     onArchived: () => events.push('queued'),
     push: hub.push,
     trackTelemetry: () => undefined,

@@ -10,6 +10,7 @@ import type { ShellWindow } from '../../../shell/index.ts';
 import type { Push } from '../../core/hub/hub.ts';
 import type { Speakers } from '../../speakers/createSpeakers.ts';
 import type { StoppedRecording as Recording } from '../../speakers/meeting/diarizeRecording.ts';
+import { afterAnswer } from '../../storage/afterAnswer.ts';
 import type { NoteEffects } from '../../storage/notes/noteEffects.ts';
 import type { Notes } from '../../storage/notes/notes.ts';
 import { positiveIdOrNull } from '../../storage/values.ts';
@@ -22,6 +23,7 @@ import {
   type LogMeetingEvent,
   pcmPathsOf,
 } from '../capture/records.ts';
+import type { FoundVoices } from './foundVoices.ts';
 import type { WrapUps } from './wrapUps.ts';
 
 /** What a stop hands over. It is this recording's alone, so the next one may start at once. */
@@ -31,8 +33,6 @@ export interface StoppedRecording extends Omit<Recording, 'pcmPath'> {
   /** Null when no audio reached the track that would be diarized. */
   pcmPath: string | null;
   window: ShellWindow | null;
-  /** Its page was lost: settles when the next one listens. */
-  pageBack?: Promise<unknown> | null;
   archiveTracks: CapturedTracks;
 }
 
@@ -42,6 +42,7 @@ export interface AtStopNeeds {
   effects: Pick<NoteEffects, 'noteUpdated'>;
   speakers: Pick<Speakers, 'canDiarizeRecording' | 'diarizeRecording'>;
   wrapUps: WrapUps;
+  saveVoices(noteId: number, found: FoundVoices): void;
   onArchived(noteId: number): void;
   push: Push;
   trackTelemetry(event: 'meeting_recording_stopped', properties: Record<string, string | boolean>): void;
@@ -116,23 +117,23 @@ export class AtStop {
     return !pcmPathsOf(tracks).some((path) => existsSync(path));
   }
 
-  /** The last words of a recording reach its note only this way, so they go out whatever the diarizer does. */
+  /** The window waits for it, whatever the diarizer does. */
   async #tellSpeakers(stopped: StoppedRecording): Promise<void> {
-    const { speakers, push, logger } = this.#needs;
+    const { speakers, saveVoices, push, logger } = this.#needs;
     const { diarizationSessionId: sessionId, noteId, pcmPath, segments, window } = stopped;
-    let found: { segments: readonly StoredTranscriptSegment[] } | undefined;
+    let found: FoundVoices | undefined;
     try {
       if (pcmPath && speakers.canDiarizeRecording(stopped.speakerConfig)) {
         found = await speakers.diarizeRecording({ ...stopped, pcmPath });
+        if (noteId !== null) saveVoices(noteId, found);
       }
     } catch (error) {
       logger.warn('Background diarization failed', { error: messageOf(error) }, 'speaker');
     }
     const lines = withIds(found?.segments ?? segments);
-    const tell = () =>
-      push.to(window, 'onMeetingDiarizationComplete', { ...found, sessionId, noteId, segments: lines });
-    if (stopped.pageBack) void stopped.pageBack.then(tell);
-    else tell();
+    afterAnswer(() =>
+      push.to(window, 'onMeetingDiarizationComplete', { ...found, sessionId, noteId, segments: lines }),
+    );
   }
 
   async #archiveMeetingAudio(

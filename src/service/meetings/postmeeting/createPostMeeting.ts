@@ -9,6 +9,7 @@ import type { JobResult } from '../pass/reprocessMeetingNote.ts';
 import { transcriptionContextFor } from '../pass/transcriptionContext.ts';
 import { scheduleAfterStart } from './afterStart.ts';
 import { AtStop } from './atStop.ts';
+import { saveFoundVoices } from './foundVoices.ts';
 import { noteFollowUps } from './noteFollowUps.ts';
 import { PassEngines } from './passEngines.ts';
 import { registerPostMeetingChannels } from './postMeetingChannels.ts';
@@ -47,6 +48,7 @@ export function createPostMeeting(needs: PostMeetingNeeds) {
     ...common,
     effects: needs.notes.effects,
     wrapUps,
+    saveVoices: (noteId, found) => saveFoundVoices(noteId, found, needs),
     onArchived(id) {
       queue.queueMeetingReprocess(id);
       needs.notes.effects.soundKept(id);

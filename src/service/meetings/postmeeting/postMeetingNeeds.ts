@@ -9,12 +9,14 @@ import type { DatabaseManager } from '../../storage/databaseManager.ts';
 import type { NoteEffects } from '../../storage/notes/noteEffects.ts';
 import type { MeetingAudioArchive } from '../archive/meetingAudioArchive.ts';
 import type { LogMeetingEvent } from '../capture/records.ts';
+import type { NoteLines } from '../noteLines.ts';
 
 export interface PostMeetingNeeds {
   hub: Hub;
   shell: Pick<Shell, 'revealPath'>;
   database: DatabaseManager;
   archive: MeetingAudioArchive;
+  noteLines: NoteLines;
   notes: { effects: Pick<NoteEffects, 'noteUpdated' | 'writeCopies' | 'soundKept'> };
   speech: Pick<ReturnType<typeof createSpeech>, 'whisper' | 'parakeet' | 'voiceActivity' | 'downloads'>;
   speakers: Speakers;

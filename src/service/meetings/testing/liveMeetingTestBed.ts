@@ -6,8 +6,10 @@ import type {
   MeetingStartResult,
   MeetingStopResult,
 } from '../../../shared/bridge/meetingRecords.ts';
+import type { NoteItem } from '../../../shared/bridge/noteRecords.ts';
 import { codedError } from '../../../shared/codedError.ts';
 import { silentLogger } from '../../../shared/logger.ts';
+import type { StoredTranscriptSegment } from '../../../shared/meetings/transcript/segmentFields.ts';
 import type { ShellWindow } from '../../../shell/index.ts';
 import { fakeHub } from '../../core/hub/testing/fakeHub.ts';
 import type { ConnectOptions, StreamingClient } from '../../speech/cloud/streaming/streamingClient.ts';
@@ -17,6 +19,7 @@ import { CaptureFolder } from '../capture/captureFolder.ts';
 import { registerLiveMeetingChannels } from '../live/liveMeetingChannels.ts';
 import type { LiveMeetingNeeds } from '../live/liveMeetingNeeds.ts';
 import { LiveMeetings } from '../live/liveMeetings.ts';
+import { NoteLines, type NoteLinesNeeds } from '../noteLines.ts';
 import type { StoppedRecording } from '../postmeeting/atStop.ts';
 import { WrapUps } from '../postmeeting/wrapUps.ts';
 import type { CaptureCallbacks } from '../systemAudio/captureHelper.ts';
@@ -99,6 +102,7 @@ function fakeSpeakers() {
     },
     meeting: {
       isEnabled: true,
+      expectedCount: 2,
       maxOtherSpeakers: 1,
       begin: () => undefined,
       end: () => null,
@@ -108,6 +112,26 @@ function fakeSpeakers() {
       >(() => null),
       bindOneOnOneAttendeeToSpeaker: vi.fn(() => true),
     },
+  };
+}
+
+/** Two notes, 7 and 8, on a disk that may be full. */
+function fakeNotes() {
+  const rows = new Map(
+    [7, 8].map((id) => [id, { id, transcript: '', deleted_at: null } as unknown as NoteItem]),
+  );
+  const disk = { isFull: false };
+  return {
+    disk,
+    getNote: (id: number) => rows.get(id) ?? null,
+    updateNote(id: number, changes: Pick<NoteItem, 'transcript'>) {
+      if (disk.isFull) throw codedError('No room', { code: 'ENOSPC' });
+      const note = { ...(rows.get(id) as NoteItem), ...changes };
+      rows.set(id, note);
+      return { success: true, note };
+    },
+    restoreNote: (id: number) => Object.assign(rows.get(id) ?? {}, { deleted_at: null }),
+    linesOf: (id: number): StoredTranscriptSegment[] => JSON.parse(rows.get(id)?.transcript || '[]'),
   };
 }
 
@@ -133,6 +157,7 @@ export function liveMeetingTestBed(
     text: '',
   }));
   const computer = { asleep: 0 };
+  const notes = fakeNotes();
   const finishMeetingAudio = vi.fn(async () => undefined);
   const needs: LiveMeetingNeeds = {
     platform: 'linux',
@@ -170,6 +195,13 @@ export function liveMeetingTestBed(
       finishMeetingAudio,
     },
     wrapUps: new WrapUps(),
+    noteLines: new NoteLines({
+      notes: notes as unknown as NoteLinesNeeds['notes'],
+      effects: { writeCopies: () => undefined },
+      push: hub.push,
+      logger: silentLogger,
+    }),
+    restoreNote: notes.restoreNote,
     controlPanel: () => null,
     push: hub.push,
     timeAsleep: () => computer.asleep,
@@ -200,6 +232,7 @@ export function liveMeetingTestBed(
       sound,
       speakers,
       transcribe,
+      notes,
       finishMeetingAudio,
     },
     call,

@@ -48,6 +48,11 @@ export class MeetingSpeakers {
     return this.#config?.enabled ?? this.#needs.settings.diarizationEnabled;
   }
 
+  /** With the user. */
+  get expectedCount(): number {
+    return this.#config?.expectedCount ?? DEFAULT_EXPECTED_SPEAKER_COUNT;
+  }
+
   /** How many voices live identification may find on the call. Only the user knows that there are no more. */
   get maxOtherSpeakers(): number {
     return this.#config?.explicit ? otherSpeakerCount(this.#config.expectedCount) : MAX_SPEAKER_COUNT;

@@ -1,6 +1,5 @@
 import { describe, expect, it, vi } from 'vitest';
 import { cleanTranscriptText } from './cleanTranscriptText.ts';
-import { resolveDiarizationTarget } from './diarizationCompletion.ts';
 import { findMatches } from './findMatches.ts';
 import { resolveExpectedSpeakerCount, resolveParticipantSpeakerCountSync } from './participants.ts';
 import type { TranscriptSegment } from './segmentFields.ts';
@@ -9,10 +8,10 @@ import { speakerStats, timelineSpans } from './speakerStats.ts';
 import { formatTimecode, toTimeline } from './timeline.ts';
 import {
   lockTranscriptSpeaker,
-  mergeTranscriptSegments,
   parseTranscriptSegments,
   resolveSegmentSpeakerName,
   serializeTranscriptSegments,
+  withVoice,
 } from './transcriptSegments.ts';
 import {
   buildMergedCandidates,
@@ -127,31 +126,13 @@ describe('stored lines', () => {
   });
 });
 
-describe('merging speakers into lines', () => {
+describe('a found speaker', () => {
   it("moves a locked line to another voice and keeps the user's name", () => {
     const locked = lockTranscriptSpeaker(line('a', 'Hi  there', { timestamp: EPOCH }), {
       speakerName: 'Sam',
     });
     const found = line('b', 'Hi there', { timestamp: EPOCH, speaker: 'speaker_3', speakerName: 'Dana' });
-    expect(mergeTranscriptSegments([locked], [found])).toEqual([{ ...locked, ...found, speakerName: 'Sam' }]);
-  });
-
-  it('claims each line once, by time before text', () => {
-    const existing = [line('a', 'Yes.', { timestamp: 1 }), line('b', 'Yes.', { timestamp: 2 })];
-    const incoming = [2, 7, 9].map((timestamp) => line(`new-${timestamp}`, 'Yes.', { timestamp }));
-    expect(mergeTranscriptSegments(existing, incoming).map(({ id }) => id)).toEqual([
-      'new-7',
-      'new-2',
-      'new-9',
-    ]);
-  });
-
-  it('does not take a line of an earlier recording for a new one with the same words', () => {
-    const merged = mergeTranscriptSegments(
-      [line('old', 'Okay.', { timestamp: EPOCH, speaker: 'speaker_0' })],
-      [line('new', 'Okay.', { timestamp: EPOCH + 600_000, speaker: 'speaker_1' })],
-    );
-    expect(merged.map(({ speaker }) => speaker)).toEqual(['speaker_0', 'speaker_1']);
+    expect(withVoice(locked, found)).toEqual({ ...locked, speaker: 'speaker_3' });
   });
 });
 
@@ -313,22 +294,3 @@ it('expects the stored count, else the invited and the owner, and only ever more
     undefined,
   ]);
 });
-
-it.each([
-  ['diar-1', null, true],
-  ['diar-2', null, false],
-  [null, null, true],
-  [null, 5, false],
-])(
-  'shows speakers while %s is awaited and note %s records: %s',
-  (currentSessionId, activeRecordingNoteId, shown) => {
-    expect(
-      resolveDiarizationTarget({
-        payloadNoteId: 5,
-        payloadSessionId: 'diar-1',
-        currentSessionId,
-        activeRecordingNoteId,
-      }),
-    ).toEqual({ targetNoteId: 5, isCurrentSession: shown });
-  },
-);

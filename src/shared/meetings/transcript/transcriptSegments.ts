@@ -1,4 +1,3 @@
-import { groupBy } from '../../groupBy.ts';
 import { type Logger, silentLogger } from '../../logger.ts';
 import { messageOf } from '../../messageOf.ts';
 import {
@@ -151,51 +150,15 @@ export function resolveSegmentSpeakerName(
   return (segment.speaker && mappings?.[segment.speaker]) || segment.speakerName;
 }
 
-const mergeSpeakerFields = (existing: TranscriptSegment, incoming: StoredTranscriptSegment) =>
-  normalizeTranscriptSegment<TranscriptSegment>({
-    ...incoming,
-    id: incoming.id ?? existing.id,
-    ...presentFields(existing, SPEAKER_STATE_FIELDS),
-    ...presentFields(incoming, SPEAKER_STATE_FIELDS),
-    ...(isTranscriptSpeakerLocked(existing) && presentFields(existing, FIELDS_KEPT_BY_LOCK)),
-  });
-
-const matchKey = ({ source, timestamp, text }: StoredTranscriptSegment): string =>
-  `${source}|${timestamp ?? ''}|${(text ?? '').trim().replace(/\s+/g, ' ')}`;
-const textKey = ({ source, text }: StoredTranscriptSegment): string => `${source}|${text}`;
-
-/** Finds, for one incoming line after the other, the existing line that it stands for. Each is found once. */
-function claimsOn(existing: readonly TranscriptSegment[]) {
-  const byId = new Map(existing.map((segment) => [segment.id, segment]));
-  const byMatchKey = groupBy(existing, matchKey);
-  const byText = groupBy(existing, textKey);
-  const claimed = new Set<TranscriptSegment>();
-  const isFree = (segment: TranscriptSegment | undefined) => segment !== undefined && !claimed.has(segment);
-  return (incoming: StoredTranscriptSegment): TranscriptSegment | undefined => {
-    const sameId = incoming.id === undefined ? undefined : byId.get(incoming.id);
-    // A line that kept its live time and found no partner by it is new: an "Okay." said earlier is another one.
-    const mayBeSame = (segment: TranscriptSegment) =>
-      isFree(segment) && !(isEpochStamp(incoming.timestamp) && segment.timestamp !== undefined);
-    const found = isFree(sameId)
-      ? sameId
-      : (byMatchKey.get(matchKey(incoming))?.find(isFree) ?? byText.get(textKey(incoming))?.find(mayBeSame));
-    if (found) claimed.add(found);
-    return found;
-  };
-}
-
-/** Lays lines that know their speakers over those that a note has. Lines it doesn't have go to the end. */
-export function mergeTranscriptSegments(
-  existing: readonly TranscriptSegment[],
-  incoming: readonly StoredTranscriptSegment[],
-): TranscriptSegment[] {
-  const claim = claimsOn(existing);
-  const merged = new Map<TranscriptSegment, TranscriptSegment>();
-  const added: TranscriptSegment[] = [];
-  incoming.forEach((segment, position) => {
-    const partner = claim(segment);
-    if (partner) merged.set(partner, mergeSpeakerFields(partner, segment));
-    else added.push(normalizeTranscriptSegment({ ...segment, id: segment.id ?? `merged-${position}` }));
-  });
-  return [...existing.map((segment) => merged.get(segment) ?? normalizeTranscriptSegment(segment)), ...added];
-}
+/** The line with the speaker that was found for it. A name that the user fixed stays. */
+export const withVoice = (
+  line: TranscriptSegment,
+  found: StoredTranscriptSegment | undefined,
+): TranscriptSegment =>
+  found
+    ? normalizeTranscriptSegment({
+        ...line,
+        ...presentFields(found, SPEAKER_STATE_FIELDS),
+        ...(isTranscriptSpeakerLocked(line) && presentFields(line, FIELDS_KEPT_BY_LOCK)),
+      })
+    : line;

@@ -17,8 +17,6 @@ import type { SpeakerChoice } from '../../../shared/speakers/knownPeople.ts';
 import { bridge } from '../../bridge/index.ts';
 import { useToast, useUndoToast } from '../../ui/kit/toasts/index.ts';
 import { useSteadyHandlers } from '../../useSteadyHandlers.ts';
-import { getMeetingRecordingState, setMeetingRecordingState } from '../recording/meetingRecordingState.ts';
-import { clearLiveSpeakerSuggestions, lockLiveSpeaker } from '../recording/meetingRecordingStore.ts';
 import { isTranscriptBusyRefusal } from '../reprocess/index.ts';
 import { type DoneNaming, takeBackNaming } from './takeBackNaming.ts';
 import { useRefusalToast } from './useRefusalToast.ts';
@@ -37,7 +35,7 @@ export interface SpeakerActions {
 
 interface SpeakerEditNeeds {
   noteId: number;
-  /** The recording holds the lines, and saves them itself. */
+  /** More lines come, which may bring a named voice again. */
   isLive: boolean;
   isBusy: boolean;
   stored: { value: TranscriptSegment[]; show(segments: TranscriptSegment[]): void; drop(): void };
@@ -69,12 +67,7 @@ export function useSpeakerEdits({
 
   // A naming waits for the service first, and must then edit the lines as they are by now
   const { editLines } = useSteadyHandlers({
-    async editLines(edit: Edit, lockVoices?: () => void): Promise<void> {
-      if (isLive) {
-        const segments = edit(getMeetingRecordingState().segments);
-        lockVoices?.();
-        return setMeetingRecordingState({ segments });
-      }
+    async editLines(edit: Edit): Promise<void> {
       const edited = edit(stored.value);
       stored.show(edited);
       const transcript = serializeTranscriptSegments(edited);
@@ -124,7 +117,7 @@ export function useSpeakerEdits({
   ): Promise<void> {
     if (isBusy) return refuse(BUSY);
     const { names } = speakers;
-    const lines = isLive ? getMeetingRecordingState().segments : stored.value;
+    const lines = stored.value;
     const isClicked = ({ id }: TranscriptSegment) => turn?.segmentIds.includes(id);
     if (turn && isLive && lines.some((line) => isClicked(line) && hasGuessedVoice(line)))
       return editLines((segments) => nameTurn(segments, turn.segmentIds, choice.name));
@@ -141,13 +134,10 @@ export function useSpeakerEdits({
     const isTheirs = (segment: TranscriptSegment) =>
       speakerKeyOf(segment, names) === speaker.key &&
       (slipped.length === 0 || slipped.includes(segment.speaker ?? ''));
-    const lockVoices = () => {
-      for (const speakerId of voices) lockLiveSpeaker(speakerId, choice.name);
-    };
     const former = lines.filter(isTheirs);
     const corrections = await nameVoices(voices, choice);
     if (corrections) {
-      await editLines((segments) => nameSegments(segments, isTheirs, choice.name), lockVoices);
+      await editLines((segments) => nameSegments(segments, isTheirs, choice.name));
       for (const id of voices) joinedVoices.current[isJoined ? 'add' : 'delete'](id);
       if (isJoined && !isLive)
         offerUndo(speaker, choice.name, { noteId, voices, lines: former, corrections });
@@ -168,7 +158,6 @@ export function useSpeakerEdits({
     },
     async onDismiss({ speakerIds }) {
       if (isBusy) refuse(BUSY);
-      else if (isLive) clearLiveSpeakerSuggestions(speakerIds);
       else await editLines((segments) => dropSuggestions(segments, speakerIds));
     },
     async onAttachEmail(profileId, email) {

@@ -1,16 +1,10 @@
 import { delay } from '../../../shared/async/delay.ts';
-import { isEpochStamp } from '../../../shared/meetings/transcript/segmentFields.ts';
-import { applyTranscriptSpeakerPatch } from '../../../shared/meetings/transcript/transcriptSegments.ts';
 import { messageOf } from '../../../shared/messageOf.ts';
 import { logger } from '../../logger.ts';
 import type { MeetingDevices } from '../capture/meetingDevices.ts';
 import { canStopMeetingRecordingSession } from './autoEnd.ts';
 import type { ConsentCardRequest, ConsentGateRequest, ConsentGateResult } from './meetingConsentGate.ts';
-import {
-  getMeetingRecordingState,
-  type StartRecordingArgs,
-  setMeetingRecordingState,
-} from './meetingRecordingState.ts';
+import { getMeetingRecordingState, type StartRecordingArgs } from './meetingRecordingState.ts';
 import { NoteRecording } from './noteRecording.ts';
 import type { RecordingSwitch } from './recordingSwitch.ts';
 
@@ -37,15 +31,6 @@ interface RecorderNeeds {
 const RESTARTS = 5;
 const RESTART_AFTER_MS = 2000;
 
-/** Before a sleep or a reload of the page, if the recording goes on after one. */
-function meetingStartedAt(): number | null {
-  const { recordingStartedAt, segments } = getMeetingRecordingState();
-  const firstLine = segments[0]?.timestamp ?? 0;
-  return recordingStartedAt !== null && isEpochStamp(firstLine)
-    ? Math.min(recordingStartedAt, firstLine)
-    : recordingStartedAt;
-}
-
 const NOTHING_STOPPED: MeetingRecordingStopResult = { diarizationSessionId: null, stopped: false };
 
 /** Runs a window's recordings one after the other, from however many places they are started and stopped. */
@@ -53,7 +38,7 @@ export function createMeetingRecorder(needs: RecorderNeeds) {
   const finalizedListeners = new Set<(event: RecordingFinalizedEvent) => void>();
   /** Being set up or running. */
   let current: NoteRecording | null = null;
-  /** Its speakers can still be named after its stop. */
+  /** It may still be ending. */
   let latest: NoteRecording | null = null;
   /** Settles when the last start or stop has done all its work. */
   let lastStep: Promise<unknown> = Promise.resolve();
@@ -100,7 +85,7 @@ export function createMeetingRecorder(needs: RecorderNeeds) {
 
   async function finalize(recording: NoteRecording, isBreak: boolean): Promise<MeetingRecordingStopResult> {
     const { recordingNoteId: noteId } = getMeetingRecordingState();
-    const startedAt = meetingStartedAt();
+    const startedAt = recording.beganAt;
     const diarizationSessionId = await recording.stop();
     void logger.info('Meeting transcription stopped', { isBreak }, 'meeting');
     if (!isBreak) tellFinalized(noteId, startedAt);
@@ -145,7 +130,7 @@ export function createMeetingRecorder(needs: RecorderNeeds) {
     if (recording?.sessionId !== sessionId) return;
     void logger.info('Recording on after a break', { sessionId }, 'meeting');
     recording.makeWay();
-    const startedAt = meetingStartedAt();
+    const startedAt = recording.beganAt;
     await endRecording(sessionId, true);
     for (let start = 0; start < RESTARTS && !current; start++) {
       if (start > 0) await delay(RESTART_AFTER_MS);
@@ -167,22 +152,6 @@ export function createMeetingRecorder(needs: RecorderNeeds) {
     onRecordingFinalized(listener: (event: RecordingFinalizedEvent) => void): () => void {
       finalizedListeners.add(listener);
       return () => void finalizedListeners.delete(listener);
-    },
-
-    lockLiveSpeaker(speakerId: string, name: string): void {
-      const speakers = latest?.speakers;
-      if (!speakers || !speakerId || !name) return;
-      const segments = speakers.lock(speakerId, name, getMeetingRecordingState().segments);
-      setMeetingRecordingState({ segments, ...(current && speakers.partialSpeaker) });
-    },
-
-    clearLiveSpeakerSuggestions(speakerIds: readonly string[]): void {
-      if (speakerIds.length === 0) return;
-      const cleared = { suggestedName: undefined, suggestedProfileId: undefined };
-      const segments = getMeetingRecordingState().segments.map((segment) =>
-        speakerIds.includes(segment.speaker ?? '') ? applyTranscriptSpeakerPatch(segment, cleared) : segment,
-      );
-      setMeetingRecordingState({ segments });
     },
   };
 }

@@ -1,5 +1,5 @@
 import { create } from 'zustand';
-import type { MeetingLinesMissing, TranscriptSegment } from '../../../shared/bridge/meetingRecords.ts';
+import type { MeetingLinesMissing } from '../../../shared/bridge/meetingRecords.ts';
 import { clamp } from '../../../shared/clamp.ts';
 import { DEFAULT_EXPECTED_SPEAKER_COUNT, MAX_SPEAKER_COUNT } from '../../../shared/speakers/constants.ts';
 import type { MicrophoneState } from '../capture/meetingMicrophone.ts';
@@ -8,8 +8,6 @@ export interface StartRecordingArgs {
   noteId: number | null;
   noteTitle?: string | null;
   folderId?: number | null;
-  /** The lines to go on from, where the note itself holds none. */
-  seedSegments?: TranscriptSegment[];
   /** Without one, the user's setting. */
   diarizationEnabled?: boolean | null;
   /** The user counts too. */
@@ -23,7 +21,7 @@ export interface StartRecordingArgs {
   endsRunning?: boolean;
 }
 
-/** The note, its lines and the speakers' result stay after a stop, until the next start. */
+/** The note stays after a stop, until the next start. It holds the lines. */
 export interface MeetingRecordingState extends MicrophoneState {
   /** From the first moment of a start. */
   isRecording: boolean;
@@ -32,16 +30,12 @@ export interface MeetingRecordingState extends MicrophoneState {
   recordingNoteTitle: string | null;
   recordingFolderId: number | null;
   recordingStartedAt: number | null;
-  /** In time order. */
-  segments: TranscriptSegment[];
-  transcript: string;
   micPartial: string;
   systemPartial: string;
   systemPartialSpeakerId: string | null;
   systemPartialSpeakerName: string | null;
-  /** The speakers of the last recording are still being told apart under this id. */
+  /** Set while the speakers of the last recording are told apart. */
   diarizationSessionId: string | null;
-  completedDiarization: { noteId: number; segments: TranscriptSegment[] } | null;
   sessionDiarizationEnabled: boolean;
   sessionExpectedCount: number;
   userTouchedStepper: boolean;
@@ -80,10 +74,7 @@ export const useMeetingRecordingStore = create<MeetingRecordingState>(() => ({
   recordingNoteId: null,
   recordingNoteTitle: null,
   recordingFolderId: null,
-  segments: [],
-  transcript: '',
   diarizationSessionId: null,
-  completedDiarization: null,
   sessionDiarizationEnabled: true,
   sessionExpectedCount: DEFAULT_EXPECTED_SPEAKER_COUNT,
   userTouchedStepper: false,
@@ -98,14 +89,5 @@ export const { getState: getMeetingRecordingState, setState: setMeetingRecording
 
 export const setMeetingRecordingError = (error: string, others: Partial<MeetingRecordingState> = {}): void =>
   setMeetingRecordingState(({ errorNonce }) => ({ ...others, error, errorNonce: errorNonce + 1 }));
-
-/** The lines, and their words as one text. */
-export const withTranscript = (segments: TranscriptSegment[]) => ({
-  segments,
-  transcript: segments
-    .map(({ text }) => text)
-    .join(' ')
-    .trim(),
-});
 
 export const clampSpeakerCount = (count: number): number => clamp(count, 1, MAX_SPEAKER_COUNT);

@@ -2,9 +2,9 @@
 import { bridge } from '../../bridge/index.ts';
 import { showConsentCard } from '../../notes/consentHelperStore.ts';
 import { pageDevices } from '../capture/meetingDevices.ts';
-import { followDiarizationResults } from './diarizationResults.ts';
 import { ensureMeetingConsent } from './meetingConsentGate.ts';
 import { createMeetingRecorder } from './meetingRecorder.ts';
+import { setMeetingRecordingState } from './meetingRecordingState.ts';
 import { askToSwitchRecording } from './recordingSwitch.ts';
 
 export { holdMicrophoneForScreenReader } from '../capture/meetingDevices.ts';
@@ -32,9 +32,11 @@ export const {
   getActiveMeetingSessionId,
   getMeetingMicAnalyser,
   onRecordingFinalized,
-  lockLiveSpeaker,
-  clearLiveSpeakerSuggestions,
 } = recorder;
 
-followDiarizationResults();
+bridge.onMeetingDiarizationComplete(({ sessionId }) =>
+  setMeetingRecordingState(({ diarizationSessionId }) =>
+    sessionId === diarizationSessionId ? { diarizationSessionId: null } : {},
+  ),
+);
 bridge.onMeetingBreakOver(({ sessionId }) => void recordOn(sessionId));

@@ -1,18 +1,10 @@
-import type {
-  MeetingStartResult,
-  MeetingStopResult,
-  TranscriptSegment,
-} from '../../../shared/bridge/meetingRecords.ts';
+import type { MeetingStartResult } from '../../../shared/bridge/meetingRecords.ts';
 import type { SystemAudioAccessResult } from '../../../shared/bridge/systemAccess.ts';
 import type { RecordingProblem } from '../../../shared/meetings/recordingProblem.ts';
 import { resolveInitialSpeakerCountOverride } from '../../../shared/meetings/transcript/participants.ts';
-import { isEpochStamp } from '../../../shared/meetings/transcript/segmentFields.ts';
-import { serializeTranscriptSegments } from '../../../shared/meetings/transcript/transcriptSegments.ts';
 import { messageOf } from '../../../shared/messageOf.ts';
 import { DEFAULT_EXPECTED_SPEAKER_COUNT } from '../../../shared/speakers/constants.ts';
-import { PAGE_ENDING } from '../../../shared/windows/pageEnding.ts';
 import { bridge } from '../../bridge/index.ts';
-import { inBackground } from '../../inBackground.ts';
 import { logger } from '../../logger.ts';
 import { getFallbackSystemAudioAccess, isLoopbackStrategy } from '../../permissions/systemAudioAccess.ts';
 import { sayFailure } from '../../sayFailure.ts';
@@ -21,63 +13,40 @@ import { explained } from '../../speech/speechFailures.ts';
 import { MeetingCapture } from '../capture/meetingCapture.ts';
 import type { MeetingDevices } from '../capture/meetingDevices.ts';
 import type { MicrophoneState } from '../capture/meetingMicrophone.ts';
-import { LiveSpeakerMemory } from './liveSpeakerMemory.ts';
 import {
   clampSpeakerCount,
-  getMeetingRecordingState,
   NOT_RECORDING,
   NOTHING_LIVE,
   type StartRecordingArgs,
   setMeetingRecordingError,
   setMeetingRecordingState,
-  withTranscript,
 } from './meetingRecordingState.ts';
 import { resolveNoteRecordingOptions } from './noteRecordingOptions.ts';
-import {
-  seedSegmentsOf,
-  transcriptTurns,
-  wholeTranscript,
-  writeOnceThereIsRoom,
-  writeTranscript,
-} from './noteTranscript.ts';
 import { followErrors, followLiveText, SystemAudioWarnings } from './servicePushes.ts';
 import { cancelSpeakerConfigPush } from './sessionSpeakerConfig.ts';
-
-const SAVE_INTERVAL_MS = 30_000;
-const PAGE_ENDINGS = [PAGE_ENDING, 'beforeunload'];
 
 const tellOf = (problem: RecordingProblem): void => setMeetingRecordingError(problem);
 const failureOf = (problem: RecordingProblem, cause?: string | null): Error => new Error(cause || problem);
 
-/** A recording without lines leaves its plain text, if it has any. */
-function storedFormOr(plainText: string): string {
-  const { segments } = getMeetingRecordingState();
-  return segments.length > 0 ? serializeTranscriptSegments(segments) : plainText;
-}
-
-/** One recording into a note, from its start to the moment its lines are saved. */
+/** One recording into a note. The service writes down what is said. */
 export class NoteRecording {
   readonly sessionId: string = crypto.randomUUID();
   readonly capture: MeetingCapture;
-  speakers = new LiveSpeakerMemory([], () => DEFAULT_EXPECTED_SPEAKER_COUNT);
   readonly #args: StartRecordingArgs;
   readonly #cancel = new AbortController();
   readonly #warnings = new SystemAudioWarnings();
   #subscriptions: Array<() => void> = [];
-  #stopSaving: (() => void) | undefined;
   #serviceMayRecord = false;
   #isCommitted = false;
   #isNextWaiting = false;
   #hearsForNext = false;
   readonly #formerCapture: MeetingCapture | undefined;
-  readonly #linesSoFar: readonly TranscriptSegment[];
-  #linesOfNext: TranscriptSegment[] = [];
+  #beganAt = Date.now();
 
   /** `former`: the one that has just ended for this one. */
   constructor(args: StartRecordingArgs, devices: MeetingDevices, former: NoteRecording | null = null) {
     this.#args = args;
     this.#formerCapture = former?.capture;
-    this.#linesSoFar = former?.linesOfNext ?? [];
     // What is shown is the next one's microphone as soon as that waits
     const show = (changes: Partial<MicrophoneState>) => {
       if (!this.#hearsForNext) setMeetingRecordingState(changes);
@@ -89,9 +58,9 @@ export class NoteRecording {
     return this.#args;
   }
 
-  /** After its stop: what was said in the next call, which another note records. */
-  get linesOfNext(): TranscriptSegment[] {
-    return this.#linesOfNext;
+  /** Of what its note holds live: before a sleep or a reload of the page, if it goes on after one. */
+  get beganAt(): number {
+    return this.#beganAt;
   }
 
   /** From here on it can only be stopped, no longer cancelled. */
@@ -102,7 +71,8 @@ export class NoteRecording {
   /** Never fails. A start that does not commit leaves nothing running, here or in the service. */
   async start(): Promise<void> {
     try {
-      await this.#step(transcriptTurns.run(() => this.#takeOverState()));
+      this.#cancel.signal.throwIfAborted();
+      this.#takeOverState();
       await this.#setUp();
     } catch (failure) {
       if (this.#cancel.signal.aborted) {
@@ -132,24 +102,14 @@ export class NoteRecording {
   }
 
   /** Answers the id under which the speakers will come. Never fails. */
-  stop(): Promise<string | null> {
-    this.#stopSaving?.();
+  async stop(): Promise<string | null> {
     const closesLate = this.#isNextWaiting;
-    const soundEnded = closesLate ? null : this.capture.close();
-    return transcriptTurns.run(async () => {
-      setMeetingRecordingState(NOT_RECORDING);
-      // The view reads the note from now on, and the service may take seconds over the last words.
-      const saved = getMeetingRecordingState().segments;
-      const saving = this.#save();
-      await soundEnded;
-      const [, wasSaved] = await Promise.all([this.#stopService(), saving]);
-      if (closesLate && !this.#hearsForNext) await this.capture.close();
-      this.#release();
-      const { segments, transcript, diarizationSessionId } = getMeetingRecordingState();
-      const isUpToDate = wasSaved && segments.length > 0 && segments === saved;
-      if (!isUpToDate && !(await this.#save(transcript))) this.#saveLater(transcript);
-      return diarizationSessionId;
-    });
+    setMeetingRecordingState(NOT_RECORDING);
+    if (!closesLate) await this.capture.close();
+    const diarizationSessionId = await this.#stopService();
+    if (closesLate && !this.#hearsForNext) await this.capture.close();
+    this.#release();
+    return diarizationSessionId;
   }
 
   /** Waits for one step of the start, and ends the start if it was cancelled meanwhile. */
@@ -159,25 +119,17 @@ export class NoteRecording {
     return result;
   }
 
-  /** The note is read anew: its speakers may have arrived since the caller looked at it. */
-  async #takeOverState(): Promise<void> {
-    const { noteId, noteTitle = null, folderId = null, seedSegments = [], ...speakers } = this.#args;
-    const note = await this.#step(
-      noteId === null ? Promise.resolve(null) : bridge.getNote(noteId).catch(() => null),
-    );
-    const stored = note && wholeTranscript(note.id, note.transcript ?? '');
-    const seed = [...(stored ? seedSegmentsOf(stored) : seedSegments), ...this.#linesSoFar];
-    this.speakers = new LiveSpeakerMemory(seed, () => getMeetingRecordingState().sessionExpectedCount);
+  #takeOverState(): void {
+    const { noteId, noteTitle = null, folderId = null, ...speakers } = this.#args;
     void logger.info('Meeting transcription starting...', undefined, 'meeting');
     setMeetingRecordingState({
       ...NOTHING_LIVE,
-      ...withTranscript(seed),
       isRecording: true,
       isTranscribing: true,
       recordingNoteId: noteId,
       recordingNoteTitle: noteTitle,
       recordingFolderId: folderId,
-      recordingStartedAt: this.#linesSoFar[0]?.timestamp ?? Date.now(),
+      recordingStartedAt: this.#beganAt,
       sessionDiarizationEnabled: speakers.diarizationEnabled ?? getSettings().speakerDiarizationEnabled,
       sessionExpectedCount: clampSpeakerCount(speakers.expectedCount ?? DEFAULT_EXPECTED_SPEAKER_COUNT),
       userTouchedStepper: resolveInitialSpeakerCountOverride(
@@ -185,7 +137,6 @@ export class NoteRecording {
         speakers.expectedCountIsExplicit,
       ),
       diarizationSessionId: null,
-      completedDiarization: null,
       error: null,
     });
   }
@@ -194,7 +145,7 @@ export class NoteRecording {
     const { capture } = this;
     const startedAt = performance.now();
     this.#subscriptions = [
-      ...followLiveText(this.speakers),
+      ...followLiveText(),
       ...followErrors(),
       ...this.#warnings.follow(),
       bridge.onMeetingSystemAudioDegraded(() => void capture.takeOverSystemAudio()),
@@ -207,18 +158,16 @@ export class NoteRecording {
         isLoopbackStrategy(access.strategy) && capture.acquireLoopback(),
       ]),
     );
+    this.#beganAt = Math.min(this.#beganAt, answer.linesBeganAt ?? this.#beganAt);
+    // What was said in this call until now was heard by the recording before
+    if (this.#formerCapture) setMeetingRecordingState({ recordingStartedAt: this.#beganAt });
     const hasSystemAudio = await this.#step(this.#settleSources(answer, access));
-    if (answer.oneOnOneAttendee) {
-      this.speakers.expectOnly(answer.oneOnOneAttendee.displayName);
-      setMeetingRecordingState(this.speakers.partialSpeaker);
-    }
     await this.#step(capture.listen());
     await this.#formerCapture?.close();
     this.#warnings.settle(hasSystemAudio);
     await this.#step(this.#confirmSystemAudio(hasSystemAudio));
     this.#isCommitted = true;
     capture.commit();
-    this.#stopSaving = this.#keepSaving();
     const { systemAudioMode, systemAudioStrategy } = answer;
     const facts = {
       systemAudioMode,
@@ -280,77 +229,23 @@ export class NoteRecording {
     if (this.#serviceMayRecord) await bridge.meetingTranscriptionStop(this.sessionId).catch(() => undefined);
   }
 
-  async #stopService(): Promise<void> {
+  async #stopService(): Promise<string | null> {
     try {
-      const { success, transcript, error, diarizationSessionId, next } =
-        await bridge.meetingTranscriptionStop(this.sessionId);
-      if (diarizationSessionId) setMeetingRecordingState({ diarizationSessionId });
-      if (next) this.#passOnLines(next);
-      if (success && transcript) setMeetingRecordingState({ transcript });
-      else if (error) setMeetingRecordingError(error);
+      const answer = await bridge.meetingTranscriptionStop(this.sessionId);
+      const { error, diarizationSessionId = null } = answer;
+      setMeetingRecordingState({ diarizationSessionId });
+      if (error) setMeetingRecordingError(error);
+      return diarizationSessionId;
     } catch (failure) {
       void logger.error('Meeting transcription stop failed', { error: messageOf(failure) }, 'meeting');
       setMeetingRecordingError(messageOf(failure));
+      return null;
     }
-  }
-
-  #passOnLines({ beganAt, isAheadBy }: NonNullable<MeetingStopResult['next']>): void {
-    const isOfNext = ({ timestamp = 0 }) => isEpochStamp(timestamp) && timestamp >= beganAt;
-    const { segments } = getMeetingRecordingState();
-    this.#linesOfNext = segments
-      .filter(isOfNext)
-      .map((line) => ({ ...line, timestamp: (line.timestamp ?? 0) + isAheadBy }));
-    setMeetingRecordingState(withTranscript(segments.filter((line) => !isOfNext(line))));
   }
 
   #release(): void {
     for (const unsubscribe of this.#subscriptions.splice(0)) unsubscribe();
     cancelSpeakerConfigPush();
     setMeetingRecordingState(NOTHING_LIVE);
-  }
-
-  /** Also when the application quits or the page is loaded again: neither waits for a stop. */
-  #keepSaving(): () => void {
-    const save = () => void this.#save();
-    const timer = setInterval(save, SAVE_INTERVAL_MS);
-    const unfollow = bridge.onNoteDeleted(({ id }) => id === this.#args.noteId && save());
-    for (const ending of PAGE_ENDINGS) addEventListener(ending, save);
-    return () => {
-      clearInterval(timer);
-      unfollow();
-      for (const ending of PAGE_ENDINGS) removeEventListener(ending, save);
-    };
-  }
-
-  #saveLater(plainText: string): void {
-    const { noteId } = this.#args;
-    tellOf('transcriptNotSaved');
-    if (noteId !== null)
-      inBackground(
-        writeOnceThereIsRoom(noteId, storedFormOr(plainText)),
-        'Failed to persist final meeting transcript',
-        'meeting',
-      );
-  }
-
-  /** False when the note refused it. */
-  async #save(plainText = ''): Promise<boolean> {
-    const { noteId } = this.#args;
-    const transcript = storedFormOr(plainText);
-    if (noteId === null || !transcript) return true;
-    try {
-      await writeTranscript(noteId, transcript);
-      return true;
-    } catch (error) {
-      // This window ends a recording before it deletes the note, but another device knows nothing of the meeting
-      const restored = await bridge.restoreNote(noteId).catch(() => null);
-      if (restored?.success) return this.#save(plainText);
-      void logger.error(
-        'Failed to persist meeting transcript',
-        { error: messageOf(error), noteId },
-        'meeting',
-      );
-      return false;
-    }
   }
 }

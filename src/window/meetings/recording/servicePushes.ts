@@ -1,8 +1,6 @@
 import type { MeetingSystemAudioInterruption } from '../../../shared/bridge/meetingRecords.ts';
 import { bridge } from '../../bridge/index.ts';
 import { logger } from '../../logger.ts';
-import { applyMeetingTranscriptEvent } from './liveLines.ts';
-import type { LiveSpeakerMemory } from './liveSpeakerMemory.ts';
 import {
   clampSpeakerCount,
   getMeetingRecordingState,
@@ -12,22 +10,17 @@ import {
 
 type Unsubscribe = () => void;
 
-export const followLiveText = (speakers: LiveSpeakerMemory): Unsubscribe[] => [
-  bridge.onMeetingTranscriptionSegment((event) =>
-    setMeetingRecordingState(({ segments }) => applyMeetingTranscriptEvent(event, segments, speakers)),
-  ),
-  bridge.onMeetingSpeakerIdentified((found) =>
-    setMeetingRecordingState(({ segments }) => ({
-      segments: speakers.identify(found, segments),
-      ...speakers.partialSpeaker,
-    })),
-  ),
-  bridge.onMeetingSpeakersMerged((merges) =>
-    setMeetingRecordingState(({ segments }) => ({
-      segments: merges.reduce((lines, merge) => speakers.merge(merge, lines), segments),
-      ...speakers.partialSpeaker,
-    })),
-  ),
+const PARTIAL_OF = { mic: 'micPartial', system: 'systemPartial' } as const;
+
+/** What is being said. A finished line stands in the note. */
+export const followLiveText = (): Unsubscribe[] => [
+  bridge.onMeetingTranscriptionSegment(({ type, source, text, speaker = null, speakerName = null }) => {
+    if (type === 'retract') return;
+    setMeetingRecordingState({
+      [PARTIAL_OF[source]]: type === 'partial' ? text : '',
+      ...(source === 'system' && { systemPartialSpeakerId: speaker, systemPartialSpeakerName: speakerName }),
+    });
+  }),
   bridge.onMeetingSessionSpeakerConfigUpdated(({ expectedCount }) =>
     setMeetingRecordingState({ sessionExpectedCount: clampSpeakerCount(expectedCount) }),
   ),

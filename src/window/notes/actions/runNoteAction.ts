@@ -1,19 +1,10 @@
 import type { ActionItem, NoteItem } from '../../../shared/bridge/noteRecords.ts';
-import { serializeTranscriptSegments } from '../../../shared/meetings/transcript/transcriptSegments.ts';
 import { isAppOwnedTitle, placeholderTitles } from '../../../shared/notes/autoNoteTitle.ts';
 import { bridge } from '../../bridge/index.ts';
-import { getMeetingRecordingState } from '../../meetings/recording/meetingRecordingState.ts';
 import { noteActions } from '../../reasoning/noteActions/index.ts';
 import { i18n } from '../../settings/index.ts';
 import { noteDrafts } from '../openNoteDrafts.ts';
 import { buildActionMaterial, hasActionMaterial } from './actionMaterial.ts';
-
-/** What a running recording has heard is newer than what its note has stored. Afterwards the note knows better. */
-function transcriptOf(note: NoteItem): string | null {
-  const { isRecording, recordingNoteId, segments } = getMeetingRecordingState();
-  const isLive = isRecording && recordingNoteId === note.id && segments.length > 0;
-  return isLive ? serializeTranscriptSegments(segments) : note.transcript;
-}
 
 /** Without them the speakers stay unnamed. */
 const speakerNamesOf = (noteId: number): Promise<Record<string, string>> =>
@@ -30,7 +21,7 @@ export async function runNoteAction(
   note: NoteItem,
   eventName: string | null,
 ): Promise<void> {
-  const source = { ...note, ...noteDrafts.textsOf(note.id), transcript: transcriptOf(note) };
+  const source = { ...note, ...noteDrafts.textsOf(note.id) };
   if (!hasActionMaterial(source)) return;
   // An edit of the old summary must not be saved over the new one
   const [names] = await Promise.all([source.transcript ? speakerNamesOf(note.id) : {}, noteDrafts.flush()]);

@@ -42,13 +42,12 @@ function LoadedNote({ note, commands, onManageActions }: OpenNotePaneProps & { n
   const isRecording = useMeetingRecordingStore(
     (live) => live.isRecording && live.recordingNoteId === note.id,
   );
-  const hasLiveLines = useMeetingRecordingStore(({ segments }) => isRecording && segments.length > 0);
   const actionStream = useNoteActionState(note.id);
   const summaryAction = useNoteActions().find(
     ({ translation_key }) => translation_key === DETAILED_NOTES_KEY,
   );
   const run = (action: ActionItem | undefined) => action && void runNoteAction(action, note, eventName);
-  const canRun = actionStream.status !== 'processing' && (hasLiveLines || hasActionMaterial(note));
+  const canRun = actionStream.status !== 'processing' && hasActionMaterial(note);
   const summary = note.enhanced_content;
   const { toast } = useToast();
   const tellFailedExport = ({ error }: IpcResult) => {

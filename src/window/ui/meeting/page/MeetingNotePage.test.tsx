@@ -6,7 +6,6 @@ import { deferred } from '../../../../shared/async/deferred.ts';
 import type { NoteItem } from '../../../../shared/bridge/noteRecords.ts';
 import type { MeetingReprocessStateEvent } from '../../../../shared/bridge/postMeetingRecords.ts';
 import type { SpeakerMapping } from '../../../../shared/bridge/speakerRecords.ts';
-import { parseTranscriptSegments } from '../../../../shared/meetings/transcript/transcriptSegments.ts';
 import { madeNote } from '../../../../shared/notes/testing/madeNote.ts';
 import { bridge } from '../../../bridge/index.ts';
 import { fakeService } from '../../../bridge/testing/fakeService.ts';
@@ -134,36 +133,24 @@ test('naming a speaker leaves a turn that was given to another by hand, and rena
   expect(page.asked('setSpeakerMapping')).toEqual([['speaker_0', 'Bob', null, null]]);
 });
 
-test('a name that is given during a recording goes into its live lines, and the note is left to it', async () => {
-  useMeetingRecordingStore.setState({
-    segments: parseTranscriptSegments(transcriptOf('speaker_0')),
-    micPartial: 'So',
-  });
-  onTestFinished(() => useMeetingRecordingStore.setState(useMeetingRecordingStore.getInitialState()));
-  const page = openNote({}, {}, { isRecording: true });
+test('a name that is given during a recording goes into the lines of its note', async () => {
+  const page = openNote({ transcript: transcriptOf('speaker_0') }, {}, { isRecording: true });
   await name('Rename Speaker 1', 'Bob');
-  await expect
-    .poll(() => useMeetingRecordingStore.getState().segments)
-    .toMatchObject([{ speakerName: 'Bob', speakerLocked: true }]);
-  expect([names(), page.asked('updateNote')]).toEqual([['Bob', 'You'], []]);
+  await expect.poll(names).toEqual(['Bob']);
+  expect(page.asked('updateNote')).toHaveLength(1);
 });
 
 test('while nobody tells the voices apart, a name belongs to the turn on which it was given', async () => {
   const lines = [0, 20, 40].map((second) => ({
-    id: `seg-${second}`,
     text: 'So it is.',
-    source: 'system' as const,
+    source: 'system',
     speaker: 'speaker_0',
-    speakerStatus: 'provisional' as const,
+    speakerStatus: 'provisional',
     timestamp: ORIGIN + second * 1000,
   }));
-  useMeetingRecordingStore.setState({
-    segments: lines,
-    systemPartial: 'And',
-    systemPartialSpeakerId: 'speaker_0',
-  });
+  useMeetingRecordingStore.setState({ systemPartial: 'And', systemPartialSpeakerId: 'speaker_0' });
   onTestFinished(() => useMeetingRecordingStore.setState(useMeetingRecordingStore.getInitialState()));
-  const page = openNote({}, {}, { isRecording: true });
+  const page = openNote({ transcript: JSON.stringify(lines) }, {}, { isRecording: true });
   await userEvent.click(turn(1).getByRole('button', { name: 'Rename Speaker 1' }));
   await userEvent.keyboard('Anna{Enter}');
   await expect.poll(names).toEqual(['Speaker 1', 'Anna', 'Speaker 1', 'Speaker 1']);

@@ -105,15 +105,7 @@ export function TranscriptTab({ page }: { page: MeetingNote }) {
   usePlayKey(canPlay ? () => (player.hasPosition ? player.toggle() : handlers.onPlay(firstTurn)) : null);
 
   if (page.isLive) {
-    return (
-      <LiveTranscriptView
-        mode={page.mode}
-        speakerMappings={page.speakerNames}
-        originEpochMs={transcript.audioOrigin}
-        handlers={handlers}
-        isFinishing={!page.isRecording}
-      />
-    );
+    return <LiveTranscriptView transcript={transcript} handlers={handlers} isFinishing={!page.isRecording} />;
   }
   if (!page.showsStored) return <NoTurns page={page} />;
   const shared = { roster: transcript.roster, player, whyUnplayable };

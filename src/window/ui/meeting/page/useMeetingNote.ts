@@ -48,7 +48,7 @@ const useAftermath = (noteId: number) =>
   useMeetingRecordingStore((live) => {
     if (live.isRecording || live.recordingNoteId !== noteId) return null;
     if (live.recordingStartedAt !== null) return 'finishing';
-    return live.diarizationSessionId && !live.completedDiarization ? 'diarizing' : null;
+    return live.diarizationSessionId ? 'diarizing' : null;
   });
 
 /** Opens the turn at which another view has asked for this note. */
@@ -158,7 +158,7 @@ export function useMeetingNote({ note, isRecording, enhancement, actionStream }:
   const isEditable = transcript.cleanTurns.length > 0 && !isLive && !isBusy && aftermath === null;
   return {
     contents,
-    /** The recording holds the lines, not the note. */
+    /** More lines come. */
     isLive,
     aftermath,
     isEditable,

@@ -3,16 +3,14 @@ import { useTranslation } from 'react-i18next';
 import type { MeetingLinesMissing } from '../../../../shared/bridge/meetingRecords.ts';
 import { YOU_SPEAKER_KEY } from '../../../../shared/meetings/transcript/segmentFields.ts';
 import { speakerColorVar } from '../../../../shared/meetings/transcript/speakerPalette.ts';
-import type { SpeakerMappings } from '../../../../shared/meetings/transcript/transcriptSegments.ts';
-import { buildTurns, type TranscriptMode } from '../../../../shared/meetings/transcript/transcriptTurns.ts';
 import {
-  buildSpeakerRoster,
   buildTranscriptRows,
   hasGuessedVoice,
   meetingStartEpochMs,
   type SpeakerRoster,
   unnamedSpeakerLabel,
 } from '../../../../shared/meetings/view/index.ts';
+import type { NoteTranscript } from '../../../meetings/note/useNoteTranscript.ts';
 import { useMeetingRecordingStore } from '../../../meetings/recording/meetingRecordingState.ts';
 import { describeMissingLines } from '../../../meetings/recording/noteRecordingOptions.ts';
 import { WarningIcon } from '../../kit/icons/index.ts';
@@ -59,7 +57,7 @@ function Partials({ roster, isGuess }: { roster: SpeakerRoster; isGuess: boolean
       <PartialRow text={mic} label={t('notes.speaker.you')} color={speakerColorVar(YOU_SPEAKER_KEY)} />
       <PartialRow
         text={system}
-        label={speakerName || speaker?.label || unnamedSpeakerLabel(speakerId, t)}
+        label={speaker?.label || speakerName || unnamedSpeakerLabel(speakerId, t)}
         color={speaker?.color}
       />
     </>
@@ -79,35 +77,19 @@ function MissingLines({ missing }: { missing: MeetingLinesMissing }) {
 }
 
 interface LiveTranscriptViewProps {
-  mode: TranscriptMode;
-  speakerMappings: SpeakerMappings;
-  /** Known where the note is resumed: it puts the new lines after the rebuilt ones. */
-  originEpochMs: number | null;
+  transcript: NoteTranscript;
   handlers: TurnHandlers;
   /** The recording has been stopped, and its last words are still being written down. */
   isFinishing: boolean;
 }
 
-export function LiveTranscriptView({
-  mode,
-  speakerMappings,
-  originEpochMs,
-  handlers,
-  isFinishing,
-}: LiveTranscriptViewProps) {
+export function LiveTranscriptView({ transcript, handlers, isFinishing }: LiveTranscriptViewProps) {
   const { t } = useTranslation();
   const { participants } = useSpeakerNaming();
-  const segments = useMeetingRecordingStore((state) => state.segments);
   const hasPartial = useMeetingRecordingStore((state) => Boolean(state.micPartial || state.systemPartial));
   const missing = useMeetingRecordingStore((state) => state.linesMissing);
-  const { turns, roster, rows } = useMemo(() => {
-    const built = buildTurns(segments, { mode, speakerMappings, originEpochMs });
-    return {
-      turns: built,
-      roster: buildSpeakerRoster(segments, built, speakerMappings, t),
-      rows: buildTranscriptRows(built),
-    };
-  }, [segments, mode, speakerMappings, originEpochMs, t]);
+  const { segments, turns, roster } = transcript;
+  const rows = useMemo(() => buildTranscriptRows(turns), [turns]);
   const isGuess = useMemo(() => segments.some(hasGuessedVoice), [segments]);
   return (
     <VirtualTranscriptList

@@ -1,6 +1,4 @@
 import type { TranscriptSegment } from '../../../shared/bridge/meetingRecords.ts';
-import type { meetingTranscriptionMembers } from '../../../shared/bridge/meetings.ts';
-import type { PushPayloads } from '../../../shared/bridge/member.ts';
 import { isTranscriptSpeakerLocked } from '../../../shared/meetings/transcript/segmentFields.ts';
 import {
   applyTranscriptSpeakerPatch,
@@ -9,10 +7,20 @@ import {
 import { isNamedByTurn } from '../../../shared/meetings/view/index.ts';
 import { confirmedName } from '../../../shared/speakers/speakerAssignmentPolicy.ts';
 
-type Pushes = PushPayloads<typeof meetingTranscriptionMembers>;
 /** Who spoke from when to when, in epoch milliseconds. */
-type SpeakerIdentifiedEvent = Pushes['onMeetingSpeakerIdentified'][0];
-type SpeakersMergedEvent = Omit<Pushes['onMeetingSpeakersMerged'][0][number], 'similarity'>;
+export interface IdentifiedSpeaker {
+  speakerId: string;
+  displayName?: string | null;
+  startTime: number;
+  endTime: number;
+}
+
+/** Two voices that turned out to be one person's. */
+export interface MergedSpeakers {
+  keep: string;
+  remove: string;
+  displayName?: string | null;
+}
 
 interface KnownSpeaker {
   speaker: string;
@@ -22,7 +30,7 @@ interface KnownSpeaker {
 const IDENTIFICATION_KEPT_MS = 30_000;
 const RECENT_SPEAKER_MS = 8000;
 
-function applyIdentification(segment: TranscriptSegment, found: SpeakerIdentifiedEvent): TranscriptSegment {
+function applyIdentification(segment: TranscriptSegment, found: IdentifiedSpeaker): TranscriptSegment {
   const { source, timestamp, speaker, speakerIsPlaceholder, speakerStatus, speakerLocked } = segment;
   const isInside = timestamp !== undefined && timestamp >= found.startTime && timestamp <= found.endTime;
   const isOpen = !speakerLocked && (!speaker || speakerIsPlaceholder || speakerStatus === 'provisional');
@@ -35,11 +43,16 @@ function applyIdentification(segment: TranscriptSegment, found: SpeakerIdentifie
   });
 }
 
+/** What the user has called this voice, and not only one turn of it. */
+const nameGivenTo = (speaker: string | undefined, lines: readonly TranscriptSegment[]) =>
+  lines.findLast(
+    (line) => line.speaker === speaker && isTranscriptSpeakerLocked(line) && !isNamedByTurn(line),
+  )?.speakerName;
+
 /** Guesses who of the others speaks during one recording, until the voices are told apart after it. */
 export class LiveSpeakerMemory {
   readonly #expectedCount: () => number;
-  readonly #namesGiven = new Map<string, string>();
-  #identifications: SpeakerIdentifiedEvent[] = [];
+  #identifications: IdentifiedSpeaker[] = [];
   #last: (KnownSpeaker & { speakerIsPlaceholder: boolean; updatedAt: number; toldAt: number }) | null = null;
   #partial: KnownSpeaker | null = null;
   #nextIndex = 0;
@@ -48,21 +61,8 @@ export class LiveSpeakerMemory {
 
   constructor(seed: readonly TranscriptSegment[], expectedCount: () => number) {
     this.#expectedCount = expectedCount;
-    for (const segment of seed) {
-      const { speaker, speakerName } = segment;
-      this.#reserve(speaker);
-      if (speaker && speakerName && isTranscriptSpeakerLocked(segment) && !isNamedByTurn(segment))
-        this.#namesGiven.set(speaker, speakerName);
-    }
+    for (const { speaker } of seed) this.#reserve(speaker);
     this.#firstIndex = this.#nextIndex;
-  }
-
-  /** Who is shown beside the unfinished line. */
-  get partialSpeaker() {
-    return {
-      systemPartialSpeakerId: this.#partial?.speaker ?? null,
-      systemPartialSpeakerName: this.#partial?.speakerName ?? null,
-    };
   }
 
   /** In a meeting of two, whatever no identification claims is said by the other one. */
@@ -71,11 +71,14 @@ export class LiveSpeakerMemory {
     this.#remember(always, Date.now());
   }
 
-  hearPartial(): void {
+  /** Answers who is shown beside the unfinished line. */
+  hearPartial(): KnownSpeaker {
     // The lines' clock is behind once a meeting has had a break
     const { updatedAt = 0, toldAt = 0 } = this.#last ?? {};
     const now = Date.now() - toldAt + updatedAt;
     this.#partial ??= this.#recentSpeaker(now) ?? { speaker: this.#newPlaceholder() };
+    const { speaker, speakerName } = this.#partial;
+    return { speaker, speakerName };
   }
 
   /** Gives a new line of the system's side its speaker. */
@@ -85,7 +88,7 @@ export class LiveSpeakerMemory {
     const guessed = identified.speaker
       ? identified
       : applyTranscriptSpeakerPatch(line, { ...this.#guess(at, earlier), speakerStatus: 'provisional' });
-    const name = this.#namesGiven.get(guessed.speaker ?? '');
+    const name = nameGivenTo(guessed.speaker, earlier);
     const segment = name ? lockTranscriptSpeaker(guessed, confirmedName(name)) : guessed;
     const { speaker = '', speakerName, speakerIsPlaceholder = false } = segment;
     this.#reserve(speaker);
@@ -94,7 +97,7 @@ export class LiveSpeakerMemory {
     return segment;
   }
 
-  identify(found: SpeakerIdentifiedEvent, segments: readonly TranscriptSegment[]): TranscriptSegment[] {
+  identify(found: IdentifiedSpeaker, segments: readonly TranscriptSegment[]): TranscriptSegment[] {
     const oldestEnd = found.endTime - IDENTIFICATION_KEPT_MS;
     this.#identifications = this.#identifications.filter(({ endTime }) => endTime >= oldestEnd);
     this.#remember(found, found.endTime);
@@ -102,7 +105,7 @@ export class LiveSpeakerMemory {
   }
 
   merge(
-    { keep, remove, displayName }: SpeakersMergedEvent,
+    { keep, remove, displayName }: MergedSpeakers,
     segments: readonly TranscriptSegment[],
   ): TranscriptSegment[] {
     const renamed = displayName ? { speakerName: displayName } : {};
@@ -111,9 +114,6 @@ export class LiveSpeakerMemory {
     this.#identifications = this.#identifications.map((found) =>
       found.speakerId === remove ? { ...found, speakerId: keep } : found,
     );
-    const name = this.#namesGiven.get(remove);
-    this.#namesGiven.delete(remove);
-    if (name) this.#namesGiven.set(keep, name);
     return segments.map((segment) =>
       segment.speaker === remove
         ? applyTranscriptSpeakerPatch(segment, { speaker: keep, ...(!segment.speakerLocked && renamed) })
@@ -121,18 +121,7 @@ export class LiveSpeakerMemory {
     );
   }
 
-  /** The user has named a speaker: for the lines so far and for those to come. */
-  lock(speaker: string, speakerName: string, segments: readonly TranscriptSegment[]): TranscriptSegment[] {
-    this.#namesGiven.set(speaker, speakerName);
-    if (this.#last?.speaker === speaker)
-      this.#last = { ...this.#last, speakerName, speakerIsPlaceholder: false };
-    if (this.#partial?.speaker === speaker) this.#partial = { speaker, speakerName };
-    return segments.map((segment) =>
-      segment.speaker === speaker ? lockTranscriptSpeaker(segment, confirmedName(speakerName)) : segment,
-    );
-  }
-
-  #remember(found: SpeakerIdentifiedEvent, updatedAt: number): void {
+  #remember(found: IdentifiedSpeaker, updatedAt: number): void {
     this.#reserve(found.speakerId);
     this.#partial = { speaker: found.speakerId, speakerName: found.displayName ?? undefined };
     this.#last = { ...this.#partial, speakerIsPlaceholder: false, updatedAt, toldAt: Date.now() };

@@ -1,5 +1,6 @@
 import { expect, it } from 'vitest';
 import type { TranscriptSegment } from '../../../shared/bridge/meetingRecords.ts';
+import { nameSegments } from '../../../shared/meetings/view/index.ts';
 import { LiveSpeakerMemory } from './liveSpeakerMemory.ts';
 
 function meetingOf(expectedCount: number, seed: TranscriptSegment[] = []) {
@@ -38,7 +39,8 @@ it("confirms guesses by a later identification, and carries the user's name thro
   const meeting = meetingOf(4);
   const { memory, say } = meeting;
   for (const at of [1000, 20_000]) say(at);
-  meeting.lines = memory.lock('speaker_1', 'Sam', meeting.lines);
+  const isSam = ({ speaker }: TranscriptSegment) => speaker === 'speaker_1';
+  meeting.lines = nameSegments(meeting.lines, isSam, 'Sam');
   meeting.lines = memory.identify({ speakerId: 'speaker_2', startTime: 0, endTime: 21_000 }, meeting.lines);
   meeting.lines = memory.merge(
     { keep: 'speaker_2', remove: 'speaker_1', displayName: 'Dana' },

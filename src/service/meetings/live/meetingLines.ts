@@ -1,0 +1,116 @@
+import { attempt } from '../../../shared/attempt.ts';
+import type { TranscriptSegment } from '../../../shared/bridge/meetingRecords.ts';
+import type { RecordingProblem } from '../../../shared/meetings/recordingProblem.ts';
+import { insertByTime } from '../../../shared/meetings/transcript/joinTranscripts.ts';
+import { isEpochStamp, type MeetingTrackKind } from '../../../shared/meetings/transcript/segmentFields.ts';
+import { normalizeTranscriptSegment } from '../../../shared/meetings/transcript/transcriptSegments.ts';
+import type { LinesEdit, NoteLines } from '../noteLines.ts';
+import type { SpokenText } from '../sound/meetingMicHoldback.ts';
+import { type IdentifiedSpeaker, LiveSpeakerMemory, type MergedSpeakers } from './liveSpeakerMemory.ts';
+import type { LiveTranscriptEntry, PushToOwner } from './records.ts';
+
+interface MeetingLinesNeeds {
+  noteId: number | null;
+  noteLines: NoteLines;
+  /** Another device, which knows nothing of the meeting, may delete its note. */
+  restoreNote(noteId: number): unknown;
+  speakers: { meeting: { readonly expectedCount: number } };
+  push: PushToOwner;
+}
+
+const placeOf = ({ source, timestamp }: Pick<TranscriptSegment, 'source' | 'timestamp'>): string =>
+  `${source} ${timestamp}`;
+
+/** What one recording adds to the lines of its note. */
+export class MeetingLines {
+  readonly #needs: MeetingLinesNeeds;
+  readonly #voices: LiveSpeakerMemory;
+  /** A version that was read elsewhere may still hold them, and comes back with a correction. */
+  readonly #takenBack = new Set<string>();
+
+  constructor(needs: MeetingLinesNeeds) {
+    this.#needs = needs;
+    const { noteLines, noteId, speakers } = needs;
+    this.#voices = new LiveSpeakerMemory(noteLines.read(noteId), () => speakers.meeting.expectedCount);
+  }
+
+  /** The first that was said of what its note holds live. */
+  get beganAt(): number | undefined {
+    const [first] = this.#needs.noteLines.read(this.#needs.noteId);
+    return isEpochStamp(first?.timestamp) ? first?.timestamp : undefined;
+  }
+
+  showPartial(source: MeetingTrackKind, text: string): void {
+    const voice = source === 'system' ? this.#voices.hearPartial() : null;
+    this.#needs.push('onMeetingTranscriptionSegment', { text, source, type: 'partial', ...voice });
+  }
+
+  add({ text, timestamp }: SpokenText, source: MeetingTrackKind): void {
+    let line = normalizeTranscriptSegment<TranscriptSegment>({ id: '', text, source, timestamp });
+    let isNew = true;
+    this.#change((lines) => {
+      if (isNew && source === 'system') line = this.#voices.attribute(line, lines);
+      isNew = false;
+      return insertByTime(lines, line);
+    });
+    this.#needs.push('onMeetingTranscriptionSegment', { text, source, type: 'final', timestamp });
+  }
+
+  takeBack({ text, timestamp }: SpokenText, source: MeetingTrackKind): void {
+    this.#takenBack.add(`${placeOf({ source, timestamp })} ${text}`);
+    this.#change((lines) => lines);
+    this.#needs.push('onMeetingTranscriptionSegment', { text, source, type: 'retract', timestamp });
+  }
+
+  /** In a meeting of two. */
+  expectOnly(displayName: string): void {
+    this.#voices.expectOnly(displayName);
+  }
+
+  identify(found: IdentifiedSpeaker): void {
+    this.#change((lines) => this.#voices.identify(found, lines));
+    this.#needs.push('onMeetingSpeakerIdentified', found);
+  }
+
+  merge(merges: ReadonlyArray<MergedSpeakers & { similarity: number }>): void {
+    this.#change((lines) => merges.reduce((joined, merge) => this.#voices.merge(merge, joined), lines));
+    this.#needs.push('onMeetingSpeakersMerged', [...merges]);
+  }
+
+  /** The entries with the voices that were identified while they were heard. A guess is none. */
+  withVoices(entries: readonly LiveTranscriptEntry[]): LiveTranscriptEntry[] {
+    const { noteLines, noteId } = this.#needs;
+    const lines = noteLines.read(noteId).filter(({ speakerStatus }) => speakerStatus === 'confirmed');
+    const byPlace = new Map(lines.map((line) => [placeOf(line), line]));
+    return entries.map((entry) => {
+      const { speaker, speakerName, speakerIsPlaceholder, speakerStatus } = byPlace.get(placeOf(entry)) ?? {};
+      return speaker ? { ...entry, speaker, speakerName, speakerIsPlaceholder, speakerStatus } : entry;
+    });
+  }
+
+  /** What was said from `since` on belongs to another note, whose clock is ahead by `isAheadBy`. */
+  passOn({ noteId: next, since, isAheadBy }: { noteId: number; since: number; isAheadBy: number }): void {
+    const isOfNext = ({ timestamp = 0 }: TranscriptSegment) => isEpochStamp(timestamp) && timestamp >= since;
+    const passed = this.#needs.noteLines.read(this.#needs.noteId).filter(isOfNext);
+    const moved = passed.map((line) => ({ ...line, timestamp: (line.timestamp ?? 0) + isAheadBy }));
+    this.#needs.noteLines.change(next, (lines) => moved.reduce(insertByTime, lines));
+    this.#change((lines) => lines.filter((line) => !isOfNext(line)));
+  }
+
+  /** The last line is in. `heardText` is what was heard where there are no lines. */
+  finish(heardText: string): void {
+    const { noteLines, noteId, push } = this.#needs;
+    this.#change((lines) => lines);
+    noteLines.writeText(noteId, heardText);
+    if (noteLines.isWaiting(noteId))
+      push('onMeetingTranscriptionError', 'transcriptNotSaved' satisfies RecordingProblem);
+  }
+
+  #change(edit: LinesEdit): void {
+    const { noteLines, noteId, restoreNote } = this.#needs;
+    if (noteId !== null) attempt(() => restoreNote(noteId), null);
+    noteLines.change(noteId, (lines) =>
+      edit(lines.filter((line) => !this.#takenBack.has(`${placeOf(line)} ${line.text}`))),
+    );
+  }
+}

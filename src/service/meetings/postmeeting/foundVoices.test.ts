@@ -1,0 +1,79 @@
+import { expect, it } from 'vitest';
+import type { StoredTranscriptSegment } from '../../../shared/meetings/transcript/segmentFields.ts';
+import { fakeHub } from '../../core/hub/testing/fakeHub.ts';
+import { storageTestBed } from '../../storage/testing/storageTestBed.ts';
+import { NoteLines } from '../noteLines.ts';
+import { saveFoundVoices } from './foundVoices.ts';
+
+const bed = storageTestBed();
+const EPOCH = 1_800_000_000_000;
+
+const said = (text: string, index: number, more: object = {}): StoredTranscriptSegment => ({
+  text,
+  source: 'system',
+  timestamp: EPOCH + index * 20_000,
+  ...more,
+});
+
+/** Lays voices over a note's lines. Answers each line with who said it, and the people who were named. */
+function lay(lines: StoredTranscriptSegment[], segments: StoredTranscriptSegment[]) {
+  const { notes } = bed.database;
+  const noteId = notes.saveNote('Call', '').note.id;
+  const participants = JSON.stringify([{ email: 'anna@firm.test', displayName: 'Anna' }]);
+  notes.updateNote(noteId, { transcript: JSON.stringify(lines), participants }, { origin: 'recording' });
+  const named: object[] = [];
+  saveFoundVoices(
+    noteId,
+    { segments, speakerEmbeddings: {} },
+    {
+      ...bed,
+      noteLines: new NoteLines({
+        ...bed,
+        notes,
+        effects: { writeCopies: () => undefined },
+        push: fakeHub().hub.push,
+      }),
+      speakers: {
+        people: {
+          saveNoteSpeakerEmbeddings: () => ({ success: true }),
+          setSpeakerMapping: (naming) => {
+            named.push(naming);
+            return { success: true, profileId: null, correction: null };
+          },
+        },
+      },
+    },
+  );
+  const stored: StoredTranscriptSegment[] = JSON.parse(notes.getNote(noteId)?.transcript ?? '[]');
+  return { named, lines: stored.map(({ text, speaker, speakerName }) => [text, speakerName ?? speaker]) };
+}
+
+it('gives the name of a turn to the voice that spoke in it, and to no other', () => {
+  const guess = { speaker: 'speaker_0', speakerStatus: 'provisional' };
+  const byTurn = {
+    speakerName: 'Anna',
+    speakerLocked: true,
+    speakerStatus: 'locked',
+    speakerLockSource: 'turn',
+  };
+  // Until the voices are told apart, both stand in one turn
+  const texts = ['Hello.', 'Welcome to the meeting.', 'Thanks.', 'Good.'];
+  const { named, lines } = lay(
+    texts.map((text, index) => said(text, index, { ...guess, ...([1, 2].includes(index) && byTurn) })),
+    texts.map((text, index) => said(text, index, { speaker: `speaker_${index % 2}` })),
+  );
+  expect(lines.map(([, speaker]) => speaker)).toEqual(['speaker_0', 'Anna', 'speaker_0', 'Anna']);
+  expect(named).toMatchObject([{ speakerId: 'speaker_1', displayName: 'Anna', email: 'anna@firm.test' }]);
+});
+
+it('leaves corrected words, and lines of another recording with the same words', () => {
+  const { lines } = lay(
+    [said('Okay.', 0), said('Kowalczyk', 1, { textEdited: true }), said('Okay.', 9)],
+    [said('Okay.', 0, { speaker: 'speaker_1' }), said('Koval Chick', 1, { speaker: 'speaker_2' })],
+  );
+  expect(lines).toEqual([
+    ['Okay.', 'speaker_1'],
+    ['Kowalczyk', 'speaker_2'],
+    ['Okay.', undefined],
+  ]);
+});

@@ -1,0 +1,68 @@
+import { parseAttendeeList } from '../../../shared/calendar/attendees.ts';
+import type {
+  StoredTranscriptSegment,
+  TranscriptSegment,
+} from '../../../shared/meetings/transcript/segmentFields.ts';
+import { withVoice } from '../../../shared/meetings/transcript/transcriptSegments.ts';
+import { nameVoices, returnSpeakers, settleTurnNames } from '../../../shared/meetings/view/index.ts';
+import { personNamed } from '../../../shared/speakers/knownPeople.ts';
+import type { Speakers } from '../../speakers/createSpeakers.ts';
+import type { DatabaseManager } from '../../storage/databaseManager.ts';
+import type { NoteLines } from '../noteLines.ts';
+
+export interface FoundVoices {
+  segments: readonly StoredTranscriptSegment[];
+  speakerEmbeddings: Record<string, number[]> | null;
+}
+
+export interface FoundVoicesNeeds {
+  noteLines: NoteLines;
+  database: Pick<DatabaseManager, 'notes' | 'speakers'>;
+  speakers: { people: Pick<Speakers['people'], 'saveNoteSpeakerEmbeddings' | 'setSpeakerMapping'> };
+}
+
+/** Lets it pass while a post-meeting pass holds the note: that pass is built from these lines. */
+const AS_RECORDING = { origin: 'recording' } as const;
+
+/** A line is found by its time, as its words may have been corrected meanwhile. */
+const placeOf = ({ source, timestamp }: StoredTranscriptSegment): string => `${source} ${timestamp}`;
+
+function layVoices(lines: readonly TranscriptSegment[], found: FoundVoices['segments']) {
+  const voices = new Map(found.flatMap((line) => (line.speaker ? [[placeOf(line), line]] : [])));
+  const told = lines.flatMap(({ id, text, ...line }) => {
+    const voice = voices.get(placeOf({ text, ...line }));
+    return voice ? [{ ...voice, id, text }] : [];
+  });
+  const byId = new Map(told.map((line) => [line.id, line]));
+  const laid = lines.map((line) => withVoice(line, byId.get(line.id)));
+  const { names, overheard } = settleTurnNames(laid.filter(({ id }) => byId.has(id)));
+  const freed = returnSpeakers(
+    laid,
+    told.filter(({ id }) => overheard.has(id)),
+  );
+  return { lines: nameVoices(freed, names), names };
+}
+
+/** Writes into a note who has spoken in a recording of it. What the user called a turn is now the name of its voice. */
+export function saveFoundVoices(noteId: number, found: FoundVoices, needs: FoundVoicesNeeds): void {
+  const { noteLines, database, speakers } = needs;
+  let names: ReadonlyMap<string, string> = new Map();
+  noteLines.change(noteId, (lines) => {
+    const laid = layVoices(lines, found.segments);
+    names = laid.names;
+    return laid.lines;
+  });
+  const note = database.notes.getNote(noteId);
+  if (!note || note.deleted_at) return;
+  // Saved first, so that the next meeting knows the named ones by their voice
+  if (found.speakerEmbeddings)
+    speakers.people.saveNoteSpeakerEmbeddings(noteId, found.speakerEmbeddings, AS_RECORDING);
+  const [participants, profiles] = [
+    parseAttendeeList(note.participants),
+    database.speakers.getSpeakerProfiles(),
+  ];
+  for (const [speakerId, displayName] of names) {
+    const { email, profileId } = personNamed(displayName, participants, profiles);
+    speakers.people.setSpeakerMapping({ noteId, speakerId, displayName, email, profileId }, AS_RECORDING);
+  }
+}
