@@ -18,6 +18,12 @@ export const FILLERS = stemsOf(`
   euh ben bah alors donc voilà genre quoi  eh pues bueno este sea  ecco cioè allora insomma  né então tipo
   э ну вот как бы значит типа короче общем  eh nou dus zeg maar  no więc jakby`);
 
+const HESITATION =
+  /^(?:[\s\p{P}]*(?:u+h*m+|u+h+|e+r+m+|h+m{2,}|[äö]+h*m*|e+u+h+m*|э+м*|え+ー?っ?と|あのー?|呃+))+[\s\p{P}]*$/iu;
+
+/** Whether nothing was said but "um". */
+export const isHesitation = (spoken: string): boolean => HESITATION.test(spoken);
+
 /** He speaks of his own speaking: "let me start over", "what was his name", "new paragraph". */
 export const ASIDES = stemsOf(`
   line paragraph zeile absatz ligne paragraphe línea párrafo riga paragrafo linha parágrafo строка абзац

@@ -182,6 +182,7 @@ it.each([
     '\n\nPunkt eins.\nPunkt zwei.',
   ],
   ['New paragraph.', '', '\n\n'],
+  ['Um, uh.', 'You have said nothing.', ''],
   ['New line dancing starts today.', 'New line dancing starts today.', 'New line dancing starts today.'],
   ['New line dancing has begun.', 'The new line dancing has begun.', 'The new line dancing has begun.'],
   ['Write on the next line.', 'Write on the next line, please.', 'Write on the next line, please.'],

@@ -138,6 +138,7 @@ it('says that nothing was heard, and keeps nothing', async () => {
   expect(await deliver({ text: '' })).toBeNull();
   expect(events).toEqual(['preview hidden']);
   expect(toasts).toMatchObject([{ title: 'We didn’t catch that', presentation: 'dictation-error' }]);
+  expect([await deliver({ text: '', rawText: 'Um, uh.' }), toasts.length]).toEqual([null, 1]);
 });
 
 const selectionEdit = {

@@ -64,7 +64,8 @@ export class ResultDelivery {
     getOptions().dismissDictationError?.();
     if (heard.text === '') {
       preview.hide(dictation);
-      notices.showNoAudio(dictation);
+      // Whoever has said "um" alone was heard
+      if (!heard.rawText) notices.showNoAudio(dictation);
       return null;
     }
     // A replaced selection is to read exactly as the model wrote it.

@@ -147,7 +147,7 @@ async function transcribeInCloud(job: Job, needs: CloudEngineNeeds): Promise<Dic
     reasoningProcessingDurationMs: Math.round(performance.now() - heardAt),
   };
   const label = (await needs.reasoning.isReasoningAvailable()) ? `${source}-reasoned` : source;
-  return { success: true, text: text || rawText.trim(), rawText, source: label, model, timings };
+  return { success: true, text, rawText, source: label, model, timings };
 }
 
 async function transcribeHereInstead(
@@ -164,7 +164,7 @@ async function transcribeHereInstead(
     });
     if (!answer.success || !answer.text) throw cloudFailure;
     const text = await language.processTranscription(answer.text, source);
-    return { success: true, text: text || answer.text.trim(), rawText: answer.text, source, model };
+    return { success: true, text, rawText: answer.text, source, model };
   } catch (error) {
     const second = toDictationFailure(error);
     if (second.selectionEditFatal) throw second;

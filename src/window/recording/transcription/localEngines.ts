@@ -116,7 +116,7 @@ async function finish(
   const text = await languageOf(dictation).processTranscription(rawText, source);
   return {
     success: true,
-    text: text || rawText.trim(),
+    text,
     rawText,
     source,
     model,
