@@ -1,5 +1,5 @@
 import { hasTextContent } from '../looseJson.ts';
-import { keepsWords } from './keepsWords.ts';
+import { differenceOf } from './differenceOf.ts';
 import { wordsOf } from './spokenWords.ts';
 import { withoutRemark } from './withoutRemark.ts';
 
@@ -40,8 +40,9 @@ export function unwrapAnswer(source: string, answer: string, language?: string):
 export function cleanedText(spoken: string, answer: string): string {
   if (!hasTextContent(answer)) return answer;
   const text = unwrapAnswer(spoken, withoutLabel(spoken, answer.replace(TRANSCRIPT_TAG, '').trim()));
-  if (keepsWords(spoken, text)) return text;
-  throw Object.assign(new Error('The model answered another text than the spoken one'), {
+  const difference = differenceOf(spoken, text);
+  if (!difference) return text;
+  throw Object.assign(new Error(`The model answered another text than the spoken one: ${difference}`), {
     messageKey: 'hooks.audioRecording.errorDescriptions.cleanupOtherText',
   });
 }

@@ -1,5 +1,15 @@
 import { expect, it } from 'vitest';
-import { detectAgentName, stripAgentAddress, textBeforeCommand } from './agentAddress.ts';
+import type { Snippet } from '../../shared/bridge/dictionary.ts';
+import { hearOrder } from './agentAddress.ts';
+
+const heard = (
+  text: string,
+  agentName: string,
+  language: string,
+  snippets: Snippet[] = [],
+  isNameSpelledRight = false,
+) => hearOrder({ text, agentName, language, snippets, isNameSpelledRight }).order;
+const isOrder = (...spoken: Parameters<typeof heard>) => heard(...spoken) !== null;
 
 it.each([
   ['Hey Velmor, send  the\nemail', 'auto', 'send the email'],
@@ -16,8 +26,7 @@ it.each([
   ['يا Velmor ، اكتب', 'ar', 'اكتب'],
   ['Hey Velmor', 'en', 'Hey Velmor'],
 ])('hears a command in "%s"', (transcript, language, command) => {
-  expect(detectAgentName(transcript, 'Velmor', language)).toBe(true);
-  expect(stripAgentAddress(transcript, 'Velmor', language)).toBe(command);
+  expect(heard(transcript, 'Velmor', language)?.command).toBe(command);
 });
 
 // As the speech model writes them
@@ -85,7 +94,7 @@ it.each([
   ['Irvane, please call me back tomorrow.', false],
   ['Hello Orvan, how are you today?', false],
 ])('in "%s" somebody speaks to the assistant: %s', (transcript, isCommand) => {
-  expect(detectAgentName(transcript, 'Orvane', 'en')).toBe(isCommand);
+  expect(isOrder(transcript, 'Orvane', 'en')).toBe(isCommand);
 });
 
 it.each([
@@ -94,8 +103,7 @@ it.each([
   ['C++', 'C++, write a letter.', 'write a letter.'],
   ['...', 'Well ... write a letter.', null],
 ])('hears a name with signs, %s, in "%s"', (name, transcript, command) => {
-  expect(detectAgentName(transcript, name, 'en')).toBe(command !== null);
-  if (command) expect(stripAgentAddress(transcript, name, 'en')).toBe(command);
+  expect(heard(transcript, name, 'en')?.command ?? null).toBe(command);
 });
 
 it.each([
@@ -104,7 +112,7 @@ it.each([
   ['Orvane、例えば、自分のパソコンで動きます。', false],
   ['Orvane、BlenderとKritaは全部のパソコンに入っています。', false],
 ])('in "%s" somebody speaks to the assistant in Japanese: %s', (transcript, isCommand) => {
-  expect(detectAgentName(transcript, 'Orvane', 'ja')).toBe(isCommand);
+  expect(isOrder(transcript, 'Orvane', 'ja')).toBe(isCommand);
 });
 
 it.each([
@@ -112,18 +120,18 @@ it.each([
   ['Anna, Thursday works for me. Bring the contract, please.', false],
   ['Anna, wir sehen uns morgen.', false],
 ])('in "%s" an assistant who is called as people are is spoken to: %s', (transcript, isCommand) => {
-  expect(detectAgentName(transcript, 'Anna', 'en')).toBe(isCommand);
+  expect(isOrder(transcript, 'Anna', 'en')).toBe(isCommand);
 });
 
 it('takes no other name for its own where it was listened for', () => {
   const text = 'Our van, make and model unknown, was stolen.';
-  expect(detectAgentName(text, 'Orvane', 'en')).toBe(true);
-  expect(detectAgentName(text, 'Orvane', 'en', [], true)).toBe(false);
-  expect(detectAgentName('Or Vane, continue the story.', 'Orvane', 'en', [], true)).toBe(true);
-  expect(detectAgentName('Pay or vain, continue the story.', 'Orvane', 'en', [], true)).toBe(true);
-  expect(detectAgentName('Hey Orvin, continue the story.', 'Orvane', 'en', [], true)).toBe(false);
-  expect(detectAgentName('Орвень, напиши короткий ответ.', 'Orvane', 'ru', [], true)).toBe(true);
-  expect(detectAgentName('Иван, напиши короткий ответ.', 'Orvane', 'ru', [], true)).toBe(false);
+  expect(isOrder(text, 'Orvane', 'en')).toBe(true);
+  expect(isOrder(text, 'Orvane', 'en', [], true)).toBe(false);
+  expect(isOrder('Or Vane, continue the story.', 'Orvane', 'en', [], true)).toBe(true);
+  expect(isOrder('Pay or vain, continue the story.', 'Orvane', 'en', [], true)).toBe(true);
+  expect(isOrder('Hey Orvin, continue the story.', 'Orvane', 'en', [], true)).toBe(false);
+  expect(isOrder('Орвень, напиши короткий ответ.', 'Orvane', 'ru', [], true)).toBe(true);
+  expect(isOrder('Иван, напиши короткий ответ.', 'Orvane', 'ru', [], true)).toBe(false);
 });
 
 it.each([
@@ -137,7 +145,7 @@ it.each([
   ['Also, hallo Velmor schreib', 'Velmor'],
   ['ねぇ、Velmor、メールを送って', 'Velmor'],
 ])('hears none in "%s"', (transcript, name) => {
-  expect(detectAgentName(transcript, name, 'auto')).toBe(false);
+  expect(isOrder(transcript, name, 'auto')).toBe(false);
 });
 
 it.each([
@@ -146,9 +154,7 @@ it.each([
   ['blue finch, review the doc', 'blue finch', 'en', true],
   ['はい。blue finch review。', 'blue finch review', 'ja', false],
 ])("leaves a snippet's trigger to the snippet: %s", (transcript, trigger, language, isCommand) => {
-  expect(detectAgentName(transcript, 'Blue Finch', language, [{ trigger, replacement: 'x' }])).toBe(
-    isCommand,
-  );
+  expect(isOrder(transcript, 'Blue Finch', language, [{ trigger, replacement: 'x' }])).toBe(isCommand);
 });
 
 it.each([
@@ -168,5 +174,5 @@ it.each([
   ['Velmor, Velmor, add a greeting.', 'en', ''],
   ['Velmor, add a greeting.', 'en', ''],
 ])('of "%s" writes down what stands for itself', (transcript, language, text) => {
-  expect(textBeforeCommand(transcript, 'Velmor', language)).toBe(text);
+  expect(heard(transcript, 'Velmor', language)?.dictated).toBe(text);
 });

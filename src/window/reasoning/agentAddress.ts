@@ -84,21 +84,32 @@ interface Word {
   end: number;
 }
 
+/** What decided, for the log. */
+type AddressRule = 'not named' | 'only told of' | 'an order follows' | 'called' | 'nobody else is called so';
+
 /** Words from `start` up to `end` speak to the assistant. */
 interface AgentAddress {
   start: number;
   end: number;
   words: Word[];
+  rule: AddressRule;
 }
 
-type Listen<Answer> = (
-  transcript: string,
-  agentName: string,
-  language?: string,
-  snippets?: readonly Snippet[],
+interface HeardText {
+  text: string;
+  agentName: string;
+  language?: string;
+  snippets?: readonly Snippet[];
   /** The engine has listened for the name, so another one is somebody else's. */
-  isSpelledRight?: boolean,
-) => Answer;
+  isNameSpelledRight?: boolean | undefined;
+}
+
+export interface SpokenOrder {
+  /** Without its greeting and the name; all that was said where nothing else would remain. */
+  command: string;
+  /** What was dictated before it, and stands for itself. Empty where the command is to change that. */
+  dictated: string;
+}
 
 /** What is put before a match comes from its first character, what follows it from its last. */
 function replaceTraced(source: TracedText, pattern: RegExp, replace: (match: string) => string): TracedText {
@@ -196,25 +207,31 @@ interface Address {
   rest: string;
 }
 
-function isAddressed(address: Address): boolean {
+function ruleOf(address: Address): AddressRule {
   const { name, isOwn, isCalled, isGreeted, beginsSentence, isInserted, hasComma, rest } = address;
-  const isOpening = beginsSentence || (isInserted && !mayBeNoQuestion(rest));
   if (beginsAsOrder(rest)) {
-    if (isCalled || isGreeted) return hasComma || !mayBeThing(rest);
-    return isOpening && (hasComma || (name === 'same' && isPlainOrder(rest)));
+    const isOpening = beginsSentence || (isInserted && !mayBeNoQuestion(rest));
+    const isOrder =
+      isCalled || isGreeted
+        ? hasComma || !mayBeThing(rest)
+        : isOpening && (hasComma || (name === 'same' && isPlainOrder(rest)));
+    return isOrder ? 'an order follows' : 'only told of';
   }
-  if (isCalled && (rest === '' || (isOwn && hasComma))) return true;
-  return (isCalled || (isOwn && (beginsSentence || isGreeted))) && hasComma && !goesOnTelling(rest);
+  if (isCalled && (rest === '' || (isOwn && hasComma))) return 'called';
+  if (!hasComma || goesOnTelling(rest)) return 'only told of';
+  if (isCalled) return 'called';
+  return isOwn && (beginsSentence || isGreeted) ? 'nobody else is called so' : 'only told of';
 }
 
-const locateAgentAddress: Listen<AgentAddress | null> = (
-  transcript,
+function locateAddress({
+  text: transcript,
   agentName,
   language = '',
   snippets = [],
-  isSpelledRight = false,
-) => {
-  if (agentName.trim().length < 2) return null;
+  isNameSpelledRight = false,
+}: HeardText): AgentAddress | Pick<AgentAddress, 'rule'> {
+  let rule: AddressRule = 'not named';
+  if (agentName.trim().length < 2) return { rule };
   const base = getBaseLanguageCode(language.trim().toLowerCase()) ?? '';
   const { text, name, words } = hearWords(transcript, agentName.trim(), base);
   const greetings = [...ENGLISH_GREETINGS, ...(GREETINGS.get(base) ?? [])];
@@ -236,13 +253,13 @@ const locateAgentAddress: Listen<AgentAddress | null> = (
         likeness === 'alike' &&
         !IN_OTHER_LETTERS.test(word.raw) &&
         (last === word || !(isCalled || isGreeted));
-      if (!likeness || (isSpelledRight && isOther)) continue;
+      if (!likeness || (isNameSpelledRight && isOther)) continue;
       // "He will" and "he called", where the assistant is Will or Calle
       if (last === word && isOrdinary && (mayBeHey || (likeness === 'alike' && !isCalled))) continue;
       const isTrigger = triggers.some(({ start, end }) => start <= word.start && last.end <= end);
       if (isTrigger && !isCalled && !isGreeted) continue;
       const comma = /^[,،]$/.test(words[after]?.raw ?? '') ? 1 : 0;
-      const address = {
+      rule = ruleOf({
         name: likeness,
         isOwn: likeness === 'same' && name === PRODUCT_NAME,
         isCalled,
@@ -254,35 +271,34 @@ const locateAgentAddress: Listen<AgentAddress | null> = (
           .slice(after + comma)
           .map(({ raw }) => raw)
           .join(' '),
-      };
-      if (!isAddressed(address)) continue;
-      return { start: isCalled || isGreeted ? first - 1 : first, end: after + comma, words };
+      });
+      if (rule === 'only told of') continue;
+      return { start: isCalled || isGreeted ? first - 1 : first, end: after + comma, words, rule };
     }
   }
-  return null;
-};
+  return { rule };
+}
 
-export const detectAgentName: Listen<boolean> = (...heard) => locateAgentAddress(...heard) !== null;
-
-/** What was dictated before the command, and stands for itself. Empty where the command is to change that. */
-export const textBeforeCommand: Listen<string> = (transcript, name, ...heard) => {
-  const address = locateAgentAddress(transcript, name, ...heard);
-  if (!address) return '';
-  const { start, end, words } = address;
+function textBefore({ start, end, words }: AgentAddress, { text, agentName }: HeardText): string {
   const order = words.slice(end).map(({ raw }) => raw);
-  const before = transcript.slice(0, words[start]?.start).trim();
-  const names = stemsOf(name);
+  const before = text.slice(0, words[start]?.start).trim();
+  const names = stemsOf(agentName);
   const isText = [...stemsOf(before)].some(
     (stem) => ![FILLERS, OPENINGS, names].some((words) => words.has(stem)),
   );
   if (!isText || changesText(order.join(' '))) return '';
   // The pause before the name is heard as a comma
   return before.replace(/[,;،؛]$/, '.').replace(/[、，；]$/, '。');
-};
+}
 
-/** The command without its greeting and the name; the transcript itself where nothing else would remain. */
-export const stripAgentAddress: Listen<string> = (transcript, ...heard) => {
-  const address = locateAgentAddress(transcript, ...heard);
-  const command = address?.words.toSpliced(address.start, address.end - address.start) ?? [];
-  return command.map(({ raw }) => raw).join(' ') || transcript;
-};
+/** Whether somebody speaks to the assistant by its name, and what he tells it to do. */
+export function hearOrder(heard: HeardText): { rule: AddressRule; order: SpokenOrder | null } {
+  const address = locateAddress(heard);
+  if (!('words' in address)) return { ...address, order: null };
+  const { start, end, words, rule } = address;
+  const command = words.toSpliced(start, end - start).map(({ raw }) => raw);
+  return {
+    rule,
+    order: { command: command.join(' ') || heard.text, dictated: textBefore(address, heard) },
+  };
+}

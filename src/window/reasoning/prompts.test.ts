@@ -1,6 +1,6 @@
 import { expect, it, onTestFinished } from 'vitest';
 import { loadLanguage } from '../../locales/index.ts';
-import { keepsWords } from '../../shared/reasoning/keepsWords.ts';
+import { differenceOf } from '../../shared/reasoning/differenceOf.ts';
 import { SUPPORTED_UI_LANGUAGES } from '../../shared/uiLanguage.ts';
 import { fakeService } from '../bridge/testing/fakeService.ts';
 import { getAgentName, getSettings, i18n } from '../settings/index.ts';
@@ -30,7 +30,7 @@ it.each(SUPPORTED_UI_LANGUAGES)(
       ...cleanupPrompt.matchAll(/<transcript>(.+)<\/transcript>\n[^:：]+[:：] ?((?:.+\n?)+)/g),
     ];
     const shown = examples.map(([, spoken = '', cleaned = '']) => [spoken, cleaned.trim()] as const);
-    expect(shown.map(([spoken, cleaned]) => keepsWords(spoken, cleaned))).toEqual([true, true, true]);
+    expect(shown.map(([spoken, cleaned]) => differenceOf(spoken, cleaned))).toEqual([null, null, null]);
   },
 );
 

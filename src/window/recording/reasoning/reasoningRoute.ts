@@ -6,7 +6,7 @@ import {
   resolveWakeWordLanguage,
 } from '../../../shared/reasoning/dictationRouting.ts';
 import { shouldRunTranslateStep } from '../../../shared/reasoning/translationChain.ts';
-import { detectAgentName, stripAgentAddress, textBeforeCommand } from '../../reasoning/agentAddress.ts';
+import { hearOrder, type SpokenOrder } from '../../reasoning/agentAddress.ts';
 import { dictationPrompt, resolvePrompt } from '../../reasoning/prompts.ts';
 import {
   resolveDictationAgentInference,
@@ -29,14 +29,10 @@ export interface TranslationRoute extends ModelCall {
   shouldTranslate: boolean;
 }
 
-export interface AssistantRoute extends ModelCall {
+export interface AssistantRoute extends ModelCall, SpokenOrder {
   kind: 'agent';
   /** Its prompt does not speak of the picture yet. */
   config: ReasoningConfig & { systemPrompt: string };
-  /** Without the greeting and the name that made it one. */
-  command: string;
-  /** What it begins with, where that is a text of its own. */
-  dictated: string;
   selectionEditReachable: boolean;
   /** Also one that this model cannot see: the panel decides anew for its own. */
   rawScreenContext: ScreenContextImage | null;
@@ -45,7 +41,10 @@ export interface AssistantRoute extends ModelCall {
 
 /** `callsInVain`: the user has called an assistant that has no model. */
 type WrittenRoute = (({ kind: 'cleanup' } & ModelCall) | { kind: 'skip' }) & { callsInVain?: true };
-export type ReasoningRoute = TranslationRoute | AssistantRoute | WrittenRoute;
+export type ReasoningRoute = (TranslationRoute | AssistantRoute | WrittenRoute) & {
+  /** Why it was taken for an order to the assistant, or not. For the log. */
+  order?: string;
+};
 
 export interface SpokenText {
   text: string;
@@ -105,7 +104,7 @@ function translationRoute({ settings, agentName }: SpokenText): TranslationRoute
 
 function assistantRoute(
   { settings, agentName, screenContext = null }: SpokenText,
-  { command, dictated }: Pick<AssistantRoute, 'command' | 'dictated'>,
+  order: SpokenOrder,
 ): AssistantRoute {
   const agent = resolveDictationAgentInference(settings);
   const scope = selectResolvedLLMConfig(settings, 'dictationAgent');
@@ -115,8 +114,7 @@ function assistantRoute(
     kind: 'agent',
     model,
     config: { ...config, systemPrompt: dictationPrompt('dictationAgent', settings, agentName) },
-    command,
-    dictated,
+    ...order,
     selectionEditReachable: agent.reachable,
     rawScreenContext: screenContext,
     attachScreenshot: attach,
@@ -130,27 +128,24 @@ export function writtenRoute(settings: SettingsFields): WrittenRoute {
 
 /** What a language model is to do with a transcript. */
 export function resolveReasoningRoute(dictation: SpokenText): ReasoningRoute {
-  const { text, settings, agentName, voiceAgentRequested = false, translationRequested = false } = dictation;
-  const wakeWordLanguage = resolveWakeWordLanguage(settings, dictation.detectedLanguage, text);
-  const { isNameSpelledRight } = dictation;
-  const heard = [text, agentName, wakeWordLanguage, settings.snippets, isNameSpelledRight] as const;
-  const agentInvoked = !dictation.isHeardAgain && detectAgentName(...heard);
+  const { text, settings, voiceAgentRequested = false, translationRequested = false } = dictation;
+  const language = resolveWakeWordLanguage(settings, dictation.detectedLanguage, text);
+  const heard = hearOrder({ ...dictation, language, snippets: settings.snippets });
+  const order = dictation.isHeardAgain ? null : heard.order;
   const written = writtenRoute(settings);
   const kind = resolveDictationRouteKind({
     cleanupReachable: written.kind === 'cleanup',
     agentReachable: resolveDictationAgentInference(settings).reachable,
     translationReachable: resolveDictationTranslationInference(settings).reachable,
-    agentInvoked,
+    agentInvoked: order !== null,
     voiceAgentRequested,
     translationRequested,
   });
   if (kind === 'translation') return translationRoute(dictation);
   if (kind === 'agent') {
-    const [command, dictated] = voiceAgentRequested
-      ? [text, '']
-      : [stripAgentAddress(...heard), textBeforeCommand(...heard)];
-    return assistantRoute(dictation, { command, dictated });
+    const asked = voiceAgentRequested || !order ? { command: text, dictated: '' } : order;
+    return { ...assistantRoute(dictation, asked), order: heard.rule };
   }
-  const callsInVain = agentInvoked && settings.useDictationAgent && !translationRequested;
-  return { ...written, ...(callsInVain && { callsInVain }) };
+  const callsInVain = order !== null && settings.useDictationAgent && !translationRequested;
+  return { ...written, order: heard.rule, ...(callsInVain && { callsInVain }) };
 }

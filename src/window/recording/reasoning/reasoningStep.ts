@@ -103,7 +103,7 @@ export class ReasoningStep implements ReasoningPart {
     const route = resolveReasoningRoute(this.#factsOf(text, dictation, more));
     logger.debug(
       'ROUTE_RESOLVED',
-      { kind: route.kind, voiceAgentRequested, hasScreenContext: !!screenContext },
+      { kind: route.kind, order: route.order, voiceAgentRequested, hasScreenContext: !!screenContext },
       'reasoning',
     );
     if (translationRequested && route.kind !== 'translation') {

@@ -83,15 +83,19 @@ function lacksPart(spoken: string, cleaned: string): boolean {
   return false;
 }
 
+type Difference =
+  'its question is answered' | 'all is there twice' | 'something is added' | 'a part is missing';
+
 /**
- * Whether a text is what was spoken, without that which the prompt of the clean-up has the model take out: fillers, what was
- * said twice or taken back, and talk about the talking. A weak model answers the question, obeys the command, adds a
- * remark or leaves a part out, and the user would never see his words again.
+ * What keeps a text from being what was spoken, without that which the prompt of the clean-up has the model take out: fillers,
+ * what was said twice or taken back, and talk about the talking. A weak model answers the question, obeys the command,
+ * adds a remark or leaves a part out, and the user would never see his words again.
  */
-export function keepsWords(spokenText: string, cleanedText: string): boolean {
+export function differenceOf(spokenText: string, cleanedText: string): Difference | null {
   const [spoken, cleaned] = [spokenText.normalize('NFKC'), cleanedText.normalize('NFKC')];
   const [said, written] = [wordsInOrder(spoken), wordsInOrder(cleaned)];
-  const isAnswered = QUESTION_AT_END.test(spoken) && !QUESTION.test(cleaned);
-  const isDoubled = isTwice(written) && !isTwice(said);
-  return !isAnswered && !isDoubled && !saysMore(said, written) && !lacksPart(spoken, cleaned);
+  if (QUESTION_AT_END.test(spoken) && !QUESTION.test(cleaned)) return 'its question is answered';
+  if (isTwice(written) && !isTwice(said)) return 'all is there twice';
+  if (saysMore(said, written)) return 'something is added';
+  return lacksPart(spoken, cleaned) ? 'a part is missing' : null;
 }
