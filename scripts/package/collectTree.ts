@@ -15,10 +15,12 @@ import { formatEnvironment } from '../../src/service/core/environment/environmen
 import { SCRIPT_MODE } from '../../src/service/io/cli/installer/installPlan.ts';
 import { PACKAGED_NODE } from './nodeLauncher.ts';
 import { bringLibraries } from './ownLibraries.ts';
-import { findOwnNode } from './ownNode.ts';
+import { buildDriver, fetchNode } from './ownNode.ts';
 
 const BROWSER = '/usr/lib/chromium';
 const MACHINE = `${process.platform}-${process.arch}`;
+
+const DRIVER = 'node_modules/better-sqlite3';
 
 /** From the sources to where the application looks for them. */
 const PARTS = [
@@ -95,7 +97,9 @@ export function collectTree(checkout: string, tree: string): string[] {
   rmSync(tree, { recursive: true, force: true });
   for (const [from, to] of PARTS) copy(join(checkout, from), to);
   copy(BROWSER, 'chromium');
-  copy(findOwnNode(`${tree}.node`), PACKAGED_NODE);
+  const node = fetchNode(`${tree}.node`);
+  copy(`${node}/bin/node`, PACKAGED_NODE);
+  copy(buildDriver(join(checkout, DRIVER), node), `${DRIVER}/build/Release/better_sqlite3.node`);
   writeFileSync(join(tree, 'orvane'), START, { mode: 0o755 });
   const settings = BUILT_IN.map((name) => [name, process.env[name]] as const);
   writeFileSync(join(tree, 'resources/.env'), formatEnvironment(settings));

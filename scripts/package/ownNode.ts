@@ -1,53 +1,43 @@
 import { execFileSync } from 'node:child_process';
 import { createHash } from 'node:crypto';
-import { mkdirSync, readFileSync } from 'node:fs';
+import { cpSync, mkdirSync, readFileSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 
-/** By the major version, which the built modules hold on to. */
-const RELEASES: Readonly<
-  Record<string, readonly [version: string, digests: Readonly<Record<string, string>>]>
-> = {
-  20: [
-    '20.20.2',
-    {
-      x64: 'PeHQM8wAdmHtZA1mBocygZxs5LiUWtsJezQTkBd0iY987KpGrD1O2tVEydvMZiuXceRanxt7rjTnDEBwOPujoQ==',
-      arm64: 'LCXJnNTFiyGuYBw2gZSI5OBFMbkjAPt8sqD/NKrWoE2QmDgSubTqFng6GaNJ9EJ8HpxBMGcWWpbbcs4Vo+CnGg==',
-    },
-  ],
-  22: [
-    '22.24.0',
-    {
-      x64: 'vZYPlB3Ivt4JXaj4/JyQy3FOgL8BrEwEoNMhjDA5NgzfkuuoYq3alI41jqdAMjOXbTp1Uc4mLtkU4YJFeVkKIw==',
-      arm64: '+QnrFxw9BR1/ucZqYz0vDhgTJ3twG6NC0w3zzOVRdeJvSGgE09t+FWRzTz2IRL2eNUkYx22WFoA28DKqe9mLHg==',
-    },
-  ],
-  24: [
-    '24.24.0',
-    {
-      x64: 'xYN4A7XAcYxmqIBttSk7fqc+bJzsZoID7vOkRt0Q15P21Sjc9NdoOQWk94YYs8LQNaCUhN7P0Kz0quC7Q6+/TA==',
-      arm64: 'pxQg6NSyNSbDkc/kp1M+AiVWL5piml+GwA7qVlho/cwdJ/7EHbxWGlyM4rnaDtsSN6opRIRQb3mt0tzoslDotQ==',
-    },
-  ],
+/** The newest with long support, as it speaks to the network for the user. Each release of Orvane looks for a newer one. */
+const VERSION = '26.15.1';
+const DIGESTS: Readonly<Record<string, string>> = {
+  x64: '82fwYN3CqtVzekJVN9X42nvUc15qwR7kfgT0+njmxH/edUbwyqicOE+8pZ0CMxFqb1lZRi6kUjpoN7JQ5fkmLQ==',
+  arm64: 'NK7EaNKQmgpHGI3bk48eZsXdgLUlg5Bj3kFw0xZqdDcNnZqlIZzcmUeR9NmMTIanFSIpVzrcTi9zOzfdFoyxFQ==',
 };
 
-/**
- * A Node.js that runs wherever it lies. That of a Linux distribution may keep parts of itself in the system, and aborts
- * where these are missing.
- */
-export function findOwnNode(folder: string): string {
-  const { node_shared: isDivided } = process.config.variables as { node_shared?: boolean };
-  if (!isDivided) return process.execPath;
-  const { arch, versions } = process;
-  const [version, digests] = RELEASES[versions.node.split('.')[0] ?? ''] ?? [];
-  const digest = digests?.[arch];
-  if (!version || !digest)
-    throw new Error(`The Node.js of this system can't be packed. Please use version 20, 22 or 24.`);
+/** Answers a folder with a Node.js that runs wherever it lies, and with its headers. */
+export function fetchNode(folder: string): string {
+  const digest = DIGESTS[process.arch];
+  if (!digest) throw new Error(`There is no Node.js to pack for ${process.arch}`);
   mkdirSync(folder, { recursive: true });
-  const name = `node-linux-${arch}`;
-  execFileSync('npm', ['pack', `${name}@${version}`, '--silent', '--pack-destination', folder]);
-  const archive = join(folder, `${name}-${version}.tgz`);
+  const name = `node-linux-${process.arch}`;
+  execFileSync('npm', ['pack', `${name}@${VERSION}`, '--silent', '--pack-destination', folder]);
+  const archive = join(folder, `${name}-${VERSION}.tgz`);
   if (createHash('sha512').update(readFileSync(archive)).digest('base64') !== digest)
     throw new Error(`${archive} isn't what it should be`);
-  execFileSync('tar', ['-xzf', archive, '-C', folder, 'package/bin/node']);
-  return join(folder, 'package/bin/node');
+  execFileSync('tar', ['-xzf', archive, '-C', folder, 'package/bin/node', 'package/include']);
+  return join(folder, 'package');
+}
+
+/** Answers the database's driver for the Node.js in `node`. The installed one fits only the Node.js that installed it. */
+export function buildDriver(installed: string, node: string): string {
+  const sources = `${node}.driver`;
+  rmSync(sources, { recursive: true, force: true });
+  cpSync(installed, sources, { recursive: true });
+  execFileSync('npm', ['run', '--silent', 'build-release'], {
+    cwd: sources,
+    stdio: 'pipe',
+    env: {
+      ...process.env,
+      // What was compiled before comes from a cache
+      PATH: `${node}/bin:/usr/lib/ccache:${process.env.PATH}`,
+      npm_config_nodedir: node,
+    },
+  });
+  return join(sources, 'build/Release/better_sqlite3.node');
 }
