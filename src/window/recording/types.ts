@@ -110,8 +110,6 @@ export interface BatchAudioMetadata {
   streamedText?: string;
   /** Has transcribed a long recording while it lasted, but for its end. */
   early?: EarlyTranscript;
-  /** What `early` has missed, as `MissedSound` tells it. */
-  missedBy?: readonly number[];
   /** The whole recording as 16 kHz mono 16-bit WAV. */
   rawWav?: Uint8Array<ArrayBuffer>;
   /** How loud it was; absent when nothing measured all of it. */

@@ -8,10 +8,10 @@ export const MAX_WAV_SECONDS = 240;
 /** So little may be missing of a copy: no word is as short. */
 export const MOST_MISSED_SAMPLES = PCM_SAMPLE_RATE / 10;
 
-/** What a busy machine has kept from the copy of a recording. */
+/** What a busy machine keeps from the copy of a recording, as far as that goes. */
 export interface MissedSound {
-  /** For each frame, how many samples were missing by its end. */
-  by: readonly number[];
+  /** For each frame, how many samples were missing by its end. Empty where none are. */
+  by(): readonly number[];
   /** The samples of the recording itself. */
   decode(): Promise<Int16Array<ArrayBuffer>>;
 }
@@ -21,7 +21,7 @@ export interface EarlyTranscript {
   /** Gets every frame as it comes. */
   take(samples: Int16Array<ArrayBuffer>): void;
   /** The text of all of it. Null where the recording has to be heard as a whole. */
-  finish(missed?: MissedSound): Promise<string | null>;
+  finish(): Promise<string | null>;
 }
 
 interface PcmTapNeeds {
@@ -73,9 +73,10 @@ export class PcmTap {
     return this.#missedBy && this.#early;
   }
 
-  /** See `MissedSound`. Known once it has stopped. */
+  /** See `MissedSound`. What has only come late is told from that by the frames behind it. */
   get missedBy(): readonly number[] {
-    return this.#missedBy ?? [];
+    const missed = this.#behind.at(-1) ?? 0;
+    return this.#missedBy ?? (this.#hasChanged ? [] : lostBy(this.#behind, missed));
   }
 
   /** A second microphone continues the copy of the first; the gap between them counts as missed. */

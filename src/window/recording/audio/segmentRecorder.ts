@@ -17,13 +17,18 @@ export class SegmentRecorder {
       this.#onPiece?.(data);
     };
     this.finished = new Promise((resolve) => {
-      recorder.onstop = () => resolve(new Blob(this.#chunks, { type: recorder.mimeType || 'audio/webm' }));
+      recorder.onstop = () => resolve(this.recorded);
     });
     recorder.start(RECORDING_TIMESLICE_MS);
   }
 
   get isRecording(): boolean {
     return this.#recorder.state === 'recording';
+  }
+
+  /** So far. */
+  get recorded(): Blob {
+    return new Blob(this.#chunks, { type: this.#recorder.mimeType || 'audio/webm' });
   }
 
   get hasAudio(): boolean {

@@ -1,3 +1,5 @@
+import { GrowingSound } from '../audio/growingSound.ts';
+import type { EarlyTranscript, MissedSound } from '../audio/pcmTap.ts';
 import { SegmentRecorder } from '../audio/segmentRecorder.ts';
 import type { SafeCopy } from '../capture/safeCopy.ts';
 import type { LocalSpeechGateState } from '../rules/speechGate.ts';
@@ -51,9 +53,16 @@ export class ActiveRecording {
     return this.#needs.capture.livePreview;
   }
 
-  get early() {
-    const { early, missedBy } = this.#needs.capture.pcmTap ?? {};
-    return early ? { early, missedBy } : null;
+  /** Has it transcribed while it goes on. */
+  hearAlong(listen: (missed: MissedSound) => EarlyTranscript | null): void {
+    const { pcmTap } = this.#needs.capture;
+    const sound = new GrowingSound();
+    const recorded = () => this.segments[0] ?? this.#current?.recorder.recorded ?? new Blob();
+    pcmTap?.transcribe(listen({ by: () => pcmTap.missedBy, decode: () => sound.decode(recorded()) }));
+  }
+
+  get early(): EarlyTranscript | null {
+    return this.#needs.capture.pcmTap?.early ?? null;
   }
 
   /** Nothing when speech from before the meter could hide a silent rest. */

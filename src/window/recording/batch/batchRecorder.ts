@@ -40,7 +40,7 @@ export class BatchRecorder implements Recorder {
     const { core, microphone, handover, getSettings, transcription } = this.#needs;
     const capture = await microphone.take(dictation.signal);
     const recording = this.#record(capture, dictation);
-    capture.pcmTap?.transcribe(transcription.listenAlong(dictation));
+    recording.hearAlong((missed) => transcription.listenAlong(dictation, missed));
     const spoken = core.languageOf(dictation).getEffectiveSttLanguage();
     capture.livePreview?.begin(livePreviewOptions(getSettings(), spoken, dictation.voiceAgentRequested));
     return {

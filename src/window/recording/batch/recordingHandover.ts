@@ -66,7 +66,7 @@ export class RecordingHandover {
     if (typeof streamedText === 'string') finished.streamedText = streamedText;
     const wav = await recording.wav();
     if (wav) finished.rawWav = wav;
-    Object.assign(finished, recording.early);
+    if (recording.early) finished.early = recording.early;
     if (salvaged) {
       finished.salvagedRecording = true;
       // The next start can still join what lies on the disk, where the user wants it

@@ -1,7 +1,7 @@
 import type { PasteOptions } from '../../../shared/bridge/textInsertion.ts';
 import type { Failure } from '../../../shared/codedError.ts';
 import type { AudioPlatform } from '../audio/audioPlatform.ts';
-import type { EarlyTranscript } from '../audio/pcmTap.ts';
+import type { EarlyTranscript, MissedSound } from '../audio/pcmTap.ts';
 import type { PcmWorklet } from '../audio/pcmWorklet.ts';
 import type { MicrophoneAccess } from '../microphone/microphoneAccess.ts';
 import type { BatchRecording, DictationRecording, DictationTranscriptionResult } from '../types.ts';
@@ -65,7 +65,7 @@ export interface TranscriptionPart {
   /** Has the engine ready by the time the user has spoken. */
   warmUp(): void;
   /** What transcribes a dictation while it is spoken. Null where the engine gains nothing by it. */
-  listenAlong(dictation: Dictation): EarlyTranscript | null;
+  listenAlong(dictation: Dictation, missed?: MissedSound): EarlyTranscript | null;
   processAudio(recording: BatchRecording, dictation: Dictation): Promise<void>;
 }
 

@@ -2,6 +2,7 @@ import { createAbortError } from '../../../shared/async/abortError.ts';
 import type { Bridge } from '../../../shared/bridge/index.ts';
 import { isSherpaLocalProvider } from '../../../shared/speech/parakeetModelInfo.ts';
 import { speechRoute } from '../../settings/index.ts';
+import type { MissedSound } from '../audio/pcmTap.ts';
 import type { Dictation } from '../engine/dictation.ts';
 import { localModelOf } from '../recordingSettings.ts';
 import { EarlyTranscription, type Hear } from './earlyTranscription.ts';
@@ -55,7 +56,7 @@ export class ChosenEngine {
   }
 
   /** What transcribes a long dictation piece by piece. Null where the engine gains nothing by it. */
-  listenAlong(dictation: Dictation): EarlyTranscription | null {
+  listenAlong(dictation: Dictation, missed?: MissedSound): EarlyTranscription | null {
     if (this.#choose() !== this.#whisper) return null;
     const hear = createWhisperEar(this.#needs, dictation);
     const hearWanted: Hear = async (...piece) => {
@@ -63,7 +64,7 @@ export class ChosenEngine {
       if (dictation.isCancelled) throw createAbortError('The dictation was cancelled');
       return hear(...piece);
     };
-    return new EarlyTranscription(hearWanted, this.#needs.logger);
+    return new EarlyTranscription(hearWanted, this.#needs.logger, missed);
   }
 
   #choose(): SpeechEngine {

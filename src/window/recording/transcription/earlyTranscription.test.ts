@@ -3,18 +3,21 @@ import { delay } from '../../../shared/async/delay.ts';
 import { codedError } from '../../../shared/codedError.ts';
 import { silentLogger } from '../../../shared/logger.ts';
 import { NOTHING_HEARD } from '../../../shared/speech/nothingHeard.ts';
+import { WAV_HEADER_BYTES } from '../../../shared/speech/wav.ts';
 import { EarlyTranscription } from './earlyTranscription.ts';
 
 const FRAMES_A_SECOND = 20;
 const frame = (amplitude: number) =>
   Int16Array.from({ length: 800 }, (_, at) => (at % 2 ? 1 : -1) * amplitude);
 
+const secondsOf = (wav: Uint8Array) => (wav.length - WAV_HEADER_BYTES) / 32_000;
+
 /** Seconds of sound, each with its loudness. */
 async function dictate(
   sound: Array<[seconds: number, amplitude: number]>,
   answers: Array<string | Error> = [],
 ) {
-  const hear = vi.fn(async (_wav: Uint8Array, _seconds: number | null) => {
+  const hear = vi.fn(async (_wav: Uint8Array) => {
     const answer = answers.shift() ?? 'Words.';
     if (answer instanceof Error) throw answer;
     return answer;
@@ -24,7 +27,7 @@ async function dictate(
     for (let at = 0; at < seconds * FRAMES_A_SECOND; at++) early.take(frame(amplitude));
   }
   await delay(0);
-  const heardWhileSpoken = hear.mock.calls.map(([, seconds]) => seconds);
+  const heardWhileSpoken = hear.mock.calls.map(([wav]) => secondsOf(wav));
   return { heardWhileSpoken, outcome: await early.finish().catch((failure) => failure.message), hear };
 }
 
@@ -119,11 +122,11 @@ it.each<[string, Array<string | Error>, string | null]>([
 });
 
 it('hears one piece after the other', async () => {
-  const [hearing, together] = [new Set<number | null>(), [] as number[]];
-  const early = new EarlyTranscription(async (_wav, seconds) => {
-    together.push(hearing.add(seconds).size);
+  const [hearing, together] = [new Set<Uint8Array>(), [] as number[]];
+  const early = new EarlyTranscription(async (wav) => {
+    together.push(hearing.add(wav).size);
     await delay(10);
-    hearing.delete(seconds);
+    hearing.delete(wav);
     return 'Words.';
   }, silentLogger);
   for (let at = 0; at < 50 * FRAMES_A_SECOND; at++) early.take(frame(at % 420 > 400 ? 10 : SPEECH));
@@ -131,22 +134,33 @@ it('hears one piece after the other', async () => {
   expect(together).toEqual([1, 1, 1]);
 });
 
-it('hears only those pieces again of which a busy machine has missed a part, in the recording itself', async () => {
-  const sound = Array.from({ length: 50 * FRAMES_A_SECOND }, (_, at) => frame(at % 420 > 400 ? 10 : SPEECH));
-  const decode = async () => Int16Array.from(sound.flatMap((samples) => [...samples]));
+it('hears only those pieces again of which a busy machine has missed a part, while the user still speaks', async () => {
+  const sound = Array.from({ length: 70 * FRAMES_A_SECOND }, (_, at) => frame(at % 420 > 400 ? 10 : SPEECH));
   /** Without these frames, which came to nobody. */
   async function hearWithout(from: number, to: number, slept = 0) {
-    const seconds: Array<number | null> = [];
-    const early = new EarlyTranscription(async (_wav, length) => `${seconds.push(length)}`, silentLogger);
-    const kept = sound.filter((_, at) => at < from || at >= to);
-    for (const samples of kept) early.take(samples);
+    const by: number[] = [];
+    let recorded = 0;
+    const decode = async () => Int16Array.from(sound.slice(0, recorded).flatMap((samples) => [...samples]));
+    const seconds: number[] = [];
+    const hear = async (wav: Uint8Array) => `${seconds.push(secondsOf(wav))}`;
+    const early = new EarlyTranscription(hear, silentLogger, { by: () => by, decode });
+    for (const [at, samples] of sound.entries()) {
+      recorded = at + 1;
+      if (at >= from && at < to) continue;
+      by.push(at < from ? 0 : (to - from + slept) * 800);
+      early.take(samples);
+      if (at % 100 === 0) await delay(0);
+    }
     await delay(0);
-    const by = kept.map((_, at) => (at < from ? 0 : (to - from + slept) * 800));
-    return { text: await early.finish({ by, decode }), seconds };
+    const heardWhileSpoken = seconds.length;
+    return { text: await early.finish(), heardWhileSpoken, seconds };
   }
-  expect(await hearWithout(0, 5)).toEqual({ text: '4 2 3', seconds: [20, 21, 8.75, 20.25] });
-  expect(await hearWithout(500, 520)).toMatchObject({ text: '1 4 3' });
-  expect(await hearWithout(990, 995)).toMatchObject({ text: '1 2 3' });
-  expect(await hearWithout(500, 502)).toMatchObject({ text: '1 2 3' });
+  expect(await hearWithout(0, 5)).toEqual({
+    text: '3 2 4 5',
+    heardWhileSpoken: 4,
+    seconds: [20, 21, 20.25, 21, 7.75],
+  });
+  expect(await hearWithout(1390, 1395)).toMatchObject({ text: '1 2 3 4' });
+  expect(await hearWithout(500, 502)).toMatchObject({ text: '1 2 3 4' });
   expect(await hearWithout(500, 500, 100)).toMatchObject({ text: null });
 });
