@@ -1,5 +1,6 @@
 import type { WhisperVadSettings } from '../config/whisperVad.ts';
 import type { IpcResult } from '../ipcResult.ts';
+import type { HowHeard } from '../speech/howHeard.ts';
 import type {
   AudioDiagnosticsResult,
   CudaWhisperStatus,
@@ -37,6 +38,7 @@ interface WhisperOptions {
 
 interface WhisperTranscriptionResult extends IpcResult {
   text?: string;
+  heard?: HowHeard;
   message?: string;
 }
 

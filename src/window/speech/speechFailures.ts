@@ -1,7 +1,6 @@
 import type { ErrorDetails, Failure } from '../../shared/codedError.ts';
 import { fieldsOf, parseJson, textOf } from '../../shared/looseJson.ts';
 import { refusalSentence } from '../../shared/reasoning/replyErrors.ts';
-import { DICTIONARY_ECHO_CODE } from '../text/index.ts';
 
 interface Texts {
   /** Above a dictation's notice, in place of the usual title. */
@@ -44,7 +43,8 @@ const TEXTS: Readonly<Record<string, Texts | undefined>> = {
     text: 'hooks.audioRecording.reasons.noAudio',
     upload: 'notes.upload.noSpeechDetected',
   },
-  [DICTIONARY_ECHO_CODE]: { text: 'hooks.audioRecording.reasons.noAudio' },
+  // Rows of earlier versions
+  DICTIONARY_ECHO: { text: 'hooks.audioRecording.reasons.noAudio' },
 
   ENOENT: { upload: 'notes.upload.fileUnusable' },
   INVALID_UPLOAD: { upload: 'notes.upload.fileUnusable' },

@@ -6,9 +6,6 @@ export {
   resolveChineseScriptTarget,
 } from './chineseScript.ts';
 export {
-  analyzeDictionaryPromptFragment,
-  DICTIONARY_ECHO_CODE,
-  dictionaryEchoError,
   matchesDictionaryPrompt,
   payloadSendsDictionaryBias,
 } from './dictionaryEcho.ts';

@@ -1,8 +1,9 @@
 import { isAbortError } from '../../../shared/async/abortError.ts';
-import { fieldsOf } from '../../../shared/looseJson.ts';
+import { fieldsOf, textOf } from '../../../shared/looseJson.ts';
 import type { LocalTranscriptionResult } from '../localTranscriptionResult.ts';
+import { languageCode } from './languageNames.ts';
 import type { InferenceOptions } from './whisperInference.ts';
-import { isNameDoubted, parseWhisperResult, surenessOf } from './whisperResult.ts';
+import { isNameDoubted, parseWhisperResult, surenessOf, wordsHeard } from './whisperResult.ts';
 
 interface Names {
   /** Words that the recogniser should know, behind sentences that show it how to write. */
@@ -38,15 +39,26 @@ export async function hearSpelled(
   const first = { text, sureness: surenessOf(answer, text) };
   // German nouns have their capitals, however they were taught
   const isGerman = fieldsOf(answer).language === 'german';
-  const written = (words: string) => {
+  const answers = [answer];
+  const written = (words: string, decidedBy: string) => {
     const named = joinNames(words, dictionary);
-    return { ...heard, text: isGerman ? named : setCapitals(named, dictionary) };
+    const text = isGerman ? named : setCapitals(named, dictionary);
+    return {
+      ...heard,
+      text,
+      heard: {
+        words: wordsHeard(text, answers),
+        language: languageCode(textOf(fieldsOf(answer).language)),
+        knowsAssistant: assistantName !== undefined,
+        decidedBy: [decidedBy],
+      },
+    };
   };
   const words = wordsToHearAgain(first, dictionary, assistantName);
   const isListed = words.split(', ').at(-1) === assistantName;
   const listensForOrder = assistantName !== undefined && !isListed && mayBeCalled(first, assistantName);
   const listed = [words, listensForOrder ? assistantName : ''].filter(Boolean).join(', ');
-  if (!listed) return written(text);
+  if (!listed) return written(text, 'first hearing');
   const listensForAssistant = isListed || listensForOrder;
   // Without a full stop the model takes the name for the beginning of the order, and writes the rest alone
   const read = listensForAssistant ? `${listed}.` : listed;
@@ -59,7 +71,8 @@ export async function hearSpelled(
     );
   const secondAnswer = await askAgain({ initialPrompt });
   const again = parseWhisperResult(secondAnswer);
-  if (!again.success) return written(text);
+  if (!again.success) return written(text, 'first hearing: the second failed');
+  answers.push(secondAnswer);
   // Who only sounds like the assistant must not be taken for it
   const isOther =
     assistantName !== undefined &&
@@ -69,7 +82,8 @@ export async function hearSpelled(
   const spelled = takeSpelling(first, again.text, isOther ? others.join(', ') : words);
   // What is longer or shorter has a sentence twice, or not at all
   const isNamed = assistantName !== undefined && again.text.includes(assistantName);
-  if (!isNamed || !listensForAssistant || !isAsLong(text, again.text)) return written(spelled);
+  if (!isNamed || !listensForAssistant || !isAsLong(text, again.text))
+    return written(spelled, 'spelled by the second hearing');
   const { hearOrder } = await import('./hearOrder.ts');
   // The full stop before an order is the prompt's
   const calling = (words: string) =>
@@ -80,7 +94,10 @@ export async function hearSpelled(
   const askWith = (order: string, inWholeWindow: boolean) =>
     askAgain({ initialPrompt: style + order, inWholeWindow });
   const order = await hearOrder(hearings, askWith);
-  if (order === hearings.heard) return written(order);
+  if (order === hearings.heard) return written(order, 'assistant named, no other order heard');
   // The model was shown the order without the dictionary
-  return written(takeSpelling({ text: order, sureness: [] }, again.text, others.join(', ')));
+  return written(
+    takeSpelling({ text: order, sureness: [] }, again.text, others.join(', ')),
+    'order behind the name',
+  );
 }

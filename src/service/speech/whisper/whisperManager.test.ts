@@ -107,7 +107,11 @@ describe('the real server', () => {
       language: 'en',
       initialPrompt: 'Orvane',
     });
-    expect(answer).toEqual({ success: true, text: 'Words from the real server.' });
+    expect(answer).toMatchObject({
+      success: true,
+      text: 'Words from the real server.',
+      heard: { knowsAssistant: false, decidedBy: ['first hearing'] },
+    });
     expect(manager.checkWhisperInstallation()).toEqual({ installed: true, working: true, path: program });
     // Web pages and other accounts reach the port too.
     const body = new FormData();

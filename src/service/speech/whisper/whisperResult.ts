@@ -1,3 +1,4 @@
+import type { HowHeard } from '../../../shared/speech/howHeard.ts';
 import { joinSpeech } from '../../../shared/speech/joinSpeech.ts';
 import { NOTHING_HEARD } from '../../../shared/speech/nothingHeard.ts';
 import type { LocalTranscriptionResult } from '../localTranscriptionResult.ts';
@@ -74,6 +75,27 @@ const textOf = (pieces: readonly HeardWord[]) =>
 
 /** Without the signs and blanks in a name: "K.I.T.T." */
 const plain = (text: string) => text.toLowerCase().replace(/[^\p{L}\p{M}\p{N}]/gu, '');
+
+const withoutSigns = (word: string) => word.replace(/^[^\p{L}\p{N}]+|[^\p{L}\p{M}\p{N}]+$/gu, '');
+
+/** The words of a text, each with how sure the model was of it in the first of these answers that has it. */
+export function wordsHeard(text: string, answers: readonly unknown[]): HowHeard['words'] {
+  const heard = answers
+    .flatMap(piecesOf)
+    .map(
+      (pieces) =>
+        [
+          withoutSigns(textOf(pieces)),
+          Math.min(1, ...lettersOf(pieces).map(({ probability }) => probability)),
+        ] as const,
+    );
+  const sureness = new Map(heard.toReversed());
+  return text.split(' ').flatMap((part) => {
+    const word = withoutSigns(part);
+    const sure = sureness.get(word);
+    return word && sure !== undefined ? [[word, sure] as const] : [];
+  });
+}
 
 /** How sure the model was of each word of a text, by its least sure piece. Empty where that is not known. */
 export function surenessOf(output: unknown, text: string): number[] {

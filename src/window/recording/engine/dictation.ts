@@ -3,6 +3,7 @@ import type { ScreenContextImage } from '../../../shared/bridge/systemAccess.ts'
 import type { SelectionCapture } from '../../../shared/bridge/textInsertion.ts';
 import type { Logger } from '../../../shared/logger.ts';
 import { normalizeAgentSelectionContext } from '../../../shared/reasoning/agentSelectionContext.ts';
+import type { HowHeard } from '../../../shared/speech/howHeard.ts';
 import type { RecordingBridge } from '../recordingBridge.ts';
 import type { RecordingSettings } from '../recordingSettings.ts';
 import type { AgentSelectionContext, ResultDirectives, RouteKind } from '../types.ts';
@@ -37,6 +38,10 @@ export class Dictation {
   wasForceStopped = false;
   /** What a live connection has heard of it so far. */
   liveText = '';
+  /** How its text was heard. Null before that, and where the engine tells nothing of it. */
+  heard: HowHeard | null = null;
+  /** What was decided for it, and by which rule. It becomes one line in the log, which never holds what was said. */
+  readonly decisions: Record<string, unknown> = {};
   /** Once its hearing or its paste has failed: does that again, so that nobody need say it twice. */
   tryAgain: (() => void) | null = null;
   readonly #needs: DictationNeeds;
@@ -51,6 +56,14 @@ export class Dictation {
     this.translationRequested = kind.translationRequested === true;
     this.isHeardAgain = kind.isHeardAgain === true;
     this.#needs = needs;
+  }
+
+  /** How it was heard and what was decided, for the log. */
+  get account(): Record<string, unknown> {
+    if (!this.heard) return this.decisions;
+    const { words, language, knowsAssistant, decidedBy } = this.heard;
+    const leastSure = words.length > 0 ? Math.min(...words.map(([, sureness]) => sureness)) : undefined;
+    return { words: words.length, leastSure, language, knowsAssistant, decidedBy, ...this.decisions };
   }
 
   get routeKind(): RouteKind {

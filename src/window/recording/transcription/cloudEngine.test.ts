@@ -108,13 +108,15 @@ it.each([
   ['mistral', { contextBias: ['Orvane', '<Big', 'Name>'] }],
   ['xai', { keyterms: ['Orvane', '<Big Name>'] }],
 ])(
-  'hands the dictionary to %s in its own form, and takes no echo of it for speech',
+  'hands the dictionary to %s in its own form, and hears what may be an echo of it without',
   async (provider, bias) => {
     const { transcribe, service } = engineWith({ cloudTranscriptionProvider: provider });
     expect(await transcribe()).toMatchObject({ source: `${provider}-reasoned` });
     expect(service.mock.calls).toMatchObject([[{ language: 'de', ...bias }]]);
     service.mockResolvedValue({ text: 'Orvane, Big Name' });
-    await expect(transcribe()).rejects.toMatchObject({ code: 'DICTIONARY_ECHO' });
+    expect(await transcribe()).toMatchObject({ rawText: 'Orvane, Big Name' });
+    const hints = Object.keys(bias).map((name) => Object(service.mock.lastCall?.[0])[name]);
+    expect([service.mock.calls.length, hints]).toEqual([3, [[]]]);
   },
 );
 

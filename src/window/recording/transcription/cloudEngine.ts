@@ -14,7 +14,7 @@ import { computeTranscriptionTimeoutMs } from '../../../shared/speech/transcript
 import { type Route, type SettingsFields, speechRoute } from '../../settings/index.ts';
 import { explained } from '../../speech/speechFailures.ts';
 import { transcriptionProviderApiKey } from '../../speech/transcriptionProviderApiKey.ts';
-import { dictionaryEchoError, getBaseLanguageCode } from '../../text/index.ts';
+import { getBaseLanguageCode } from '../../text/index.ts';
 import type { Dictation } from '../engine/dictation.ts';
 import type { DictationLanguage } from '../engine/dictationLanguage.ts';
 import type { EngineCore } from '../engine/parts.ts';
@@ -43,9 +43,18 @@ interface Job {
   settings: SettingsFields;
   route: Route;
   language: DictationLanguage;
+  /** The words that are sent along with the sound. */
+  hints: Hints;
   spoken: string | undefined;
   dictation: Dictation;
 }
+
+type Hints = UploadNeeds['language'] & Pick<DictationLanguage, 'getKeyterms'>;
+const NO_HINTS: Hints = {
+  getWhisperPrompt: () => null,
+  getCustomDictionaryPrompt: () => null,
+  getKeyterms: () => [],
+};
 
 /** Whoever asks has decided against the local engines already. */
 const cloudRouteOf = ({ transcriptionMode: mode, ...choices }: SettingsFields): Route =>
@@ -69,20 +78,16 @@ const resolveBatchRoute = ({ settings, route: { mode, provider }, spoken }: Job,
     request: { model, effectiveLanguage: spoken ?? 'auto' },
   }) as CloudRoute | ErrorRoute;
 
-async function hearAsSpoken(
-  { recording, settings, language }: Job,
-  route: ErrorRoute,
-  needs: CloudEngineNeeds,
-) {
+async function hearAsSpoken({ recording, settings, hints }: Job, route: ErrorRoute, needs: CloudEngineNeeds) {
   if (!route.live || !needs.hearLive) throw codedError(route.message, route);
-  const request = { ...route.live, keyterms: [...language.getKeyterms(settings)] };
+  const request = { ...route.live, keyterms: [...hints.getKeyterms(settings)] };
   const answer = await needs.hearLive({ audioBuffer: await bytesOf(recording), ...request });
   if (answer.error !== undefined) throw codedError(answer.error, answer);
   return { rawText: answer.text, mayEcho: false, source: route.live.provider };
 }
 
 async function hear(job: Job, model: string, signal: AbortSignal, needs: CloudEngineNeeds) {
-  const { recording, settings, language, spoken } = job;
+  const { recording, settings, hints, spoken } = job;
   const { bridge } = needs;
   // The route comes first: it names the real trouble where the look for a key would blame OpenAI's.
   const route = resolveBatchRoute(job, model);
@@ -96,17 +101,18 @@ async function hear(job: Job, model: string, signal: AbortSignal, needs: CloudEn
     };
     const rawText = await transcribeByUpload(
       { ...upload, model, spoken, key, signal },
-      { ...needs, language },
+      { ...needs, language: hints },
     );
     return { rawText, mayEcho: true, source: route.provider };
   }
-  const hints = {
+  const request = {
+    audioBuffer: await bytesOf(recording),
     model,
     language: spoken,
-    prompt: language.getWhisperPrompt(settings),
-    dictionary: language.getKeyterms(settings),
+    prompt: hints.getWhisperPrompt(settings),
+    dictionary: hints.getKeyterms(settings),
   };
-  const heard = await transcribeByService(route, { audioBuffer: await bytesOf(recording), ...hints }, bridge);
+  const heard = await transcribeByService(route, request, bridge);
   return { ...heard, source: route.provider };
 }
 
@@ -125,7 +131,7 @@ async function hearInTime(job: Job, model: string, needs: CloudEngineNeeds): Ret
 }
 
 async function transcribeInCloud(job: Job, needs: CloudEngineNeeds): Promise<DictationTranscriptionResult> {
-  const { language } = job;
+  const { language, dictation } = job;
   const startedAt = performance.now();
   const model = getTranscriptionModel(job.route);
   const { audio, durationSeconds } = job.recording;
@@ -138,8 +144,11 @@ async function transcribeInCloud(job: Job, needs: CloudEngineNeeds): Promise<Dic
     language: job.spoken,
   };
   needs.logger.debug('Transcription request starting', request, 'transcription');
-  const { rawText, mayEcho, source } = await hearInTime(job, model, needs);
-  if (mayEcho && language.isDictionaryEcho(rawText)) throw dictionaryEchoError();
+  const first = await hearInTime(job, model, needs);
+  // Who tries his first snippet says nothing but a taught phrase. What is heard without it was said
+  const mayBeEcho = first.mayEcho && language.isDictionaryEcho(first.rawText);
+  const { rawText, source } = mayBeEcho ? await hearInTime({ ...job, hints: NO_HINTS }, model, needs) : first;
+  Object.assign(dictation.decisions, { heardBy: source, heardAgainWithoutWords: mayBeEcho });
   const heardAt = performance.now();
   const text = await language.processTranscription(rawText, source);
   const timings = {
@@ -186,7 +195,15 @@ export function createCloudEngine(needs: CloudEngineNeeds): SpeechEngine {
     const settings = getSettings();
     const language = languageOf(dictation);
     const spoken = getBaseLanguageCode(language.getEffectiveSttLanguage(settings)) || undefined;
-    const job = { recording, settings, route: cloudRouteOf(settings), language, spoken, dictation };
+    const job = {
+      recording,
+      settings,
+      route: cloudRouteOf(settings),
+      language,
+      hints: language,
+      spoken,
+      dictation,
+    };
     try {
       return await transcribeInCloud(job, needs);
     } catch (error) {

@@ -1,14 +1,12 @@
 import { codedError } from '../../../shared/codedError.ts';
 import type { IpcResult } from '../../../shared/ipcResult.ts';
-import { NOTHING_HEARD } from '../../../shared/speech/nothingHeard.ts';
+import { joinHearings } from '../../../shared/speech/howHeard.ts';
 import { getAgentName } from '../../settings/agentName.ts';
 import { explained } from '../../speech/speechFailures.ts';
 import { getBaseLanguageCode } from '../../text/index.ts';
-import { decodeSpeech } from '../audio/audioContainer.ts';
 import type { Dictation } from '../engine/dictation.ts';
 import { localModelOf } from '../recordingSettings.ts';
 import type { BatchRecording, DictationTranscriptionResult } from '../types.ts';
-import { recoverFromDictionaryEcho } from './dictionaryEchoRecovery.ts';
 import type { Hear } from './earlyTranscription.ts';
 import {
   heardNothing,
@@ -33,33 +31,23 @@ const bytesFor = async ({ audio, rawWav }: BatchRecording) =>
 
 /** Answers what the whisper server hears in a dictation or a piece of one. Fails where it hears nothing. */
 export function createWhisperEar(
-  { bridge, languageOf, getSettings, logger }: SpeechEngineNeeds,
+  { bridge, languageOf, getSettings }: SpeechEngineNeeds,
   dictation: Dictation,
 ): Hear {
   const language = languageOf(dictation);
-  return async (bytes, durationSeconds) => {
+  return async (bytes) => {
     const settings = getSettings();
     const spoken = getBaseLanguageCode(language.getEffectiveSttLanguage(settings));
-    const options = { model: localModelOf(settings), ...(spoken && { language: spoken }) };
     const prompt = language.getWhisperPrompt(settings);
     const answer = await bridge.transcribeLocalWhisper(bytes, {
-      ...options,
+      model: localModelOf(settings),
+      ...(spoken && { language: spoken }),
       ...(prompt && { initialPrompt: prompt }),
       assistantName: getAgentName(),
     });
     const text = textOf(answer, 'Local Whisper transcription failed');
-    if (!prompt) return text;
-    return recoverFromDictionaryEcho({
-      text,
-      prompt,
-      dictionaryPrompt: language.getCustomDictionaryPrompt(settings),
-      durationSeconds,
-      retry: async () => {
-        const second = await bridge.transcribeLocalWhisper(bytes, { ...options, skipVad: true });
-        return second.code === NOTHING_HEARD.code ? '' : textOf(second, 'Local Whisper transcription failed');
-      },
-      logger,
-    });
+    if (answer.heard) dictation.heard = joinHearings(dictation.heard, answer.heard);
+    return text;
   };
 }
 
@@ -68,10 +56,11 @@ export function createWhisperEngine(needs: SpeechEngineNeeds): SpeechEngine {
     const startedAt = performance.now();
     const model = localModelOf(needs.getSettings());
     const hear = createWhisperEar(needs, dictation);
-    const { early, missedBy: by, audio } = recording;
-    const rawText =
-      (await early?.finish(by && { by, decode: () => decodeSpeech(audio) })) ??
-      (await hear(await bytesFor(recording), recording.durationSeconds));
+    let rawText = await recording.early?.finish();
+    if (rawText == null) {
+      dictation.heard = null;
+      rawText = await hear(await bytesFor(recording));
+    }
     return finish(needs, { rawText, source: 'local', model, startedAt, recording, dictation });
   };
 }

@@ -2,7 +2,6 @@ import type { Bridge } from '../../../shared/bridge/index.ts';
 import type { ErrorDetails } from '../../../shared/codedError.ts';
 import type { Logger } from '../../../shared/logger.ts';
 import { NOTHING_HEARD } from '../../../shared/speech/nothingHeard.ts';
-import { DICTIONARY_ECHO_CODE } from '../../text/index.ts';
 import type { Dictation } from '../engine/dictation.ts';
 import type { EngineCore } from '../engine/parts.ts';
 import type { RecordingSettings } from '../recordingSettings.ts';
@@ -30,5 +29,4 @@ export interface DictationFailure extends Error, ErrorDetails {
 export const toDictationFailure = (error: unknown): DictationFailure =>
   error instanceof Error ? error : new Error(String(error));
 
-export const heardNothing = ({ code }: ErrorDetails): boolean =>
-  code === NOTHING_HEARD.code || code === DICTIONARY_ECHO_CODE;
+export const heardNothing = ({ code }: ErrorDetails): boolean => code === NOTHING_HEARD.code;

@@ -1,6 +1,5 @@
 import { failureOf } from '../../../shared/codedError.ts';
-import { DICTIONARY_ECHO_CODE } from '../../text/index.ts';
-import type { EarlyTranscript } from '../audio/pcmTap.ts';
+import type { EarlyTranscript, MissedSound } from '../audio/pcmTap.ts';
 import type { Dictation } from '../engine/dictation.ts';
 import type { EngineCore, HistoryPart, TranscriptionPart } from '../engine/parts.ts';
 import { withSalvageWarning } from '../rules/finishedRecording.ts';
@@ -31,8 +30,8 @@ export class Transcription implements TranscriptionPart {
     this.#engine.warmUp();
   }
 
-  listenAlong(dictation: Dictation): EarlyTranscript | null {
-    return this.#engine.listenAlong(dictation);
+  listenAlong(dictation: Dictation, missed?: MissedSound): EarlyTranscript | null {
+    return this.#engine.listenAlong(dictation, missed);
   }
 
   /** Whatever the engines say after a cancellation is neither reported nor saved. */
@@ -92,12 +91,13 @@ export class Transcription implements TranscriptionPart {
     const canHearAgain = !heardNothing(failure) && !failure.selectionEditFatal;
     if (canHearAgain)
       dictation.tryAgain = () => core.work.add(dictation, () => this.processAudio(recording, dictation));
-    if (heardNothing(failure)) callbacks.onNoAudio?.(dictation);
-    else callbacks.onError?.(describeFailure(failure), dictation);
-    // An echo of the dictionary may have drowned real speech, so it can be tried again.
-    if (!heardNothing(failure) || failure.code === DICTIONARY_ECHO_CODE) {
+    if (heardNothing(failure)) {
+      callbacks.onNoAudio?.(dictation);
+      letGo();
+    } else {
+      callbacks.onError?.(describeFailure(failure), dictation);
       void history.saveFailedTranscription(recording, failure);
-    } else letGo();
+    }
   }
 
   #logTiming(
