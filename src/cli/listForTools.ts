@@ -32,9 +32,17 @@ function dictationInList({ id, timestamp, status, text }: Fields): Fields {
   return { id, timestamp, status, passage: passageOf(textOf(text)) };
 }
 
+const folderInList = ({ id, name, shared_space_id }: Fields): Fields => ({
+  id,
+  name,
+  ...(shared_space_id ? { shared: true } : {}),
+});
+
 const IN_LISTS: Partial<Record<CliCommand, (entry: Fields, values: Fields) => Fields>> = {
   'notes list': (note) => noteInList(note),
   'notes search': (note, { q }) => noteInList(note, textOf(q)),
+  'folders list': folderInList,
+  'labels list': ({ id, name, description }) => ({ id, name, ...(description ? { description } : {}) }),
   'transcriptions list': dictationInList,
   'transcriptions search': dictationInList,
 };

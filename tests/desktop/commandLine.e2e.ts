@@ -184,6 +184,21 @@ it("serves an AI tool that has the settings' configuration, also after a restart
       },
     ],
   ]);
+  const { id: long } = JSON.parse(
+    (await call('notes_create', { title: 'Long', content: content.repeat(30) }))[1],
+  );
+  const [first, last] = [1, 3].map((part) => call('notes_get', { id: long, part }));
+  expect(JSON.parse((await first)?.[1])).toMatchObject({
+    part: 1,
+    parts: 3,
+    content: expect.stringMatching(/^Much/),
+  });
+  expect(JSON.parse((await last)?.[1]).content).toMatch(/And after\. $/);
+  const { content: listed } = await client.callTool({ name: 'notes_list', arguments: { limit: 1 } });
+  expect(listed).toMatchObject([
+    { text: expect.stringContaining('Long') },
+    { text: 'A higher limit may show more.' },
+  ]);
   writeFileSync(bridgeFile(), leftOver);
   expect(await typed('orvane status')).toEqual({ code: 3, out: '', error: 'Orvane is not running.\n' });
 });

@@ -35,5 +35,5 @@ export type WireCode = keyof typeof STATUS_OF_CODE;
 /** No route pages; the two fields of a list fix its shape for callers. */
 export type CliBridgeReply =
   | { data: unknown }
-  | { data: unknown[]; has_more: false; next_cursor: null }
+  | { data: Iterable<unknown>; has_more: false; next_cursor: null }
   | { error: { code: WireCode; message: string } };

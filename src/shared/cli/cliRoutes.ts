@@ -8,6 +8,8 @@ interface CliField {
   operand?: string;
   /** It takes only these. */
   oneOf?: readonly string[];
+  /** What an assistant asks for where it names nothing. */
+  usual?: number;
 }
 
 export interface CliRoute {
@@ -25,7 +27,7 @@ export interface CliRoute {
 
 const field = (type: FieldType, about: string, operand?: string): CliField => ({ type, about, operand });
 const idOf = (thing: string) => ({ id: field('count', `The ${thing}'s id`, 'id') });
-const limit = (usual: number) => field('count', `At most so many (${usual})`);
+const limit = (usual: number) => ({ ...field('count', `At most so many (${usual})`), usual });
 const include_deleted = field('flag', 'Also notes in Recently deleted');
 
 const NOTE_FIELDS = {
@@ -75,7 +77,10 @@ const CLI_ROUTES = {
     path: '/v1/transcripts',
     about:
       'List the notes that have a transcript, each with a revision that changes when its transcript does',
-    fields: { include_deleted },
+    fields: {
+      include_deleted,
+      limit: { ...field('count', 'Only so many, the newest first (all, by their age)'), usual: 100 },
+    },
   },
   'transcripts get': {
     method: 'GET',

@@ -34,12 +34,23 @@ async function keepUnsaved(noteId: number, { title, content, enhanced_content }:
   if (texts.content || texts.enhanced_content) await bridge.keepNoteTexts(noteId, texts);
 }
 
+/** Called with each text of another writer that gave way to the user's keys. */
+let tellOverruled: (title: string, keptId: number) => void = () => undefined;
+export function hearOverruled(tell: typeof tellOverruled): void {
+  tellOverruled = tell;
+}
+
+async function keepOverruled({ id, title }: NoteItem, texts: DraftTexts): Promise<void> {
+  const { keptId } = await bridge.keepNoteTexts(id, texts);
+  if (keptId) tellOverruled(title, keptId);
+}
+
 useNoteStore.subscribe(({ activeNoteId, activeNote }, before) => {
   if (activeNoteId !== before.activeNoteId) void noteDrafts.flush();
   if (!activeNote || activeNote.id !== before.activeNote?.id) return;
   const overruled = noteDrafts.overruledIn(before.activeNote, activeNote);
   if (Object.keys(overruled).length > 0)
-    inBackground(bridge.keepNoteTexts(activeNote.id, overruled), 'Failed to keep a replaced text', 'notes');
+    inBackground(keepOverruled(activeNote, overruled), 'Failed to keep a replaced text', 'notes');
 });
 subscribeNoteEvents((event) => {
   if (event.type === 'deleted') {

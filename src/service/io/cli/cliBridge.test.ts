@@ -124,7 +124,7 @@ it('is told from a stranger who has taken its port after a crash', async () => {
 it('refuses a bad request with its reason, and changes nothing', async () => {
   const { ask, token } = await setUp();
   for (const title of ['Free', 'Busy']) bed.database.notes.saveNote(title, '');
-  const before = bed.database.noteLists.getFullNotes();
+  const before = bed.database.noteLists.getNotes();
   const cases: Array<
     [request: string, status: number, message: string, body?: unknown, headers?: Record<string, string>]
   > = [
@@ -177,7 +177,7 @@ it('refuses a bad request with its reason, and changes nothing', async () => {
       error: { message: expect.stringContaining(message) },
     });
   }
-  expect(bed.database.noteLists.getFullNotes()).toEqual(before);
+  expect(bed.database.noteLists.getNotes()).toEqual(before);
 });
 
 it('writes notes as a window does, and serves them with their labels', async () => {

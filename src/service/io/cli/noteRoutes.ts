@@ -77,16 +77,15 @@ function noteFieldsOf(body: Fields): NoteFields {
   return fields;
 }
 
-function withLabels(notes: readonly NoteItem[], { database }: NoteRouteNeeds) {
-  const ids = notes.map(({ id }) => id);
-  const links = database.labelLinks.getLabelsForNotes(ids, { includeRejected: true });
-  return notes.map((note) => ({
+function withLabels(note: NoteItem, { database }: NoteRouteNeeds) {
+  const links = database.labelLinks.getLabelsForNotes([note.id], { includeRejected: true });
+  return {
     ...note,
     labels: (links[note.id] ?? []).map((link) => {
       const { label_id: id, name, kb_space, state, source, score } = link;
       return { id, name, kb_space, state, source, confirmed: isConfirmed(link), score };
     }),
-  }));
+  };
 }
 
 function labelSummary(label: LabelItem) {
@@ -107,22 +106,26 @@ function labelledNoteIds(label: string, { query }: RouteRequest, { database }: N
     .map(({ id }) => id);
 }
 
-function listNotes(request: RouteRequest, needs: NoteRouteNeeds): NoteItem[] {
+function listNotes(request: RouteRequest, needs: NoteRouteNeeds) {
   const { notes, noteLists } = needs.database;
   const [type, label] = [request.query.get('note_type') || null, request.query.get('label')];
   const [limit, folderId] = [
     parsePositiveIntQuery(request, 'limit') ?? 100,
     parsePositiveIntQuery(request, 'folder_id'),
   ];
-  if (!label) return noteLists.getFullNotes(type, limit, folderId);
-  const found: NoteItem[] = [];
-  for (const id of labelledNoteIds(label, request, needs)) {
-    const note = notes.getNote(id);
-    if (note && (!type || note.note_type === type) && (!folderId || note.folder_id === folderId))
-      found.push(note);
-    if (found.length === limit) break;
+  const ids = label ? labelledNoteIds(label, request, needs) : noteLists.getNoteIds(type, limit, folderId);
+  function* read() {
+    let found = 0;
+    for (const id of ids) {
+      const note = notes.getNote(id);
+      // It may have been deleted while those before it were sent
+      const isWanted = note && !note.deleted_at && (!type || note.note_type === type);
+      if (!isWanted || (folderId && note.folder_id !== folderId)) continue;
+      yield withLabels(note, needs);
+      if (++found === limit) return;
+    }
   }
-  return found;
+  return read();
 }
 
 /** Writes go the way of an edit in a window, so open views follow at once. */
@@ -136,18 +139,14 @@ export function noteRoutes(needs: NoteRouteNeeds) {
   }
 
   return {
-    'notes list': (request) => list(withLabels(listNotes(request, needs), needs)),
+    'notes list': (request) => list(listNotes(request, needs)),
     'notes search'(request) {
       const words = request.query.get('q');
       if (!words?.trim()) throw invalid('Search query is required');
-      return list(
-        withLabels(
-          database.noteSearch.searchNotes(words, parsePositiveIntQuery(request, 'limit') ?? 20),
-          needs,
-        ),
-      );
+      const found = database.noteSearch.searchNotes(words, parsePositiveIntQuery(request, 'limit') ?? 20);
+      return list(found.map((note) => withLabels(note, needs)));
     },
-    'notes get': (request) => item(withLabels([liveNote(request)], needs)[0]),
+    'notes get': (request) => item(withLabels(liveNote(request), needs)),
     'notes create'({ body }) {
       const {
         title,

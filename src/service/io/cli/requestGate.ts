@@ -1,5 +1,6 @@
 import { createHmac, timingSafeEqual } from 'node:crypto';
 import type { IncomingMessage, ServerResponse } from 'node:http';
+import { pipeline } from 'node:stream/promises';
 import {
   BRIDGE_HOST,
   type CliBridgeReply,
@@ -10,6 +11,7 @@ import { cliRoutes } from '../../../shared/cli/cliRoutes.ts';
 import type { Logger } from '../../../shared/logger.ts';
 import { type Fields, fieldsOf, parseJson } from '../../../shared/looseJson.ts';
 import { messageOf } from '../../../shared/messageOf.ts';
+import { turnTaker } from '../../core/inTurns.ts';
 import { invalid, item, notFound, Refusal, type RouteHandlers } from './routeRequest.ts';
 
 const MAX_REQUEST_BODY_BYTES = 1 << 20;
@@ -89,22 +91,45 @@ function answerFailure(failure: unknown, logger: Logger): [number, CliBridgeRepl
   return [STATUS_OF_CODE[code], { error: { code, message } }];
 }
 
+const PIECE_CHARS = 1 << 16;
+
+/** All notes of some years are hundreds of megabytes. */
+async function* inPieces(entries: Iterable<unknown>, rest: object): AsyncGenerator<string> {
+  const endStep = turnTaker();
+  let piece = '{"data":[';
+  let isFirst = true;
+  for (const entry of entries) {
+    piece += (isFirst ? '' : ',') + JSON.stringify(entry);
+    isFirst = false;
+    if (piece.length > PIECE_CHARS) {
+      yield piece;
+      piece = '';
+    }
+    await endStep();
+  }
+  yield `${piece}],${JSON.stringify(rest).slice(1)}`;
+}
+
 /** The caller is tested first, then the route, then the body. Never fails. */
 export async function handleRequest(
   request: IncomingMessage,
   response: ServerResponse,
   gate: Gate,
 ): Promise<void> {
-  const send = ([status, reply]: [number, CliBridgeReply | undefined]) => {
+  const send = async ([status, reply]: [number, CliBridgeReply | undefined]) => {
     if (!reply) return void response.writeHead(status).end();
+    response.setHeader('Content-Type', 'application/json; charset=utf-8');
+    if ('next_cursor' in reply) {
+      const { data, ...rest } = reply;
+      response.statusCode = status;
+      return pipeline(inPieces(data, rest), response);
+    }
     const body = Buffer.from(JSON.stringify(reply));
-    response
-      .writeHead(status, { 'Content-Type': 'application/json; charset=utf-8', 'Content-Length': body.length })
-      .end(body);
+    response.writeHead(status, { 'Content-Length': body.length }).end(body);
   };
   const hangUp = new AbortController();
   response.on('close', () => hangUp.abort());
   await answer(request, hangUp.signal, gate)
     .then(send)
-    .catch((failure) => hangUp.signal.aborted || send(answerFailure(failure, gate.logger)));
+    .catch((failure) => (hangUp.signal.aborted ? undefined : send(answerFailure(failure, gate.logger))));
 }

@@ -2,7 +2,15 @@ import { BRIDGE_FILE_VERSION } from '../../../shared/cli/cliProtocol.ts';
 import { type TranscriptExportNeeds, TranscriptExportService } from '../export/transcriptExportService.ts';
 import { type DictionaryRouteNeeds, dictionaryRoutes } from './dictionaryRoutes.ts';
 import { type NoteRouteNeeds, noteRoutes } from './noteRoutes.ts';
-import { item, list, notFound, parseFlagQuery, type RouteHandlers, requireId } from './routeRequest.ts';
+import {
+  item,
+  list,
+  notFound,
+  parseFlagQuery,
+  parsePositiveIntQuery,
+  type RouteHandlers,
+  requireId,
+} from './routeRequest.ts';
 import { type SpeechRouteNeeds, speechRoutes } from './speechRoutes.ts';
 
 export type RouteNeeds = NoteRouteNeeds &
@@ -16,7 +24,12 @@ export function routeHandlers(needs: RouteNeeds): RouteHandlers {
     health: () => item({ ok: true, version: 1 }),
     status: () => item({ appVersion: needs.version, bridgeVersion: BRIDGE_FILE_VERSION }),
     'transcripts list': async (request) =>
-      list(await transcripts.list({ includeDeleted: parseFlagQuery(request, 'include_deleted') })),
+      list(
+        await transcripts.list({
+          includeDeleted: parseFlagQuery(request, 'include_deleted'),
+          limit: parsePositiveIntQuery(request, 'limit'),
+        }),
+      ),
     'transcripts get'(request) {
       const id = requireId(request, 'transcript');
       const document = transcripts.get(id, { includeDeleted: parseFlagQuery(request, 'include_deleted') });

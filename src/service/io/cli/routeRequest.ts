@@ -30,7 +30,12 @@ export const invalid = (message: string) => new Refusal('validation_error', mess
 export const notFound = (message: string) => new Refusal('not_found', message);
 
 export const item = (data: unknown): CliBridgeReply => ({ data });
-export const list = (data: unknown[]): CliBridgeReply => ({ data, has_more: false, next_cursor: null });
+/** Its entries are read and sent one after the other, while others have their turns. */
+export const list = (data: Iterable<unknown>): CliBridgeReply => ({
+  data,
+  has_more: false,
+  next_cursor: null,
+});
 
 export function requireId({ id }: RouteRequest, label: string): number {
   const number = positiveIdOrNull(Number(id));

@@ -66,9 +66,16 @@ export class TranscriptExportService {
     this.#needs = needs;
   }
 
-  /** Holds one transcript in memory at a time, and lets a dictation in between. */
-  async list({ includeDeleted = false } = {}): Promise<TranscriptExportListEntry[]> {
-    const ids = this.#needs.database.sql<number>(TRANSCRIBED_NOTES).pluck().all(Number(includeDeleted));
+  /** Holds one transcript in memory at a time, and lets a dictation in between. With a limit the newest come first. */
+  async list({
+    includeDeleted = false,
+    limit = null,
+  }: {
+    includeDeleted?: boolean;
+    limit?: number | null;
+  } = {}): Promise<TranscriptExportListEntry[]> {
+    const all = this.#needs.database.sql<number>(TRANSCRIBED_NOTES).pluck().all(Number(includeDeleted));
+    const ids = limit === null ? all : all.slice(-limit).reverse();
     const read = this.#reader(ids, includeDeleted);
     const [known, revisions] = [this.#revisions, new Map<number, Revision>()];
     const entries = await mapInTurns(ids, (id): TranscriptExportListEntry[] => {
@@ -91,7 +98,7 @@ export class TranscriptExportService {
       };
       return [entry];
     });
-    this.#revisions = revisions;
+    this.#revisions = limit === null ? revisions : new Map([...known, ...revisions]);
     return entries.flat();
   }
 

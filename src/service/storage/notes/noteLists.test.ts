@@ -105,7 +105,7 @@ test('a list holds what was asked for, and all live notes where the question mak
   }
   expect(titles(noteLists.getNotes(null, 10, null, spaceId))).toEqual(['root']);
   expect(titles(noteLists.getNotesForSpace(spaceId, 2))).toEqual(['root', 'work']);
-  expect(titles(noteLists.getFullNotes('meeting'))).toEqual(['meeting']);
+  expect(noteLists.getNoteIds('meeting')).toHaveLength(1);
   expect(noteLists.getNoteIdsInScope(spaceId, folderId, [1, 2, 3, 5])).toEqual([3]);
   expect(noteLists.getNoteIdsInScope(null, null, [])).toEqual([]);
   expect(noteLists.getNoteViewCounts()).toEqual({ meetings: 1, notes: 3, deleted: 1 });

@@ -1,5 +1,4 @@
 import type {
-  NoteItem,
   NoteListItem,
   NotesPage,
   NotesPageQuery,
@@ -48,15 +47,10 @@ export class NoteLists {
     );
   }
 
-  /** Whole rows of the same notes, for work that reads their texts. */
-  getFullNotes(
-    noteType: string | null = null,
-    limit = 100,
-    folderId: number | null = null,
-    spaceId: number | null = null,
-  ): NoteItem[] {
-    return this.#store.operation('Error getting full notes', () =>
-      this.#rows<NoteItem>({ noteType, folderId, spaceId, rootOnly: true }, limit, '*'),
+  /** Of the same notes, for work that reads them whole, one after the other. */
+  getNoteIds(noteType: string | null = null, limit = 100, folderId: number | null = null): number[] {
+    return this.#store.operation('Error getting note ids', () =>
+      this.#rows<{ id: number }>({ noteType, folderId, rootOnly: true }, limit, 'id').map(({ id }) => id),
     );
   }
 

@@ -2,6 +2,7 @@ import { useEffect, useEffectEvent } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { Bridge } from '../../../shared/bridge/index.ts';
 import { bridge } from '../../bridge/index.ts';
+import { hearOverruled } from '../../notes/openNoteDrafts.ts';
 import { useAttempt } from '../../notes/useAttempt.ts';
 import { useTextUndo } from '../../notes/useTextUndo.ts';
 import { noteActions, queueNoteAutoTitle } from '../../reasoning/noteActions/index.ts';
@@ -50,6 +51,11 @@ export function NoteWorkHost() {
     if (hasReplaced)
       for (const { keptId } of noteActions.takeReplaced()) offer(t('notes.enhance.replaced'), keptId);
   }, [hasReplaced, t]);
+
+  const tellOverruled = useEffectEvent((title: string, keptId: number) =>
+    offer(t('settingsPage.sync.overruled', { title }), keptId),
+  );
+  useEffect(() => hearOverruled((title, keptId) => tellOverruled(title, keptId)), []);
 
   const tell = useEffectEvent(async ({ title, ...change }: NoteChangeByProgram) => {
     if ('keptId' in change) return offer(t('notes.trash.replacedByProgram', { title }), change.keptId);

@@ -46,7 +46,7 @@ function setUp() {
   });
   const titles = () =>
     bed.database.noteLists
-      .getFullNotes()
+      .getNotes()
       .map(({ title }) => title)
       .sort();
   const skips = async () =>
