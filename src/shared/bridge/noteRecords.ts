@@ -271,6 +271,13 @@ export interface TranscriptMeta {
     speakerNames?: string[];
   };
   /** In Recently deleted: the texts that were replaced in another note, and the title that this bore then. */
-  earlierOf?: { noteId: string; texts: NoteText[]; title: string; newTitle?: string; isBack?: boolean };
+  earlierOf?: {
+    noteId: string;
+    texts: NoteText[];
+    title: string;
+    /** By text, a print of what took its place. */
+    next?: Partial<Record<NoteText, string>>;
+    isBack?: boolean;
+  };
   [other: string]: unknown;
 }

@@ -79,10 +79,11 @@ export const noteMembers = {
     ) => NoteResult & { busy?: TranscriptBusyState; keptId?: number }
   >({ prefix: 'db' }),
   /**
-   * Puts replaced texts back into their note, but for a title that the user has replaced since. What stands there now is kept
-   * in their place.
+   * Puts replaced texts back into their note, but for a title that the user has replaced since. What had replaced them is kept
+   * in their place. With `isBelow` somebody has written on, which all stays, and they stand below it. Refused for a note that
+   * others read by now who never had those texts.
    */
-  takeBackNoteTexts: request<(keptId: number) => NoteResult>({ prefix: 'db' }),
+  takeBackNoteTexts: request<(keptId: number) => NoteResult & { isBelow?: boolean }>({ prefix: 'db' }),
   /** For texts that another writer has already replaced, or that their note no longer takes. */
   keepNoteTexts: request<
     (noteId: number, texts: Partial<Record<NoteText, string>>) => IpcResult & { keptId?: number }

@@ -117,6 +117,48 @@ test('what was replaced comes back, and what had replaced it is kept instead', (
   for (const unknown of [id, other, 99]) expect(notes.takeBackTexts(unknown).success).toBe(false);
 });
 
+test('what was written since stays, with the old texts below it', () => {
+  const id = madeDiary();
+  const { notes } = bed.database;
+  const { keptId = 0 } = notes.updateNote(
+    id,
+    { content: 'Wet', enhanced_content: 'Rain', transcript: spoken({ text: 'Hello', speakerName: 'Ana' }) },
+    { act: 'a' },
+  );
+  const later = spoken({ text: 'Hello', speakerName: 'Anna' }, { text: 'Bye' });
+  notes.updateNote(id, { content: 'Wet, and windy', transcript: later }, typing);
+  for (let time = 0; time < 2; time++) {
+    const { note, isBelow } = notes.takeBackTexts(keptId);
+    expect(note).toMatchObject({
+      title: 'Diary',
+      content: `Wet, and windy\n\n${DIARY.content}`,
+      enhanced_content: DIARY.enhanced_content,
+    });
+    expect(JSON.parse(note?.transcript ?? '')).toMatchObject([
+      { text: 'Hello', speakerName: 'Anna' },
+      { text: 'Bye' },
+      { text: 'We pay in May', textEdited: true },
+    ]);
+    expect(isBelow).toBe(time === 0 || undefined);
+  }
+  expect(kept()).toMatchObject([{ content: '', enhanced_content: 'Rain', transcript: null }]);
+});
+
+test('nothing that was private comes back into a note that others read by now', () => {
+  const { notes, containers } = bed.database;
+  const id = madeDiary();
+  const { keptId = 0 } = notes.updateNote(id, { content: 'A diary' });
+  const folderId = containers.createFolder('Launch').folder?.id ?? 0;
+  bed.database.sql("UPDATE folders SET shared_space_id = 'team' WHERE id = ?").run(folderId);
+  notes.updateNote(id, { folder_id: folderId });
+  expect(notes.takeBackTexts(keptId).success).toBe(false);
+
+  const shared = notes.updateNote(id, { content: 'A log' }).keptId ?? 0;
+  notes.updateNote(id, { folder_id: null });
+  expect(notes.takeBackTexts(shared).note?.content).toBe('A diary');
+  expect(notes.getNote(shared)).toMatchObject({ content: 'A log', folder_id: null });
+});
+
 test('a name that the user has given since stays when a text comes back', () => {
   const { notes } = bed.database;
   const renamed = (changes: NoteChanges, later?: NoteChanges): NoteItem | undefined => {

@@ -3,6 +3,7 @@ import type { NoteItem, NoteText, TranscriptMeta } from '../../../shared/bridge/
 import { translate } from '../../core/i18nMain.ts';
 import type { Store } from '../store.ts';
 import { parseJsonObject } from '../values.ts';
+import { addedBelow } from './addedBelow.ts';
 import { NOTE_TEXTS, type NoteTexts, stillStands } from './missedTexts.ts';
 import { shownNameOf } from './shownName.ts';
 
@@ -11,8 +12,17 @@ export interface KeptCopy {
   copy: NoteItem;
   note: NoteItem;
   names: readonly NoteText[];
-  /** They stand in their place again, and the copy holds what had replaced them. */
+  /** Those in whose place something else stands by now than what had replaced them. */
+  writtenOn: readonly NoteText[];
+  /** They stand in the note again. */
   isBack: boolean;
+}
+
+interface TextsBack {
+  /** What is to be written into the note. */
+  texts: RowTexts;
+  /** Somebody had written on, and all of that stands above them. */
+  isBelow: boolean;
 }
 
 type RowTexts = Partial<Pick<NoteItem, NoteText | 'enhancement_prompt' | 'enhanced_at_content_hash'>>;
@@ -36,6 +46,9 @@ const NO_TEXTS = {
   transcript: null,
 };
 
+const SAY_IS_BACK = `
+  UPDATE notes SET transcript_meta = json_set(transcript_meta, '$.earlierOf.isBack', json('true')) WHERE id = ?`;
+
 function isReordered(before: string, after: string): boolean {
   const lines = new Set(after.split('\n'));
   return before !== after && before.split('\n').every((line) => lines.has(line));
@@ -45,6 +58,11 @@ const printOf = (text: string | null | undefined) =>
   createHash('sha256')
     .update(text ?? '')
     .digest('base64');
+
+const printsOf = (texts: NoteTexts) =>
+  Object.fromEntries(
+    NOTE_TEXTS.flatMap((name) => (texts[name] === undefined ? [] : [[name, printOf(texts[name])]])),
+  );
 
 const metaOf = ({ transcript_meta }: NoteItem): TranscriptMeta => parseJsonObject(transcript_meta ?? null);
 
@@ -69,16 +87,10 @@ export class KeptTexts {
     this.#store = store;
   }
 
-  /** Part of the caller's operation, after which the note bears `newTitle`. Answers the copy's id. */
-  keep(note: NoteItem, names: readonly NoteText[], actName?: string, newTitle = note.title): number {
+  /** Part of the caller's operation, which writes `next` into the note. Answers the copy's id. */
+  keep(note: NoteItem, names: readonly NoteText[], actName: string | undefined, next: NoteTexts): number {
     const copyId = this.#keepWithAct(note, names, actName) ?? this.#insert(note, names);
-    // An act that writes on may meet a title that the user has given since its first change
-    const put = newTitle === note.title ? 'json_insert' : 'json_set';
-    this.#store
-      .sql(
-        `UPDATE notes SET transcript_meta = ${put}(transcript_meta, '$.earlierOf.newTitle', ?) WHERE id = ?`,
-      )
-      .run(newTitle, copyId);
+    this.#notePrints(copyId, next);
     const act = this.#acts.get(note.id);
     if (act?.copyId !== copyId)
       this.#acts.set(note.id, { name: actName, copyId, written: new Map(), at: Date.now() });
@@ -86,13 +98,20 @@ export class KeptTexts {
     return copyId;
   }
 
-  /** What had replaced the old texts is kept in their place. Answers what is to be written into the note. */
-  exchange({ copy, note, names }: KeptCopy): RowTexts {
+  /** What had replaced the old texts is kept in their place, as long as nobody has written on. */
+  bringBack({ copy, note, names, writtenOn }: KeptCopy): TextsBack {
     this.#acts.delete(note.id);
+    const later = writtenOn.filter((name) => note[name]?.trim());
+    const replaced = names.filter((name) => !later.includes(name));
     // The old text would be gone with an empty copy, and has no need of one
-    if (names.some((name) => note[name]?.trim())) this.#write(copy.id, note, names, true);
+    if (replaced.some((name) => note[name]?.trim())) this.#write(copy.id, note, replaced, true);
+    else this.#store.sql(SAY_IS_BACK).run(copy.id);
     this.onKept();
-    return rowTextsOf(copy, names);
+    const below = later.map((name) => [name, addedBelow(name, note[name] ?? '', copy[name] ?? '')]);
+    return {
+      texts: { ...rowTextsOf(copy, replaced), ...Object.fromEntries(below) },
+      isBelow: later.length > 0,
+    };
   }
 
   /** To be told of all that an act writes. */
@@ -102,6 +121,7 @@ export class KeptTexts {
     act.at = Date.now();
     for (const name of NOTE_TEXTS)
       if (changes[name] !== undefined) act.written.set(name, printOf(changes[name]));
+    this.#notePrints(act.copyId, changes);
   }
 
   /** What the user has cut and pasted elsewhere in the text needs no copy. */
@@ -114,7 +134,10 @@ export class KeptTexts {
     this.onKept();
   }
 
-  /** Null for any other note, and once the copy or its note is gone. A title that was replaced again since stays away. */
+  /**
+   * Null for any other note, once the copy or its note is gone, and where others read the note who never had the copy. A
+   * title that was replaced again since stays away.
+   */
   find(copyId: number): KeptCopy | null {
     const copy = this.#store
       .sql<NoteItem>('SELECT * FROM notes WHERE id = ? AND deleted_at IS NOT NULL')
@@ -124,14 +147,30 @@ export class KeptTexts {
     const note = this.#store
       .sql<NoteItem>('SELECT * FROM notes WHERE client_note_id = ? AND deleted_at IS NULL')
       .get(earlier.noteId);
-    if (!note) return null;
-    const isRenamed = earlier.newTitle !== undefined && earlier.newTitle !== note.title;
+    if (!note || !this.#mayReturn(copy, note)) return null;
+    const isWrittenOn = (name: NoteText) => earlier.next?.[name] !== printOf(note[name]);
+    const names = earlier.texts.filter((name) => name !== 'title' || !isWrittenOn(name));
     return {
       copy: { ...copy, title: earlier.title },
       note,
-      names: isRenamed ? earlier.texts.filter((text) => text !== 'title') : earlier.texts,
+      names,
+      writtenOn: names.filter(isWrittenOn),
       isBack: earlier.isBack === true,
     };
+  }
+
+  #mayReturn(...[copy, note]: [NoteItem, NoteItem]): boolean {
+    const spaceOf = this.#store
+      .sql<string | null>('SELECT shared_space_id FROM folders WHERE id = ?')
+      .pluck();
+    const space = spaceOf.get(note.folder_id) ?? null;
+    return space === null || space === spaceOf.get(copy.folder_id);
+  }
+
+  #notePrints(copyId: number, next: NoteTexts): void {
+    this.#store
+      .sql('UPDATE notes SET transcript_meta = json_patch(transcript_meta, ?) WHERE id = ?')
+      .run(JSON.stringify({ earlierOf: { next: printsOf(next) } }), copyId);
   }
 
   #write(copyId: number, note: NoteItem, names: readonly NoteText[], isBack = false): void {
@@ -151,13 +190,18 @@ export class KeptTexts {
           enhancement_prompt = @enhancement_prompt, enhanced_at_content_hash = @enhanced_at_content_hash,
           transcript = @transcript, transcript_meta = @meta WHERE id = @copyId`)
       .run({ ...texts, title, meta: JSON.stringify(meta), copyId });
+    // The old texts may be gone for good on other devices, and others may read where they lay
+    if (isBack)
+      this.#store
+        .sql('UPDATE notes SET client_note_id = ?, folder_id = ?, space_id = ? WHERE id = ?')
+        .run(randomUUID(), note.folder_id, note.space_id, copyId);
   }
 
   /** Null where the texts need a copy of their own. */
   #keepWithAct(note: NoteItem, names: readonly NoteText[], actName?: string): number | null {
     const act = this.#acts.get(note.id);
     const kept = act && this.find(act.copyId);
-    if (!kept) return null;
+    if (!kept || kept.copy.folder_id !== note.folder_id) return null;
     const isHeld = (name: NoteText) => kept.names.includes(name);
     if (names.every((name) => isHeld(name) && kept.copy[name] === note[name])) return act.copyId;
     if (!actName || act.name !== actName || Date.now() - act.at > ACT_RESTS_MS) return null;

@@ -12,6 +12,8 @@ export interface NoteAnswer extends IpcResult {
   note?: NoteItem;
   /** The note in Recently deleted that holds what was replaced. */
   keptId?: number;
+  /** Texts came back below what was written since. */
+  isBelow?: boolean;
 }
 
 export interface NoteWrite {
@@ -107,10 +109,7 @@ export class Notes {
       if (error) return { success: false, error };
       if (columnsIn(changes).length === 0) return { success: false };
       const missed = missedTexts(before, changes, origin);
-      const keptId =
-        missed.length > 0
-          ? this.kept.keep(before, missed, act ?? origin, changes.title ?? before.title)
-          : undefined;
+      const keptId = missed.length > 0 ? this.kept.keep(before, missed, act ?? origin, changes) : undefined;
       const note = this.#write(id, changes, touch);
       if (act) this.kept.noteWritten(id, changes, act);
       if (note && origin === 'typing') this.kept.dropMoved(note);
@@ -119,8 +118,8 @@ export class Notes {
   }
 
   /**
-   * Puts what a write has replaced back in its place, and what had replaced it in the place of that. A title that the user
-   * has given since stays.
+   * Puts what a write has replaced back in its place, and what had replaced it in the place of that. Where somebody has
+   * written on since, it goes below. A title that the user has given since stays.
    */
   takeBackTexts(keptId: number): NoteAnswer {
     return this.#store.operation('Error taking back texts', () => {
@@ -128,7 +127,8 @@ export class Notes {
       if (!kept) return { success: false, error: 'Note not found' };
       const { note, names, isBack } = kept;
       if (isBack || names.length === 0) return { success: true, note };
-      return { success: true, note: this.#write(note.id, this.kept.exchange(kept), true) };
+      const { texts, isBelow } = this.kept.bringBack(kept);
+      return { success: true, note: this.#write(note.id, texts, true), ...(isBelow && { isBelow }) };
     });
   }
 
@@ -136,7 +136,8 @@ export class Notes {
   keepTexts(noteId: number, texts: Partial<Record<NoteText, string>>, act?: string): number {
     return this.#store.operation('Error keeping texts', () => {
       const names = (['content', 'enhanced_content', 'transcript'] as const).filter((name) => texts[name]);
-      return this.kept.keep({ ...(this.#row(noteId) ?? this.#noteInNoPlace(noteId)), ...texts }, names, act);
+      const note = this.#row(noteId) ?? this.#noteInNoPlace(noteId);
+      return this.kept.keep({ ...note, ...texts }, names, act, note);
     });
   }
 

@@ -57,7 +57,7 @@ export class OverruledTexts {
       !isNamedSo && next.title !== version.title && !isAppOwnedTitle(version, placeholderTitles(translate));
     const names = texts.filter((text) => (text === 'title' ? isTitleMissed : missed.includes(text)));
     if (names.length === 0) return;
-    const copyId = database.notes.kept.keep(version, names, ACT, next.title);
+    const copyId = database.notes.kept.keep(version, names, ACT, next);
     if (names.includes('transcript')) replaceSpeakers(database, copyId, loser, effects);
     this.#markUnsent(copyId);
     if (!effects.notes.has(copyId)) effects.notes.set(copyId, 'absent');
@@ -84,7 +84,7 @@ export class OverruledTexts {
       `SELECT 1 FROM notes WHERE deleted_at IS NOT NULL AND id <> @id AND ${texts.map((text) => `${text} = @${text}`).join(' AND ')}`,
     );
     if (rows.findNote(stableId) || isKept.get(note)) return;
-    const keptId = database.notes.kept.keep(note, texts);
+    const keptId = database.notes.kept.keep(note, texts, undefined, next);
     database.sql('UPDATE notes SET client_note_id = ? WHERE id = ?').run(stableId, keptId);
     effects.notes.set(keptId, 'absent');
     if (formerTexts.wasOwn(note.client_note_id, rows.noteFields(note)))
