@@ -10,9 +10,10 @@ const HARD_SEEDS: Record<Company, number[]> = {
   sharing: [52, 61, 108, 258, 435],
   team: [17, 73, 418, 430, 505, 518, 755],
   minutes: [71, 140, 271, 347, 610, 677, 869],
+  secrets: [],
 };
 
-const runs = (['alone', 'rejoining', 'sharing', 'team', 'minutes'] as const).flatMap((company) => {
+const runs = (['alone', 'rejoining', 'sharing', 'team', 'minutes', 'secrets'] as const).flatMap((company) => {
   const seeds = new Set([...Array.from({ length: RUNS }, (_, index) => index + 1), ...HARD_SEEDS[company]]);
   return [...seeds].map((seed) => ({ seed, company }));
 });
@@ -24,6 +25,7 @@ it.each(runs)('devices agree and lose no text: $company, seed $seed', async (run
     teamViews: outcome.teamViews.map(() => outcome.teamViews[0]),
     lostLines: [],
     linesOutOfReach: [],
+    givenAway: [],
     latePushes: 0,
   });
 });

@@ -188,6 +188,7 @@ export class IncomingRecords {
   ): Applied {
     const { records, rows, formerTexts } = this.#needs;
     if (isConflict) this.#keepLoser(pulled, 'local', effects);
+    this.#keepUnsharedWords(pulled, effects);
     const applied = this.#write(pulled, effects);
     if (pulled.kind === 'note' && pulled.payload && applied !== 'settled') {
       formerTexts.remember(pulled.local_id, pulled.payload);
@@ -204,6 +205,20 @@ export class IncomingRecords {
     }
     if (wasAdjusted && pulled.kind === 'note') this.#carryIntoSharedFolder(pulled);
     return applied;
+  }
+
+  /**
+   * This person's other device has given the note to a team, without what was written in it here before it was deleted. That
+   * stays this person's own, and the note is as the team has it.
+   */
+  #keepUnsharedWords({ kind, local_id, space, payload }: PulledRecord, effects: SyncEffects): void {
+    const { records, rows, overruled } = this.#needs;
+    const note = kind === 'note' && space === PERSONAL ? rows.findNote(local_id) : null;
+    if (!note?.deleted_at || !isRecord(payload?.movedTo) || rows.spaceOfNote(note) !== PERSONAL) return;
+    const own = rows.noteFields(note);
+    const record = records.find({ space, kind, local_id });
+    if (record?.edited && partsOf(own) !== record.parts)
+      overruled.keep({ note, loser: own, winner: {}, space, isOwn: true }, effects);
   }
 
   #rememberShared({ kind, space, local_id, payload }: PulledRecord, isOwn: boolean): void {

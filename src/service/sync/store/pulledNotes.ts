@@ -135,7 +135,9 @@ export class PulledNotes {
     const reference = textOf(payload.folderId);
     if (!reference) return null;
     const folder = rows.findFolder(reference);
-    if (folder) return folder.id;
+    const staysBehind = Boolean(folder?.shared_space_id && payload.deletedAt);
+    if (folder && !staysBehind) return folder.id;
+    if (staysBehind) return folders.defaultFolderFor(textOf(payload.noteType));
     return !isBuiltInId(reference) && folders.wasDeleted(reference, PERSONAL)
       ? folders.defaultFolderFor(textOf(payload.noteType))
       : folders.placeholder(reference, textOf(payload.folderName), PERSONAL, effects).id;

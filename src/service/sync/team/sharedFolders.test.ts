@@ -92,6 +92,58 @@ it.each([true, false])(
   },
 );
 
+it('shares no note that was deleted from the folder, and no earlier version, on whichever device they still lie', async () => {
+  const { ada, ben, syncing } = await team();
+  const adasOther = await syncing(ADA);
+  for (const title of ['Pay', 'Gone']) ada.write(title, 'private', 'Later');
+  ada.write('Agenda', 'private', 'Later');
+  await settle(ada, adasOther);
+  ada.database.notes.updateNote(ada.note('Agenda').id, { content: 'public' });
+  ada.database.deletedNotes.deleteNotes([ada.note('Pay').id, ada.note('Gone').id]);
+  await settle(ada, adasOther);
+  ada.database.deletedNotes.purgeDeletedNotes([ada.note('Gone').id]);
+  adasOther.edit('Agenda', { content: 'public' });
+  adasOther.write('Draft', 'private', 'Later');
+  adasOther.database.deletedNotes.deleteNotes([adasOther.note('Draft').id]);
+
+  await ada.bridge.syncShareFolder(ada.folderId('Later'));
+  await settle(ada, adasOther, ben);
+  expect(ben.notes()).toEqual(['Later/Agenda: public', 'Launch/Plan: first']);
+  for (const device of [ada, adasOther]) {
+    device.database.deletedNotes.restoreNote(device.note('Pay').id);
+    expect(device.notes()).toContain('Personal/Pay: private');
+  }
+});
+
+it('keeps what was written into a note before it was deleted, where another device has given that to the team', async () => {
+  const { ada, ben, clock, syncing } = await team();
+  const adasOther = await syncing(ADA);
+  ada.write('Agenda', 'public', 'Personal');
+  await settle(ada, adasOther);
+  adasOther.edit('Agenda', { content: 'private' });
+  adasOther.database.deletedNotes.deleteNotes([adasOther.note('Agenda').id]);
+  clock.pass(1000);
+  ada.move('Agenda', 'Launch');
+  await settle(ada, adasOther, ben);
+  expect(ben.notes()).toEqual(['Launch/Agenda: public', 'Launch/Plan: first']);
+  for (const device of [ada, adasOther])
+    expect(device.notes()).toEqual([...ben.notes(), '(Personal/Agenda (earlier version): private)']);
+});
+
+it('brings a note of a folder that was deleted back into no namesake that others read', async () => {
+  const { ada, ben } = await team();
+  ada.write('Letter', 'private', 'Trips');
+  await ada.bridge.deleteFolder(ada.folderId('Trips'));
+  await ben.bridge.syncShareFolder(ben.folderId('Trips'));
+  await settle(ben, ada);
+  ada.database.deletedNotes.restoreNote(ada.note('Letter').id);
+  await settle(ada, ben);
+  expect([ada.notes(), ben.notes()]).toEqual([
+    ['Launch/Plan: first', 'Personal/Letter: private'],
+    ['Launch/Plan: first'],
+  ]);
+});
+
 it('sends nothing of a note that was moved into a shared folder while the move may be taken back', async () => {
   const { ada, ben, cloud, syncing } = await team();
   const adasOther = await syncing(ADA);
