@@ -47,9 +47,9 @@ const LIVE_VOICED_NOTES = `(SELECT id FROM notes WHERE deleted_at IS NULL AND id
 /** Of what is read here, and of nothing else that is written in a note. */
 const CHANGES = '(SELECT changes FROM voiced_note_changes WHERE note_id = n.id)';
 
-/** Counts, lengths and first bytes stand in for contents, so that asking costs next to nothing. */
+/** Counts, lengths and first bytes stand in for contents, and no note is read, so that asking costs next to nothing. */
 const DATA_STATE = [
-  `SELECT id, ${CHANGES} FROM notes n WHERE id IN ${VOICED_NOTES} ORDER BY id`,
+  `SELECT note_id, changes FROM voiced_note_changes WHERE note_id IN ${VOICED_NOTES} ORDER BY note_id`,
   `SELECT note_id, speaker_id, length(embedding), hex(substr(embedding, 1, 8)) FROM note_speaker_embeddings
     ORDER BY note_id, speaker_id`,
   'SELECT note_id, speaker_id, profile_id FROM speaker_mappings ORDER BY note_id, speaker_id',

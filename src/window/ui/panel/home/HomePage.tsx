@@ -127,7 +127,8 @@ export function HomePage() {
       <div className="space-y-2 empty:hidden">
         <CleanupCallout />
         <ReviewCallout />
-        <VoicesPrompt />
+        {/* It asks for what takes the service a moment, and mustn't stand before the rest of the page. */}
+        {!isHeldBack && <VoicesPrompt />}
       </div>
       {timeline && (
         <DayRibbon
