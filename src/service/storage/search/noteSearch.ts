@@ -16,9 +16,11 @@ export interface SearchScope {
 const LINE_LENGTH = 160;
 const PASSAGE_LENGTH = 800;
 
-const WHEN = `(SELECT ${NOTE_WHEN_SQL} FROM notes WHERE id = notes_fts.rowid)`;
+/** From an index of its own, as a note's long texts lie before its times. */
+const ofNote = (fact: string) =>
+  `(SELECT ${fact} FROM notes INDEXED BY idx_notes_found WHERE id = notes_fts.rowid AND deleted_at IS NULL)`;
 /** A title that holds nothing else goes before one that was written later. */
-const FITS = '(SELECT length(title) > @length FROM notes WHERE id = notes_fts.rowid)';
+const FITTING_FIRST = `${ofNote('length(title)')} > @length, ${ofNote(NOTE_WHEN_SQL)} DESC`;
 
 export const notesIn = ({ spaceId, folderId }: SearchScope, query: string): SearchedTable => ({
   name: 'notes',
@@ -28,7 +30,7 @@ export const notesIn = ({ spaceId, folderId }: SearchScope, query: string): Sear
     ${spaceId === null ? '' : 'AND rowid + 0 NOT IN (SELECT id FROM notes WHERE space_id < @spaceId OR space_id > @spaceId)'}
     ${folderId === null ? '' : 'AND rowid + 0 IN (SELECT id FROM notes WHERE folder_id = @folderId)'}`,
   scope: { spaceId, folderId, length: query.trim().length },
-  order: ({ isOfTitle }) => (isOfTitle ? `${FITS}, ${WHEN} DESC` : 'rank'),
+  order: ({ isOfTitle }) => (isOfTitle ? FITTING_FIRST : 'rank'),
 });
 
 /** Finds notes by the words in their titles, texts and transcripts. */
