@@ -104,6 +104,8 @@ const BLOCKS_A_START: ReadonlySet<unknown> = new Set(['streaming', 'saving', 'sa
 interface ActionProcessingState {
   noteStates: Record<number, NoteActionState>;
   errorEvents: ActionErrorEvent[];
+  /** Of each note's last run, for whoever has looked away. */
+  failures: Record<number, FailureText>;
   replaced: ReplacedSummary[];
 }
 
@@ -121,7 +123,12 @@ function withoutOpenMark(text: string): string {
 
 /** Runs saved prompts over notes, one a note, and goes on whichever note is open. */
 export class NoteActionRunner {
-  readonly store = create<ActionProcessingState>(() => ({ noteStates: {}, errorEvents: [], replaced: [] }));
+  readonly store = create<ActionProcessingState>(() => ({
+    noteStates: {},
+    errorEvents: [],
+    failures: {},
+    replaced: [],
+  }));
   readonly #needs: NoteWorkNeeds;
   readonly #runs = new Map<number, Run>();
 
@@ -143,6 +150,7 @@ export class NoteActionRunner {
     const screen = new TextThrottle(FLUSH_MS, () => this.#show(run));
     const run: Run = { ...request, phase: 'streaming', text: '', abort: new AbortController(), screen };
     this.#runs.set(noteId, run);
+    this.store.setState(({ failures: { [noteId]: _gone, ...failures } }) => ({ failures }));
     const names = { actionName: action.name, actionKey: action.translation_key };
     this.#show(run, {
       ...IDLE_ACTION,
@@ -298,6 +306,9 @@ export class NoteActionRunner {
   }
 
   #tell(event: ActionErrorEvent): void {
-    this.store.setState(({ errorEvents }) => ({ errorEvents: [...errorEvents, event] }));
+    this.store.setState(({ errorEvents, failures }) => ({
+      errorEvents: [...errorEvents, event],
+      failures: { ...failures, [event.noteId]: event },
+    }));
   }
 }

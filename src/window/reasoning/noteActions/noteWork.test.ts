@@ -113,6 +113,7 @@ describe('a note action', () => {
       [],
       undefined,
     ]);
+    expect(runner.store.getState().failures).toMatchObject({ 1: event });
   });
 
   async function stoppedHalfway() {

@@ -44,7 +44,13 @@ function Summary({ page, editorRef }: SummaryProps) {
     );
   }
   const hasMaterial = transcript.segments.length > 0 || note.content.trim() !== '';
-  return <SummaryEmptyState canGenerate={hasMaterial && !page.isLive} onGenerate={page.onGenerateSummary} />;
+  return (
+    <SummaryEmptyState
+      noteId={note.id}
+      canGenerate={hasMaterial && !page.isLive}
+      onGenerate={page.onGenerateSummary}
+    />
+  );
 }
 
 export function SummaryTab({ page, editorRef }: SummaryProps) {

@@ -1,17 +1,25 @@
 import { useTranslation } from 'react-i18next';
+import { noteActions } from '../../../reasoning/noteActions/index.ts';
+import { sayFailure } from '../../../sayFailure.ts';
 import { Button } from '../../kit/controls/index.ts';
 import { AlignLeftIcon, SparklesIcon } from '../../kit/icons/index.ts';
 import { EmptyStateCard } from '../../kit/page/index.ts';
 
-export function SummaryEmptyState({ canGenerate, onGenerate }: { canGenerate: boolean; onGenerate(): void }) {
+interface SummaryEmptyStateProps {
+  noteId: number;
+  canGenerate: boolean;
+  onGenerate(): void;
+}
+
+export function SummaryEmptyState({ noteId, canGenerate, onGenerate }: SummaryEmptyStateProps) {
   const { t } = useTranslation();
+  const failure = noteActions.store(({ failures }) => failures[noteId]);
+  const hint = t(canGenerate ? 'notes.editor.summaryEmptyDescription' : 'notes.editor.summaryEmptyNothing');
   return (
     <EmptyStateCard
       icon={AlignLeftIcon}
       title={t('notes.editor.summaryEmptyTitle')}
-      description={t(
-        canGenerate ? 'notes.editor.summaryEmptyDescription' : 'notes.editor.summaryEmptyNothing',
-      )}
+      description={failure ? sayFailure(failure, t) : hint}
       className="border-0"
     >
       {canGenerate && (
