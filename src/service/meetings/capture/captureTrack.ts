@@ -41,15 +41,13 @@ interface TrackNeeds {
   onFailure(error: unknown): void;
 }
 
-/**
- * The file of one track. Each chunk is written to its own place: one that a full disk refuses leaves a gap,
- * and the sound after it keeps its time.
- */
+/** The file of one track. All is written to its own place: what a full disk refuses leaves a gap, and the rest keeps its time. */
 export class CaptureTrack {
   readonly #needs: TrackNeeds;
   readonly #writes = new SerialQueue();
   readonly #gaps: TrackGap[] = [];
   #file: FileHandle | null = null;
+  #waiting: { end: number; chunks: Uint8Array[] } | null = null;
   #isFailing = false;
   #bytes = 0;
   #silentBytes = 0;
@@ -159,10 +157,21 @@ export class CaptureTrack {
     this.#silentBytes += bytes;
   }
 
+  /** A busy computer is behind with its writes, and a crash would take all that waits: it is written at once. */
   #append(chunk: Uint8Array): void {
     const position = this.#bytes;
     this.#bytes += chunk.byteLength;
-    void this.#writes.run(() => this.#writeAt(position, chunk));
+    if (this.#waiting?.end === position) {
+      this.#waiting.chunks.push(chunk);
+      this.#waiting.end = this.#bytes;
+      return;
+    }
+    const waiting = { end: this.#bytes, chunks: [chunk] };
+    this.#waiting = waiting;
+    void this.#writes.run(() => {
+      if (this.#waiting === waiting) this.#waiting = null;
+      return this.#writeAt(position, Buffer.concat(waiting.chunks));
+    });
   }
 
   async #writeAt(position: number, chunk: Uint8Array): Promise<void> {
