@@ -1,5 +1,4 @@
 import { randomUUID } from 'node:crypto';
-import { answerWithin } from '../../../shared/async/answerWithin.ts';
 import type {
   LostRecording,
   MeetingStartOptions,
@@ -23,30 +22,19 @@ import {
 } from './meetingTranscriptionLifecycle.ts';
 import type { MeetingChunk, PushToOwner } from './records.ts';
 import { NEXT_BEGINS_WITHIN_MS, SoundBetween } from './soundBetween.ts';
-import {
-  ALLOWED_MEETING_PROVIDERS,
-  isStreamingOptions,
-  type StreamingOptions,
-} from './streams/meetingStreamingProviders.ts';
-import { MeetingStreams } from './streams/meetingStreams.ts';
+import { isStreamingOptions } from './streams/meetingStreamingProviders.ts';
+import { PreparedStreams, refuseProvider } from './streams/preparedStreams.ts';
 
-const PREPARE_LIMIT_MS = 15_000;
 /** So much of a break stays, as nobody goes on with the same sentence. */
 const BREAK_LEFT_MS = 10_000;
 
-const refuseProvider = ({ provider }: MeetingTranscriptionOptions): IpcResult | null =>
-  ALLOWED_MEETING_PROVIDERS.has(provider)
-    ? null
-    : { success: false, error: `Unsupported provider: ${provider}` };
-
-/** Holds the one meeting that can be live, and the connections that were opened ahead of one. */
+/** Holds the one meeting that can be live. */
 export class LiveMeetings {
   readonly #needs: LiveMeetingNeeds;
   #meeting: LiveMeeting | null = null;
   /** From the first moment of a start to the last of its stop. */
   #isBusy = false;
-  #warm: MeetingStreams | null = null;
-  #preparing: Promise<IpcResult> | null = null;
+  readonly #prepared: PreparedStreams;
   readonly #between = new SoundBetween();
   /** The last that ended of each note, perhaps not yet in the archive. */
   readonly #ended = new Map<number | null, { breaks: number; endedAt: number }>();
@@ -70,6 +58,7 @@ export class LiveMeetings {
 
   constructor(needs: LiveMeetingNeeds) {
     this.#needs = needs;
+    this.#prepared = new PreparedStreams(needs);
   }
 
   get current(): LiveMeeting | null {
@@ -92,24 +81,13 @@ export class LiveMeetings {
     window: ShellWindow,
     options: MeetingTranscriptionOptions,
   ): Promise<IpcResult & { alreadyPrepared?: boolean }> {
-    if (this.#preparing || this.#isBusy) return OPERATION_IN_PROGRESS;
-    if (!isStreamingOptions(options)) return refuseProvider(options) ?? { success: true };
-    const timedOut = { success: false, error: 'Prepare timed out' };
-    this.#preparing = answerWithin(this.#warmUp(window, options), PREPARE_LIMIT_MS, timedOut).catch(
-      (error) => {
-        this.#needs.logger.error('Meeting transcription prepare error', { error: messageOf(error) });
-        return toIpcFailure(error);
-      },
-    );
-    return this.#preparing.finally(() => {
-      this.#preparing = null;
-    });
+    return this.#isBusy ? OPERATION_IN_PROGRESS : this.#prepared.prepare(window, options);
   }
 
   /** Gives up what a prepare has opened. */
   cancelMeetingTranscriptionPrepare(): IpcResult & { reason?: 'recording-active' } {
     if (this.#isBusy) return { success: false, reason: 'recording-active' };
-    this.#dropWarm();
+    this.#prepared.drop();
     return { success: true };
   }
 
@@ -136,21 +114,9 @@ export class LiveMeetings {
   async shutDown(): Promise<void> {
     const meeting = this.#meeting;
     this.#meeting = null;
-    this.#dropWarm();
+    this.#prepared.drop();
     this.#between.end();
     await meeting?.shutDown();
-  }
-
-  async #warmUp(window: ShellWindow, options: StreamingOptions) {
-    const hasSystemAudio = (await this.#needs.planSystemAudio()).mode !== 'unsupported';
-    if (this.#warm?.canServe(options, hasSystemAudio)) {
-      this.#debug('Meeting transcription already prepared (warm connections)');
-      return { success: true, alreadyPrepared: true };
-    }
-    this.#warm = this.#takeStreams(window, options, hasSystemAudio);
-    await this.#warm.connectRealtimeStreaming();
-    this.#debug('Meeting transcription prepared (meeting streams warm)');
-    return { success: true };
   }
 
   async #startMeetingTranscription(
@@ -163,13 +129,12 @@ export class LiveMeetings {
     this.#isBusy = true;
     try {
       watcher.setUserRecording(true);
-      if (this.#preparing) this.#debug('Meeting transcription start: waiting for in-flight prepare');
-      await this.#preparing;
+      await this.#prepared.settled();
       const plan = await planSystemAudio({ refresh: true });
       const streams = isStreamingOptions(options)
-        ? this.#takeStreams(owner, options, plan.mode !== 'unsupported')
+        ? this.#prepared.take(owner, options, plan.mode !== 'unsupported')
         : null;
-      this.#dropWarm();
+      this.#prepared.drop();
       this.#meeting = new LiveMeeting(this.#needs, {
         options,
         owner,
@@ -226,28 +191,6 @@ export class LiveMeetings {
     // What was heard since then waits for this recording
     const length = latest && this.#between.since !== null ? 0 : Date.now() - endedAt;
     return length > LONGEST_PAUSE_SECONDS * 1000 ? 0 : breaks + Math.max(0, length - BREAK_LEFT_MS);
-  }
-
-  /** The warm ones where they fit. Others are closed, also while they still connect. */
-  #takeStreams(window: ShellWindow, options: StreamingOptions, hasSystemAudio: boolean): MeetingStreams {
-    const fitting = this.#warm?.canServe(options, hasSystemAudio) ? this.#warm : null;
-    if (fitting) {
-      this.#debug('Meeting transcription start: reusing warm connections');
-      this.#warm = null;
-    }
-    this.#dropWarm();
-    return (
-      fitting ?? new MeetingStreams({ ...this.#needs, options, hasSystemAudio, push: this.#pushTo(window) })
-    );
-  }
-
-  #dropWarm(): void {
-    void this.#warm?.close({ inOrder: false });
-    this.#warm = null;
-  }
-
-  #debug(message: string): void {
-    this.#needs.logger.debug(message, undefined, 'meeting');
   }
 
   #pushTo(window: ShellWindow): PushToOwner {
