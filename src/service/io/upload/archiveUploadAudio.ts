@@ -12,7 +12,7 @@ import { runFfmpeg } from '../../meetings/archive/ffmpeg.ts';
 import type { MeetingAudioArchive } from '../../meetings/archive/meetingAudioArchive.ts';
 import { DEFAULT_SAMPLE_RATE } from '../../meetings/archive/metaFile.ts';
 import { writeStage } from '../../meetings/pass/stageCache.ts';
-import { outsideInput } from '../../speech/audio/ffmpegUtils.ts';
+import { outsideSound } from '../../speech/audio/ffmpegUtils.ts';
 import { DISK_FULL } from '../fileFailure.ts';
 
 const DECODING_LIMIT_MS = 2 * 3_600_000;
@@ -49,7 +49,7 @@ async function decode(file: string, pcmPath: string, { ffmpegPath, signal }: Arc
   try {
     await runFfmpeg(
       ffmpegPath,
-      [...outsideInput(file), ...output],
+      [...outsideSound(file), ...output],
       AbortSignal.any([signal, AbortSignal.timeout(DECODING_LIMIT_MS)]),
     );
   } catch (failure) {

@@ -7,7 +7,7 @@ import { SAMPLE_RATE } from '../../../shared/meetings/words/timedWords.ts';
 import type { Samples } from '../../../shared/speech/planChunks.ts';
 import { wavToInt16Samples } from '../../../shared/speech/wav.ts';
 import { withPrivateFolder } from '../../core/processes/safeTempDir.ts';
-import { outsideInput } from '../../speech/audio/ffmpegUtils.ts';
+import { outsideSound } from '../../speech/audio/ffmpegUtils.ts';
 import { rawInput, runFfmpeg } from '../archive/ffmpeg.ts';
 import { DEFAULT_SAMPLE_RATE } from '../archive/metaFile.ts';
 
@@ -17,7 +17,7 @@ const LONGEST_HEADER = 4096;
 
 /** Writes an archived track as the engines take it. */
 export function decodeToWav(ffmpeg: string | null, track: string, wav: string, signal?: AbortSignal) {
-  const input = track.endsWith('.pcm') ? rawInput(track, DEFAULT_SAMPLE_RATE) : outsideInput(track);
+  const input = track.endsWith('.pcm') ? rawInput(track, DEFAULT_SAMPLE_RATE) : outsideSound(track);
   return runFfmpeg(
     ffmpeg,
     [...input, '-map_metadata', '-1', '-ac', '1', '-ar', String(SAMPLE_RATE), '-c:a', 'pcm_s16le', wav],

@@ -78,6 +78,15 @@ describe('converting', () => {
     expect(leftovers()).toEqual([]);
   });
 
+  test('the pause that a telephone has left out of its recording is there again', async () => {
+    const [sound, nothing] = [Buffer.alloc(32).fill(0x3c, 0, 1), Buffer.from([0x7c])];
+    const frames = [sound, nothing, sound].flatMap((frame) => Array<Buffer>(50).fill(frame));
+    const amr = join(folder, 'voice.amr');
+    writeFileSync(amr, Buffer.concat([Buffer.from('#!AMR\n'), ...frames]));
+    await convertToWav(amr, join(folder, 'voice.wav'));
+    expect(secondsOf(readFileSync(join(folder, 'voice.wav')))).toBeCloseTo(3, 1);
+  });
+
   test('fails with the last words of ffmpeg, and with a cancellation when it is cancelled', async () => {
     const output = join(folder, 'never.wav');
     await expect(convertBufferToWav(Buffer.from('no audio'))).rejects.toThrow(

@@ -99,6 +99,9 @@ const AUDIO_FORMATS = 'mp3,wav,w64,mov,matroska,ogg,flac,aac,mpeg,mpegts,avi,asf
 /** A file that came from outside. ffmpeg goes by content, and a playlist would have it read the user's other files. */
 export const outsideInput = (path: string): string[] => ['-format_whitelist', AUDIO_FORMATS, '-i', path];
 
+/** For its samples. Telephones leave silence out of their recordings, and all that follows would come too early. */
+export const outsideSound = (path: string): string[] => [...outsideInput(path), '-af', 'aresample=async=1'];
+
 /** Writes any audio file as WAV, by default in the shape that the local engines take. */
 export function convertToWav(
   input: string,
@@ -107,7 +110,7 @@ export function convertToWav(
 ): Promise<void> {
   options.logger?.debug('Converting audio with FFmpeg', { input, output, sampleRate, channels }, 'ffmpeg');
   const shape = ['-ar', String(sampleRate), '-ac', String(channels), '-c:a', 'pcm_s16le'];
-  return runFFmpegConversion([...outsideInput(input), ...shape], output, options);
+  return runFFmpegConversion([...outsideSound(input), ...shape], output, options);
 }
 
 /** Writes any audio file as a small MP3 that every cloud service accepts. */
@@ -118,7 +121,7 @@ export function convertToMp3(
 ): Promise<void> {
   options.logger?.debug('Re-encoding audio to MP3 with FFmpeg', { input, output, audioBitrate }, 'ffmpeg');
   const shape = ['-vn', '-c:a', 'libmp3lame', '-b:a', audioBitrate, '-ar', '16000', '-ac', '1'];
-  return runFFmpegConversion([...outsideInput(input), ...shape], output, options);
+  return runFFmpegConversion([...outsideSound(input), ...shape], output, options);
 }
 
 /** Through memory alone: a dictation is to be heard on a full disk too, and leaves no copy there. */
