@@ -10,6 +10,7 @@ import { startVirtualDesktop } from '../../tests/desktop/virtualDesktop.ts';
 import { noteFigures, openPanel, repeated, searchFigure, untilPainted } from './controlPanel.ts';
 import { type Figure, median } from './figure.ts';
 import { madeTranscript } from './longTranscript.ts';
+import { readForSearch } from './storage.ts';
 
 interface Home {
   notes: number;
@@ -35,8 +36,7 @@ function fill(userData: string, { notes, meetings, dictations, days }: Home): vo
   makeNotes(database.importedNotes, notes);
   makeMeetings(database, meetings, LONGEST_MEETING, new Date(Date.now() - days * DAY));
   makeDictations(database, dictations, (days * DAY) / dictations);
-  // It was read while it grew
-  while (database.sql('SELECT 1 FROM unindexed_texts').get()) database.words.index.catchUp();
+  readForSearch(database);
   database.close();
 }
 

@@ -7,12 +7,21 @@ import type { Figure } from './figure.ts';
 
 const RUNS = 101;
 
+/** Texts that come one by one are read for the search soon after each. These have come all at once. */
+export function readForSearch(database: DatabaseManager): void {
+  while (database.sql('SELECT 1 FROM unindexed_texts').get()) database.words.index.catchUp();
+}
+
 /** Leaves a database with 10,000 notes of two kilobytes and 100,000 dictations in a folder. */
-export function fillDatabase(userData: string): void {
+export function fillDatabase(userData: string): Figure {
   const database = new DatabaseManager({ userData, logger: silentLogger });
   makeNotes(database.importedNotes);
   makeDictations(database);
+  const search = () => database.noteSearch.searchNotes(COMMON_WORD);
+  const afterImport = figure('Search while a large import is still read', 120, search, 5);
+  readForSearch(database);
   database.db?.close();
+  return afterImport;
 }
 
 export function storageFigures(userData: string): Figure[] {
@@ -28,8 +37,8 @@ export function storageFigures(userData: string): Figure[] {
   return figures;
 }
 
-function figure(name: string, aim: number, act: (run: number) => unknown): Figure {
-  const values = Array.from({ length: RUNS }, (_, run) => {
+function figure(name: string, aim: number, act: (run: number) => unknown, runs = RUNS): Figure {
+  const values = Array.from({ length: runs }, (_, run) => {
     const startedAt = performance.now();
     act(run);
     return performance.now() - startedAt;
