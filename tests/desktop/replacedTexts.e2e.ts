@@ -95,7 +95,7 @@ it('an action, the chat, the command line and an AI tool leave the old text, and
     },
     chat: {
       async write(id) {
-        const input = { id, content: 'A diary.' };
+        const input = { id, content: 'The loan. He agreed that we pay nothing until then.' };
         providers.world.reply = ({ toolResults }) =>
           toolResults.length > 0 ? { text: 'Corrected.' } : { toolCall: { name: 'update_note', input } };
         await hands.click(panel.getByPlaceholder('Ask anything...'));
