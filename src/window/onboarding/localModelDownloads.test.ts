@@ -89,6 +89,27 @@ it('gives the model that came late to each job but those that got a provider mea
   expect(liveMeeting).toMatchObject({ mode: 'local', provider: 'whisper', model: 'small' });
 });
 
+it('tries again by itself after the line was down for long', async () => {
+  vi.useFakeTimers({ shouldAdvanceTime: true });
+  onTestFinished(() => void vi.useRealTimers());
+  const error = 'Could not reach the download server';
+  const downloadWhisperModel = vi.fn(async (model: string) => ({
+    success: false,
+    model,
+    downloaded: false,
+    error,
+  }));
+  const { tell } = follow({
+    listWhisperModels: () => listing({}),
+    modelGetActiveDownloads: () => [],
+    downloadWhisperModel,
+  });
+  await expect.poll(() => downloadWhisperModel.mock.calls.length).toBe(1);
+  tell({ type: 'error', error });
+  await vi.advanceTimersByTimeAsync(61_000);
+  expect(downloadWhisperModel.mock.calls.length).toBe(2);
+});
+
 it('does not bring back a download that ended while it read the lists', async () => {
   const { tell, rows } = follow();
   tell({ type: 'complete' });

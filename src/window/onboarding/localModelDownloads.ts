@@ -30,6 +30,8 @@ export const useLocalModelStepVisible = create(() => false);
 
 export const downloadEntryKey = ({ kind, id }: Model): string => `${kind}:${id}`;
 
+const TRY_AGAIN_MS = 60_000;
+
 const KINDS = Object.keys(MODEL_KINDS) as ModelType[];
 /** The rows say it all. */
 const silent = (kind: ModelType) =>
@@ -74,12 +76,15 @@ async function lookFor(kind: ModelType, modelId: string) {
 export class LocalModelDownloads {
   readonly entries = createStore<ReadonlyMap<string, LocalModelDownloadEntry>>(() => new Map());
   readonly #kinds = { whisper: silent('whisper'), parakeet: silent('parakeet'), llm: silent('llm') };
+  #gone = new AbortController();
+  #nextTry: ReturnType<typeof setTimeout> | undefined;
   /** What ended before this was there is settled. */
   #isSettled = false;
 
   /** Answers its end. */
   follow(): () => void {
     const gone = new AbortController();
+    this.#gone = gone;
     const stops = KINDS.flatMap((kind) => [
       this.#kinds[kind].subscribe(() => this.#show()),
       this.#kinds[kind].follow(),
@@ -87,9 +92,10 @@ export class LocalModelDownloads {
         if (event.type !== 'progress') this.#hearEnd({ kind, id: event.modelId }, event);
       }),
     ]);
-    void this.#settleChoices(gone.signal);
+    void this.#settleChoices();
     return () => {
       gone.abort();
+      clearTimeout(this.#nextTry);
       for (const stop of stops) stop();
     };
   }
@@ -99,7 +105,8 @@ export class LocalModelDownloads {
     if (error || (await this.#kinds[model.kind].cancel(model.id))) this.#giveUp(model);
   }
 
-  async #settleChoices(gone: AbortSignal): Promise<void> {
+  async #settleChoices(): Promise<void> {
+    const { signal: gone } = this.#gone;
     // What the user chooses during the look at the lists may be newer than they are.
     const choices = readPendingLocalModelSelections();
     for (const job of ['dictation', 'assistant'] as const) {
@@ -112,7 +119,7 @@ export class LocalModelDownloads {
       if (!found || found.isComing) continue;
       if (found.isThere) applyPendingLocalModelSelection(job, modelId);
       const isAwaited = isLocalSetupPending() && readPendingLocalModelSelections()[job]?.modelId === modelId;
-      // The user was told that it comes by itself, and the end of the application has broken it off
+      // The user was told that it comes by itself, and the end of the application or of the line has broken it off
       if (isAwaited) void this.#kinds[kind].download(modelId);
       else takePendingLocalModelSelection(job, modelId);
     }
@@ -125,6 +132,8 @@ export class LocalModelDownloads {
       applyPendingLocalModelSelection(jobOf(model), model.id);
       this.#kinds[model.kind].forgetError(model.id);
     } else if (isCancellation(end) || useLocalModelStepVisible.getState()) this.#giveUp(model);
+    // The line may be down for longer than a download waits for it
+    else this.#nextTry = setTimeout(() => this.#settleChoices(), TRY_AGAIN_MS);
   }
 
   #giveUp({ kind, id }: Model): void {

@@ -107,6 +107,7 @@ it.each([
 it('tells the time left once a download has moved, and starts over with it', () => {
   const etas = new DownloadEtas();
   const readings = [
+    [0, 0],
     [20, 0],
     [20, 10],
     [40, 30],
@@ -114,6 +115,7 @@ it('tells the time left once a download has moved, and starts over with it', () 
     [25, 40],
   ] as const;
   expect(readings.map(([percent, second]) => etas.secondsLeft('base', percent, second * 1000))).toEqual([
+    null,
     null,
     null,
     90,
