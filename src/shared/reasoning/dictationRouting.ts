@@ -64,7 +64,7 @@ const isNamedLanguage = (code?: string) => Boolean(code) && code?.toLowerCase() 
 /** The language whose greetings may stand before the assistant's name. Not every engine tells what it detected. */
 export function resolveWakeWordLanguage(
   settings: { preferredLanguage: string; uiLanguage: string },
-  detectedLanguage?: string,
+  detectedLanguage?: string | null,
   transcript = '',
 ): string {
   const named = [settings.preferredLanguage.trim(), detectedLanguage?.trim()].find(isNamedLanguage);

@@ -51,12 +51,12 @@ export interface SpokenText {
   settings: SettingsFields;
   agentName: string;
   /** The speech engine has listened for it. */
-  isNameSpelledRight?: boolean;
+  isNameSpelledRight?: boolean | undefined;
   voiceAgentRequested?: boolean;
   translationRequested?: boolean;
   isHeardAgain?: boolean;
   screenContext?: ScreenContextImage | null;
-  detectedLanguage?: string;
+  detectedLanguage?: string | null | undefined;
 }
 
 /** Its provider and prompt are those that the reasoning service takes by itself. */

@@ -79,33 +79,23 @@ export class ReasoningStep implements ReasoningPart {
     this.#needs.logger.debug('TRANSCRIPTION_RECEIVED', { source, textLength: text.length }, 'reasoning');
     // Who pressed a key for a model's work is told when there is none.
     const isAsked = dictation.voiceAgentRequested || dictation.translationRequested;
-    const isNameSpelledRight = source === 'local';
-    const follow = () => this.followReasoningRoute(text, undefined, dictation, isNameSpelledRight);
+    const follow = () => this.followReasoningRoute(text, undefined, dictation);
     if (isAsked || (await this.isReasoningAvailable())) return follow();
-    const route = resolveReasoningRoute(this.#factsOf(text, dictation, { isNameSpelledRight }));
+    const route = resolveReasoningRoute(this.#factsOf(text, dictation));
     // An assistant whose key or file is gone says so in its panel
     if (route.kind === 'agent') return follow();
     this.#tellMissingAssistant(route, dictation);
     return text;
   }
 
-  async followReasoningRoute(
-    text: string,
-    spokenLanguage: string | undefined,
-    dictation: Dictation,
-    isNameSpelledRight = false,
-  ) {
+  async followReasoningRoute(text: string, spokenLanguage: string | undefined, dictation: Dictation) {
     const { logger } = this.#needs;
     const { voiceAgentRequested, translationRequested } = dictation;
     const screenContext = voiceAgentRequested ? await dictation.consumeScreenContext() : null;
     if (dictation.isCancelled) return text;
-    const more = { isNameSpelledRight, screenContext, detectedLanguage: spokenLanguage };
+    const more = { screenContext, ...(spokenLanguage && { detectedLanguage: spokenLanguage }) };
     const route = resolveReasoningRoute(this.#factsOf(text, dictation, more));
-    logger.debug(
-      'ROUTE_RESOLVED',
-      { kind: route.kind, order: route.order, voiceAgentRequested, hasScreenContext: !!screenContext },
-      'reasoning',
-    );
+    Object.assign(dictation.decisions, { route: route.kind, order: route.order });
     if (translationRequested && route.kind !== 'translation') {
       logger.warn(
         'Translation requested but unreachable, falling back',
@@ -184,11 +174,12 @@ export class ReasoningStep implements ReasoningPart {
     }
   }
 
-  #factsOf(text: string, dictation: Dictation, more: Partial<SpokenText>): SpokenText {
-    const { voiceAgentRequested, translationRequested, isHeardAgain } = dictation;
+  #factsOf(text: string, dictation: Dictation, more: Partial<SpokenText> = {}): SpokenText {
+    const { voiceAgentRequested, translationRequested, isHeardAgain, heard } = dictation;
     const { getSettings, getAgentName } = this.#needs;
     const requested = { voiceAgentRequested, translationRequested, isHeardAgain };
-    return { text, settings: getSettings(), agentName: getAgentName(), ...requested, ...more };
+    const known = { isNameSpelledRight: heard?.knowsAssistant, detectedLanguage: heard?.language };
+    return { text, settings: getSettings(), agentName: getAgentName(), ...requested, ...known, ...more };
   }
 
   /** Else the order stands in the text, and its user waits for an answer. */
@@ -203,6 +194,7 @@ export class ReasoningStep implements ReasoningPart {
   #tellFailure({ kind }: ReasoningRoute, error: unknown, dictation: Dictation): void {
     const { state, logger } = this.#needs;
     logger.warn('Reasoning failed', { route: kind, error: messageOf(error) }, 'reasoning');
+    Object.assign(dictation.decisions, { notUsed: messageOf(error) });
     if (kind === 'cleanup') dictation.bank({ cleanupFailure: failureTextOf(error) });
     else if (kind === 'agent') state.callbacks.onError?.(agentReasoningFailed, dictation);
     else this.#notifyTranslationFallback('failed');
