@@ -25,7 +25,12 @@ export const INFERENCE_SCOPES = {
   /** Spoken commands that carry a picture of the screen. Inert until the user picks a model, so nothing may choose one. */
   dictationAgentVision: { storeKeys: visionSettings, fallbackScope: 'dictationAgent', optional: true },
   /** Note actions, meeting summaries, insights and titles. */
-  noteFormatting: { storeKeys: settingsOf('noteFormatting'), fallbackScope: 'dictationCleanup' },
+  noteFormatting: {
+    storeKeys: settingsOf('noteFormatting'),
+    fallbackScope: 'dictationCleanup',
+    /** The setting that ends the borrowing. */
+    follows: 'noteFormattingFollowsCleanup',
+  },
   /** Typed conversations. */
   chatIntelligence: { storeKeys: settingsOf('chatAgent') },
   /** Translation of dictated text. */

@@ -139,14 +139,14 @@ it("gives a late assistant every job but those of a provider or the maker's clou
   });
 });
 
-it('leaves the summaries with the clean-up that got a provider while the assistant came', () => {
+it('writes summaries on this computer, also where the clean-up got a provider while the assistant came', () => {
   setPendingLocalModelSelection('assistant', { provider: 'qwen', modelId: 'late' });
   setResolvedLLMConfig('dictationCleanup', { mode: 'providers', provider: 'groq', model: 'own' });
   follow().service.push('onModelDownloadProgress', { type: 'complete', modelId: 'late', progress: 100 });
-  const models = (['noteFormatting', 'dictationAgent'] as const).map(
+  const models = (['noteFormatting', 'dictationAgent', 'dictationCleanup'] as const).map(
     (job) => jobRoute(getSettings(), job).model,
   );
-  expect(models).toEqual(['own', 'late']);
+  expect(models).toEqual(['late', 'late', 'own']);
 });
 
 it.each([

@@ -13,12 +13,33 @@ import type { StoredSettings } from './table/index.ts';
 
 export type ScopeChange = Partial<Pick<ResolvedLLMConfig, InferenceRole>>;
 
+const placeOf = (config: Omit<ResolvedLLMConfig, 'scope'>): string =>
+  [config.mode, config.mode === 'providers' && config.provider, addressOf(config)].join(' ');
+
+/** Who moves one job to another place has said nothing of those that borrowed its model: they stay where they were. */
+function leaveFollowers(settings: KeptSettings, scope: InferenceScope, change: ScopeChange): void {
+  const before = selectResolvedLLMConfig(settings.state, scope);
+  if (placeOf({ ...before, ...change }) === placeOf(before)) return;
+  for (const [name, row] of Object.entries<InferenceScopeRow>(INFERENCE_SCOPES)) {
+    if (!('follows' in row) || row.fallbackScope !== scope || !settings.state[row.follows]) continue;
+    const {
+      scope: follower,
+      customApiKey,
+      ...held
+    } = selectResolvedLLMConfig(settings.state, name as InferenceScope);
+    settings.keep({ [row.follows]: false });
+    setResolvedLLMConfig(settings, follower, held);
+    if (customApiKey) settings.secretKeys.set(row.storeKeys.customApiKey, customApiKey, addressOf(held));
+  }
+}
+
 /** Changes one scope at once. A role that the scope does not have is passed over. */
 export function setResolvedLLMConfig(
   settings: KeptSettings,
   scope: InferenceScope,
   change: ScopeChange,
 ): void {
+  leaveFollowers(settings, scope, change);
   const { storeKeys }: InferenceScopeRow = INFERENCE_SCOPES[scope];
   const { customApiKey, ...roles } = change;
   settings.keep(

@@ -43,7 +43,8 @@ function borrowedKey(
 export function selectResolvedLLMConfig(settings: SettingsFields, scope: InferenceScope): ResolvedLLMConfig {
   const row: InferenceScopeRow = INFERENCE_SCOPES[scope];
   const keys = row.storeKeys;
-  const fallback = 'fallbackScope' in row ? selectResolvedLLMConfig(settings, row.fallbackScope) : undefined;
+  const borrows = 'fallbackScope' in row && !('follows' in row && !settings[row.follows]);
+  const fallback = borrows ? selectResolvedLLMConfig(settings, row.fallbackScope) : undefined;
   const ownRemoteUrl = 'remoteUrl' in keys && settings[keys.remoteUrl];
   const hasChoice =
     settings[keys.provider] || settings[keys.model] || settings[keys.cloudBaseUrl] || ownRemoteUrl;

@@ -53,8 +53,9 @@ export const assistantModels = {
   chatAgentDisableThinking: flag(true, NO_THINKING),
 };
 
-/** An empty text follows the clean-up. */
+/** An empty text follows the clean-up, as long as that stays where it is. */
 export const noteModels = {
+  noteFormattingFollowsCleanup: flag(true, 'Notes borrow what they lack from the clean-up'),
   noteFormattingMode: choice(INFERENCE_MODES, 'Where notes are written', {
     fallback: (entry) => cleanupMode.read(entry('cleanupMode') ?? '') ?? 'local',
   }),

@@ -321,6 +321,7 @@ const WITHOUT_A_ROW: Record<string, SettingKey[]> = {
   'remembered by the pickers and the first run': [
     'transcriptionModelByProvider',
     'reasoningModelByProvider',
+    'noteFormattingFollowsCleanup',
     'remoteTranscriptionType',
   ],
   'a live meeting cannot use a server of its own': [
@@ -351,7 +352,9 @@ it.each(CASES.map((row) => [row[0], Object.keys(row[2]).join(', '), row] as cons
   'finds "%s", and changes %s there and nothing else',
   async (query, _keys, [, steps, changed, given]) => {
     runOn('linux', ['Built-in Audio', 'USB Desk']);
-    const shown = showSettings('account', { settings: { ...KEYS, ...given }, answers: ANSWERS });
+    // Else the model for notes is written down once the clean-up moves
+    const own = { ...KEYS, noteFormattingFollowsCleanup: false };
+    const shown = showSettings('account', { settings: { ...own, ...given }, answers: ANSWERS });
     const watched = SETTING_KEYS.filter((key) => key !== 'transcriptionModelByProvider');
     const before = stored(watched);
     await shown.user.click(screen.getByPlaceholderText('Search settings'));

@@ -21,7 +21,7 @@ import { lazyPart } from '../../kit/lazyPart.tsx';
 import { ListPage } from '../lists/ListPage.tsx';
 import { ActionFields, BuiltInTag, SaveActionButton } from './ActionFields.tsx';
 
-const CleanupModelChoice = lazyPart(() => import('./CleanupModelChoice.tsx'), 'CleanupModelChoice');
+const NotesModelChoice = lazyPart(() => import('./NotesModelChoice.tsx'), 'NotesModelChoice');
 
 const BOX = 'rounded-xl border border-border bg-surface-1';
 const LINE = 'flex w-full items-center gap-3 px-4 py-3 text-start';
@@ -158,7 +158,7 @@ export function NotesOnboardingCard({ onComplete }: { onComplete(): void }) {
             done={hasModel && t('notes.onboarding.llm.configured')}
             startsOpen={!hasModel}
           >
-            <CleanupModelChoice />
+            <NotesModelChoice />
           </Section>
           <SystemAudioBox />
           <h2 className="kit-eyebrow mt-3 px-1">{t('notes.onboarding.actions.builtInLabel')}</h2>
