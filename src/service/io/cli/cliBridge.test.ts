@@ -121,6 +121,20 @@ it('is told from a stranger who has taken its port after a crash', async () => {
   expect([heard.includes(token), heard.includes('Private')]).toEqual([false, false]);
 });
 
+it.each(['Jonas: hello', '', '[]', '[{"text":""},{"text":"Hi"}]'])(
+  'takes a note back as it handed it out, with the transcript %j and a new title',
+  async (transcript) => {
+    const { ask } = await setUp();
+    const id = bed.database.notes.saveNote('Call', '').note?.id ?? 0;
+    bed.database.notes.updateNote(id, { transcript });
+    const { data } = await ask(`GET notes/${id}`);
+    expect(await ask(`PATCH notes/${id}`, { ...data, title: 'Call with Jonas' })).toMatchObject({
+      status: 200,
+      data: { title: 'Call with Jonas', transcript },
+    });
+  },
+);
+
 it('refuses a bad request with its reason, and changes nothing', async () => {
   const { ask, token } = await setUp();
   for (const title of ['Free', 'Busy']) bed.database.notes.saveNote(title, '');
