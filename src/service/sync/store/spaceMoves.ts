@@ -4,7 +4,7 @@ import { PERSONAL, PERSONAL_TARGET, type SyncKind, TOMBSTONE_HASH } from '../syn
 import { commonId } from './commonId.ts';
 import type { FolderWrites, NoteHead } from './folderWrites.ts';
 import type { KeyPins } from './keyPins.ts';
-import type { PulledRecord, StoreGround } from './pulledRecord.ts';
+import type { PulledRecord, RowVersion, StoreGround } from './pulledRecord.ts';
 import { SyncEffects } from './syncEffects.ts';
 import { type FolderRow, type NoteRow, spaceOf, stableIdOf, syncedNameOf } from './syncedRows.ts';
 import type { RecordKey } from './syncRecords.ts';
@@ -61,7 +61,9 @@ export class SpaceMoves {
       return folder !== null && spaceOf(folder) !== space;
     }
     const note = rows.findNote(local_id);
-    if (!note || rows.spaceOfNote(note) === space || this.#isLeaving(note)) return false;
+    // What was deleted for good here has to go up as that first, or this person's other devices would hear of a move
+    if (!note) return records.find({ space: PERSONAL, kind, local_id })?.dirty === 1;
+    if (rows.spaceOfNote(note) === space || this.#isLeaving(note)) return false;
     // On the device that deleted it for good there is no row to stand in the team's way, so none does here.
     const isGoneFrom = (home: string) =>
       records.find({ space: home, kind, local_id })?.body_hash === TOMBSTONE_HASH;
@@ -163,7 +165,7 @@ export class SpaceMoves {
     effects.folders.add(folder.id);
   }
 
-  applyNoteMove(pulled: PulledRecord, note: NoteRow, effects: SyncEffects): void {
+  applyNoteMove(pulled: RowVersion, note: NoteRow, effects: SyncEffects): void {
     const { records } = this.#ground;
     const { space, payload } = pulled;
     const movedTo = fieldsOf(payload?.movedTo);
