@@ -11,6 +11,7 @@ import {
   textOrNull,
 } from '../../shared/looseJson.ts';
 import { joinTranscripts } from '../../shared/meetings/transcript/joinTranscripts.ts';
+import { fieldsOfPart, type NotePart } from './noteFields.ts';
 import { contentHash } from './syncPayload.ts';
 
 interface Part {
@@ -19,18 +20,12 @@ interface Part {
   fields: readonly string[];
 }
 
-const PARTS: Readonly<Record<string, Part>> = {
-  title: { text: 'title', fields: ['title', 'autoTitle'] },
-  text: { text: 'content', fields: ['content'] },
-  summary: {
-    text: 'enhanced_content',
-    fields: ['enhancedContent', 'enhancementPrompt', 'enhancedAtContentHash'],
-  },
-  transcript: {
-    text: 'transcript',
-    fields: ['transcript', 'transcriptMeta', 'speakers', 'audioDurationSeconds'],
-  },
-  meeting: { fields: ['participants', 'calendarEventId', 'diarizationEnabled', 'expectedSpeakerCount'] },
+const PARTS: Readonly<Record<NotePart, Part>> = {
+  title: { text: 'title', fields: fieldsOfPart('title') },
+  text: { text: 'content', fields: fieldsOfPart('text') },
+  summary: { text: 'enhanced_content', fields: fieldsOfPart('summary') },
+  transcript: { text: 'transcript', fields: [...fieldsOfPart('transcript'), 'speakers'] },
+  meeting: { fields: fieldsOfPart('meeting') },
 };
 /** Enough to tell the versions of one note apart. */
 const HASH_LENGTH = 16;

@@ -15,6 +15,7 @@ export class PassWork {
   readonly #needs: PassNeeds;
   readonly #exchange: RecordExchange;
   readonly #personal: Space;
+  #hasLanded = false;
 
   constructor(needs: PassNeeds) {
     this.#needs = needs;
@@ -29,6 +30,8 @@ export class PassWork {
     const { store, emit, breathe } = this.#needs;
     await breathe();
     emit(store.notes.landHeldTranscripts());
+    if (!this.#hasLanded) emit(store.incoming.landKnownFields());
+    this.#hasLanded = true;
     store.records.seedMissing();
     if (store.records.getMeta('hasParts') === null) {
       while (store.outgoing.fillParts(FILLED_AT_ONCE)) await breathe();

@@ -29,9 +29,13 @@ export function canonicalJson(value: unknown): string {
   return `{${keys.sort().map((key) => `${JSON.stringify(key)}:${canonicalJson(value[key])}`)}}`;
 }
 
-/** Without the folder's name, or renaming a folder would make all of its notes look edited. */
+/**
+ * Without the folder's name, or renaming a folder would make all of its notes look edited, and without what is empty: another
+ * version may not know that field.
+ */
 export function contentHash(payload: Fields | null): string {
   if (payload === null || payload.deleted === true) return TOMBSTONE_HASH;
-  const content = { ...payload, updatedAt: undefined, folderName: undefined };
-  return createHash('sha256').update(canonicalJson(content)).digest('hex');
+  const content = Object.entries({ ...payload, updatedAt: null, folderName: null });
+  const filled = Object.fromEntries(content.filter(([, value]) => value !== null));
+  return createHash('sha256').update(canonicalJson(filled)).digest('hex');
 }

@@ -53,10 +53,11 @@ const mark = (kind: string, stableId: string, space: string, where: string, from
 function rowTriggers(kind: string, { table, stableId, space }: SyncedTable): Array<[string, string]> {
   const markRow = (row: string, where = 'TRUE') => mark(kind, stableId(row), space(row), where);
   const hasMoved = `(${stableId('OLD')} IS NOT ${stableId('NEW')} OR ${space('OLD')} <> ${space('NEW')})`;
+  const forget = `DELETE FROM sync_unknown WHERE kind = '${kind}' AND local_id = ${stableId('OLD')};`;
   return [
     [`${table}_insert`, `AFTER INSERT ON ${table} BEGIN ${markRow('NEW')} END`],
     [`${table}_update`, `AFTER UPDATE ON ${table} BEGIN ${markRow('NEW')} ${markRow('OLD', hasMoved)} END`],
-    [`${table}_delete`, `AFTER DELETE ON ${table} BEGIN ${markRow('OLD')} END`],
+    [`${table}_delete`, `AFTER DELETE ON ${table} BEGIN ${markRow('OLD')} ${forget} END`],
   ];
 }
 
@@ -119,6 +120,11 @@ export const syncTables: TableGroup = {
     sync_evicted: {
       columns: 'note_id INTEGER PRIMARY KEY REFERENCES notes(id) ON DELETE CASCADE',
       added: { edited: 'INTEGER NOT NULL DEFAULT 0' },
+    },
+    // What a newer version has written into the record of a row, and this one has no place for.
+    sync_unknown: {
+      columns:
+        'kind TEXT NOT NULL, local_id TEXT NOT NULL, fields TEXT NOT NULL, PRIMARY KEY (kind, local_id)',
     },
     // The texts that each note has had.
     sync_texts: {

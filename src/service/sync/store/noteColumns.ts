@@ -1,41 +1,15 @@
-import { type Fields, numberOrNull, recordsOf, textOf, textOrNull } from '../../../shared/looseJson.ts';
-import { isNoteType } from '../../storage/notes/noteList.ts';
+import type { Fields } from '../../../shared/looseJson.ts';
 import type { Store } from '../../storage/store.ts';
+import { columnsOf, speakersIn } from '../noteFields.ts';
 import type { SyncEffects } from './syncEffects.ts';
-import { bySpeakerId, type SpeakerName } from './syncedRows.ts';
 
 /** The words of a version, as its row has them. */
-export const textColumnsOf = (payload: Fields) => ({
-  title: textOrNull(payload.title) ?? 'Untitled Note',
-  auto_title: textOrNull(payload.autoTitle),
-  content: textOf(payload.content),
-  enhanced_content: textOrNull(payload.enhancedContent),
-  enhancement_prompt: textOrNull(payload.enhancementPrompt),
-  enhanced_at_content_hash: textOrNull(payload.enhancedAtContentHash),
-  transcript: textOrNull(payload.transcript),
-  transcript_meta: textOrNull(payload.transcriptMeta),
-});
-
-/** A field that is not what it should be never fails a page. */
-export const columnsOf = (payload: Fields) => ({
-  ...textColumnsOf(payload),
-  note_type: isNoteType(payload.noteType) ? payload.noteType : 'personal',
-  source_file: textOrNull(payload.sourceFile),
-  audio_duration_seconds: numberOrNull(payload.audioDurationSeconds),
-  participants: textOrNull(payload.participants),
-  calendar_event_id: textOrNull(payload.calendarEventId),
-  diarization_enabled: numberOrNull(payload.diarizationEnabled),
-  expected_speaker_count: numberOrNull(payload.expectedSpeakerCount),
-  updated_at: textOrNull(payload.editedAt),
-  deleted_at: textOrNull(payload.deletedAt),
-});
-
-export const speakersIn = (payload: Fields): SpeakerName[] =>
-  recordsOf(payload.speakers)
-    .flatMap(({ id, name, source }) =>
-      typeof id === 'string' && typeof name === 'string' ? { id, name, source: textOrNull(source) } : [],
-    )
-    .sort(bySpeakerId);
+export function textColumnsOf(payload: Fields) {
+  const { title, auto_title, content, transcript, transcript_meta, ...others } = columnsOf(payload);
+  const { enhanced_content, enhancement_prompt, enhanced_at_content_hash } = others;
+  const summary = { enhanced_content, enhancement_prompt, enhanced_at_content_hash };
+  return { title, auto_title, content, ...summary, transcript, transcript_meta };
+}
 
 /** A voice profile is this device's own. It stays only as long as the name does. */
 export function replaceSpeakers(

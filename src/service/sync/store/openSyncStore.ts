@@ -10,6 +10,7 @@ import { PulledNotes } from './pulledNotes.ts';
 import { SpaceMoves } from './spaceMoves.ts';
 import { SyncedRows } from './syncedRows.ts';
 import { SyncRecords } from './syncRecords.ts';
+import { UnknownFields } from './unknownFields.ts';
 
 export type SyncStore = ReturnType<typeof openSyncStore>;
 
@@ -22,10 +23,11 @@ export interface NoteLocks {
 
 /** Sync's side of the database. Nothing in it waits, knows a key or reaches the network. */
 export function openSyncStore(database: DatabaseManager, { isTranscriptLocked, isHeld }: NoteLocks) {
+  const unknown = new UnknownFields(database);
   const ground = {
     database,
     records: new SyncRecords(database),
-    rows: new SyncedRows(database),
+    rows: new SyncedRows(database, unknown),
     formerTexts: new FormerTexts(database),
   };
   const writes = new FolderWrites(ground);
@@ -38,7 +40,7 @@ export function openSyncStore(database: DatabaseManager, { isTranscriptLocked, i
     ...ground,
     moves,
     notes,
-    incoming: new IncomingRecords({ ...ground, folders, notes, moves, overruled }),
+    incoming: new IncomingRecords({ ...ground, folders, notes, moves, overruled, unknown }),
     outgoing: new OutgoingRecords({ ...ground, isHeld }),
     pins,
   };

@@ -1,8 +1,9 @@
 import { randomUUID } from 'node:crypto';
 import { type Fields, textOf, textOrNull } from '../../../shared/looseJson.ts';
 import type { Store } from '../../storage/store.ts';
-import type { Applied, PulledRecord } from './pulledRecord.ts';
+import type { Applied, RowVersion } from './pulledRecord.ts';
 import type { SyncEffects } from './syncEffects.ts';
+import { entrySourceOf } from './unknownFields.ts';
 
 /** Dictionary words and snippets: each is its own id, and has one more column. */
 const ENTRIES = {
@@ -11,7 +12,7 @@ const ENTRIES = {
     clientId: 'client_dict_id',
     key: 'word',
     detail: 'source',
-    detailOf: ({ source }: Fields) => (source === 'learned' ? source : 'manual'),
+    detailOf: ({ source }: Fields) => entrySourceOf(source),
     effect: 'dictionary',
   },
   snippet: {
@@ -27,7 +28,7 @@ const ENTRIES = {
 export function applyEntry(
   store: Store,
   kind: keyof typeof ENTRIES,
-  { local_id, payload }: PulledRecord,
+  { local_id, payload }: RowVersion,
   effects: SyncEffects,
 ): Applied {
   const { table, clientId, key, detail, detailOf, effect } = ENTRIES[kind];

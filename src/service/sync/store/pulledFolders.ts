@@ -1,7 +1,7 @@
 import { type Fields, isRecord, textOf, textOrNull } from '../../../shared/looseJson.ts';
 import { contentHash, PERSONAL } from '../syncPayload.ts';
 import type { FolderWrites } from './folderWrites.ts';
-import type { Applied, PulledRecord, StoreGround } from './pulledRecord.ts';
+import type { Applied, PulledRecord, RowVersion, StoreGround } from './pulledRecord.ts';
 import { type SpaceMoves, teamSpaceOf } from './spaceMoves.ts';
 import type { SyncEffects } from './syncEffects.ts';
 import { type FolderRow, isBuiltInId, spaceOf, syncedNameOf } from './syncedRows.ts';
@@ -18,7 +18,7 @@ export class PulledFolders {
     this.#moves = moves;
   }
 
-  apply(pulled: PulledRecord, effects: SyncEffects): Applied {
+  apply(pulled: RowVersion, effects: SyncEffects): Applied {
     const { local_id, space, payload } = pulled;
     const row = this.#ground.rows.findFolder(local_id);
     const isOwnHere = row !== null && !row.is_default && spaceOf(row) === space;
@@ -80,7 +80,7 @@ export class PulledFolders {
   }
 
   /** A folder that was made on two devices before they synced becomes one. A deleted one takes no live one along. */
-  #adopt({ local_id, space }: PulledRecord, payload: Fields): FolderRow | null {
+  #adopt({ local_id, space }: RowVersion, payload: Fields): FolderRow | null {
     const { database, records, rows } = this.#ground;
     if (space !== PERSONAL || isBuiltInId(local_id) || payload.deletedAt) return null;
     const namesake = database.containers.findLiveFolder(textOf(payload.name), this.#writes.homeId);

@@ -5,11 +5,14 @@ import type { FormerTexts } from './formerTexts.ts';
 import type { SyncedRows } from './syncedRows.ts';
 import type { RecordKey, SyncRecords } from './syncRecords.ts';
 
-/** One version from the cloud, opened and found to be what it was filed as. */
-export interface PulledRecord extends RecordKey, RemoteVersion {
-  rid: string;
+export interface RowVersion extends RecordKey {
   /** Null for a delete. */
   payload: SyncRecordPayload | null;
+}
+
+/** One version from the cloud, opened and found to be what it was filed as. */
+export interface PulledRecord extends RowVersion, RemoteVersion {
+  rid: string;
 }
 
 /**

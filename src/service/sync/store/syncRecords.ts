@@ -1,10 +1,10 @@
 import type { Flag } from '../../../shared/bridge/values.ts';
-import { fieldsOf, parseJson } from '../../../shared/looseJson.ts';
+import { type Fields, fieldsOf, parseJson } from '../../../shared/looseJson.ts';
 import { SYNCED_TABLES } from '../../storage/schema/syncTables.ts';
 import type { Store } from '../../storage/store.ts';
 import type { RecordState } from '../conflicts.ts';
 import type { RecordCipher } from '../crypto/recordSealing.ts';
-import { PERSONAL, type SyncKind } from '../syncPayload.ts';
+import { isSyncKind, PERSONAL, type SyncKind } from '../syncPayload.ts';
 
 /** A folder or note that moved has a record in the space it left, too. */
 export interface RecordKey {
@@ -56,9 +56,9 @@ type RecordFields = Partial<Omit<SyncRecord, keyof RecordKey>>;
 
 /**
  * Of a shared space: its key was made here, the user has let it in, who is known to hold its key, and how far it was
- * pulled when its newest key came.
+ * pulled when its newest key came. Of any space: where its first record of each kind lies that only a newer version knows.
  */
-type SpaceFact = 'made' | 'accepted' | 'readers' | 'rotation';
+type SpaceFact = 'made' | 'accepted' | 'readers' | 'rotation' | 'passed';
 type MetaKey =
   | 'owner'
   | 'hasParts'
@@ -280,6 +280,30 @@ export class SyncRecords {
   /** Sets a record aside that is sealed with a key version which has not arrived. */
   setWaiting(space: string, rid: string, seq: number, version: number): void {
     this.#store.sql('INSERT OR REPLACE INTO sync_waiting VALUES (?, ?, ?, ?)').run(space, rid, seq, version);
+  }
+
+  /** Of kinds that this version doesn't know. */
+  passBy(space: string, kinds: ReadonlyMap<string, number>): void {
+    if (kinds.size === 0) return;
+    const passed = { ...Object.fromEntries(kinds), ...this.#passed(space) };
+    this.setMeta(`passed:${space}`, JSON.stringify(passed));
+  }
+
+  /** Turns the cursor back to what an earlier version has passed by, and this one knows. */
+  rewindForKinds(space: string): void {
+    const passed = Object.entries(this.#passed(space));
+    const known = passed.filter(([kind]) => isSyncKind(kind));
+    if (known.length === 0) return;
+    this.#store.operation('Error taking records of a new kind', () => {
+      const first = Math.min(...known.map(([, seq]) => Number(seq) - 1));
+      this.setCursor(space, Math.min(first, this.getCursor(space)));
+      const others = passed.filter(([kind]) => !isSyncKind(kind));
+      this.setMeta(`passed:${space}`, JSON.stringify(Object.fromEntries(others)));
+    });
+  }
+
+  #passed(space: string): Fields {
+    return fieldsOf(parseJson(this.getMeta(`passed:${space}`) ?? ''));
   }
 
   #rotation(space: string) {

@@ -2,8 +2,10 @@ import type { FolderItem, NoteItem } from '../../../shared/bridge/noteRecords.ts
 import type { Fields } from '../../../shared/looseJson.ts';
 import { parseDbTimestamp } from '../../../shared/storage/dbTimestamp.ts';
 import type { Store } from '../../storage/store.ts';
+import { bySpeakerId, fieldsFrom, type SpeakerName } from '../noteFields.ts';
 import { PERSONAL, PERSONAL_TARGET, type SyncRecordPayload } from '../syncPayload.ts';
 import type { RecordKey } from './syncRecords.ts';
+import type { KnownFields, UnknownFields } from './unknownFields.ts';
 
 /** A built-in folder is the same on every device by its name. */
 export const DEFAULT_PREFIX = 'default:';
@@ -17,12 +19,6 @@ export interface FolderRow extends FolderItem {
 export interface NoteRow extends NoteItem {
   /** Null for a note made here, empty for one that first came from a shared folder. */
   created_by_user_id: string | null;
-}
-
-export interface SpeakerName {
-  id: string;
-  name: string;
-  source: string | null;
 }
 
 interface LocalPayload {
@@ -46,8 +42,6 @@ export const spaceOf = (folder: FolderRow | null): string => folder?.shared_spac
 export const syncedNameOf = (folder: FolderRow): string =>
   (folder.shared_space_id && folder.shared_name) || folder.name;
 
-export const bySpeakerId = (one: SpeakerName, other: SpeakerName): number => (one.id < other.id ? -1 : 1);
-
 const timesOf = (row: Dated & { deleted_at: string | null }) => ({
   createdAt: row.created_at,
   editedAt: row.updated_at,
@@ -59,9 +53,11 @@ export class SyncedRows {
   /** The signed-in user, whom a moved marker names. */
   self: string | null = null;
   readonly #store: Store;
+  readonly #unknown: UnknownFields;
 
-  constructor(store: Store) {
+  constructor(store: Store, unknown: UnknownFields) {
     this.#store = store;
+    this.#unknown = unknown;
   }
 
   /** In Recently deleted or not, like every row that is found here. */
@@ -98,6 +94,13 @@ export class SyncedRows {
     return spaceOf(this.folder(note.folder_id));
   }
 
+  /** Where it stands whole. */
+  spaceOfRow({ kind, local_id }: Pick<RecordKey, 'kind' | 'local_id'>): string {
+    if (kind === 'folder') return spaceOf(this.findFolder(local_id));
+    const note = kind === 'note' ? this.findNote(local_id) : null;
+    return note ? this.spaceOfNote(note) : PERSONAL;
+  }
+
   speakersOf(noteId: number): SpeakerName[] {
     return this.#store
       .sql<SpeakerName>(
@@ -112,32 +115,18 @@ export class SyncedRows {
     if (!found) return { payload: null, rowTimeMs: null };
     const [row, fields] = found;
     return {
-      payload: { kind: key.kind, id: key.local_id, ...fields },
+      payload: {
+        ...(fields.movedTo ? fields : this.#unknown.addTo(key, fields)),
+        kind: key.kind,
+        id: key.local_id,
+      },
       rowTimeMs: parseDbTimestamp(row.updated_at || row.created_at)?.getTime() ?? null,
     };
   }
 
   /** All of a note that travels, but for where it lies. */
   noteFields(note: NoteRow): Fields {
-    return {
-      title: note.title,
-      content: note.content,
-      enhancedContent: note.enhanced_content,
-      enhancementPrompt: note.enhancement_prompt,
-      enhancedAtContentHash: note.enhanced_at_content_hash,
-      noteType: note.note_type,
-      sourceFile: note.source_file,
-      audioDurationSeconds: note.audio_duration_seconds,
-      transcript: note.transcript,
-      transcriptMeta: note.transcript_meta,
-      participants: note.participants,
-      calendarEventId: note.calendar_event_id,
-      diarizationEnabled: note.diarization_enabled,
-      expectedSpeakerCount: note.expected_speaker_count,
-      autoTitle: note.auto_title,
-      ...timesOf(note),
-      speakers: this.speakersOf(note.id),
-    };
+    return { ...fieldsFrom(note), createdAt: note.created_at, speakers: this.speakersOf(note.id) };
   }
 
   #contentOf({ kind, local_id, space }: RecordKey): [Dated, Fields] | null {
@@ -146,10 +135,14 @@ export class SyncedRows {
     if (space !== PERSONAL) return null;
     if (kind === 'dictionary') {
       const row = this.#entry('custom_dictionary', 'word', local_id);
-      return row && [row, { word: row.word, source: row.source ?? 'manual' }];
+      return (
+        row && [row, { word: row.word, source: row.source ?? 'manual' } satisfies KnownFields<'dictionary'>]
+      );
     }
     const row = this.#entry('snippets', 'trigger', local_id);
-    return row && [row, { trigger: row.trigger, replacement: row.replacement }];
+    return (
+      row && [row, { trigger: row.trigger, replacement: row.replacement } satisfies KnownFields<'snippet'>]
+    );
   }
 
   #folderContent(stableId: string, space: string): [Dated, Fields] | null {
@@ -157,10 +150,13 @@ export class SyncedRows {
     if (!folder) return null;
     if (spaceOf(folder) !== space) return [folder, this.#marker(folder)];
     const { is_default, sort_order } = folder;
-    return [
-      folder,
-      { name: syncedNameOf(folder), isDefault: is_default === 1, sortOrder: sort_order, ...timesOf(folder) },
-    ];
+    const fields = {
+      name: syncedNameOf(folder),
+      isDefault: is_default === 1,
+      sortOrder: sort_order,
+      ...timesOf(folder),
+    } satisfies KnownFields<'folder'>;
+    return [folder, fields];
   }
 
   #noteContent(stableId: string, space: string): [Dated, Fields] | null {

@@ -1,0 +1,88 @@
+import type { NoteItem } from '../../shared/bridge/noteRecords.ts';
+import { type Fields, numberOrNull, recordsOf, textOf, textOrNull } from '../../shared/looseJson.ts';
+import { isNoteType } from '../storage/notes/noteList.ts';
+
+/** Different hands write one note, so what belongs together is decided for itself where two devices have changed it. */
+export type NotePart = 'title' | 'text' | 'summary' | 'transcript' | 'meeting';
+
+interface NoteField {
+  /** Its name in a record. */
+  field: string;
+  /** Null: whoever wins a conflict decides. */
+  part: NotePart | null;
+  /** What the column takes of a value, which another device, and perhaps another version, has written. */
+  read(value: unknown): string | number | null;
+}
+
+const text = (field: string, part: NotePart | null) => ({ field, part, read: textOrNull });
+const number = (field: string, part: NotePart | null) => ({ field, part, read: numberOrNull });
+
+/** Columns that stay on their device, or travel in another way. */
+type OwnColumn =
+  | 'id'
+  | 'folder_id'
+  | 'space_id'
+  | 'client_note_id'
+  | 'created_at'
+  | 'consent_acknowledged_at'
+  | 'consent_acknowledged_policy';
+export type SyncedColumn = Exclude<keyof NoteItem, OwnColumn>;
+
+/** All columns of a note that travel with it. The first of each part holds its words. */
+const NOTE_FIELDS = {
+  title: { field: 'title', part: 'title', read: (value: unknown) => textOrNull(value) ?? 'Untitled Note' },
+  auto_title: text('autoTitle', 'title'),
+  content: { field: 'content', part: 'text', read: textOf },
+  enhanced_content: text('enhancedContent', 'summary'),
+  enhancement_prompt: text('enhancementPrompt', 'summary'),
+  enhanced_at_content_hash: text('enhancedAtContentHash', 'summary'),
+  transcript: text('transcript', 'transcript'),
+  transcript_meta: text('transcriptMeta', 'transcript'),
+  audio_duration_seconds: number('audioDurationSeconds', 'transcript'),
+  participants: text('participants', 'meeting'),
+  calendar_event_id: text('calendarEventId', 'meeting'),
+  diarization_enabled: number('diarizationEnabled', 'meeting'),
+  expected_speaker_count: number('expectedSpeakerCount', 'meeting'),
+  note_type: {
+    field: 'noteType',
+    part: null,
+    read: (value: unknown) => (isNoteType(value) ? value : 'personal'),
+  },
+  source_file: text('sourceFile', null),
+  updated_at: text('editedAt', null),
+  deleted_at: text('deletedAt', null),
+} satisfies Record<SyncedColumn, NoteField>;
+
+const COLUMNS = Object.entries(NOTE_FIELDS) as Array<[SyncedColumn, NoteField]>;
+
+export const noteReaders: Record<string, NoteField['read']> = Object.fromEntries(
+  COLUMNS.map(([, { field, read }]) => [field, read]),
+);
+
+export const fieldsOfPart = (part: NotePart): string[] =>
+  COLUMNS.flatMap(([, row]) => (row.part === part ? [row.field] : []));
+
+/** What a row holds, as its record says it. */
+export const fieldsFrom = (note: Pick<NoteItem, SyncedColumn>): Fields =>
+  Object.fromEntries(COLUMNS.map(([column, { field }]) => [field, note[column]]));
+
+type Columns = { [Column in SyncedColumn]: ReturnType<(typeof NOTE_FIELDS)[Column]['read']> };
+
+/** What a record says, as its row holds it. A field that is not what it should be never fails a page. */
+export const columnsOf = (payload: Fields): Columns =>
+  Object.fromEntries(COLUMNS.map(([column, { field, read }]) => [column, read(payload[field])])) as Columns;
+
+export interface SpeakerName {
+  id: string;
+  name: string;
+  source: string | null;
+}
+
+export const bySpeakerId = (one: SpeakerName, other: SpeakerName): number => (one.id < other.id ? -1 : 1);
+
+export const speakersIn = (payload: Fields): SpeakerName[] =>
+  recordsOf(payload.speakers)
+    .flatMap(({ id, name, source }) =>
+      typeof id === 'string' && typeof name === 'string' ? { id, name, source: textOrNull(source) } : [],
+    )
+    .sort(bySpeakerId);
