@@ -47,13 +47,15 @@ export function findSpeakerChoices(
     ...known.filter(({ isHere }) => isHere).map(personFromProfile),
   ];
   const [namesake, ...namesakes] = atHand.filter(({ name }) => name.split(/[\s,]+/).some(isTyped));
+  // Two of one name in one transcript would look like one person
+  const isTaken = profiles.some(({ display_name, isHere }) => isHere && isTyped(display_name));
   return {
     attendees: attendees.slice(0, SHOWN_OF_A_KIND),
     known: known.slice(0, SHOWN_OF_A_KIND),
     /** Whom the query names in full, or by a name that one alone of the invited and of this meeting has. */
     named: inFull ?? (namesakes.length === 0 ? namesake : null) ?? null,
     /** Somebody who is in neither list, though perhaps a namesake is. */
-    newcomer: isTyped(inFull?.email ?? null) ? null : query.trim() || null,
+    newcomer: isTaken || isTyped(inFull?.email ?? null) ? null : query.trim() || null,
     isNameTaken: Boolean(inFull),
   };
 }

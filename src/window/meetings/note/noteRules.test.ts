@@ -70,7 +70,7 @@ test('the picker shows five of a kind, and offers to create nobody whose address
   ]);
 });
 
-test.each([
+test.each<[string, string | undefined, (string | null)?]>([
   ['angus', 'Angus Wood'],
   ['WOOD ', 'Angus Wood'],
   ['Clara', undefined],
@@ -78,9 +78,10 @@ test.each([
   ['Ann', undefined],
   ['Robert', 'Robert'],
   ['Ali', 'Ali Khan'],
+  ['ali khan', 'Ali Khan', null],
   ['Dana', undefined],
   ['', undefined],
-])('"%s" and Enter names %s', (query, name) => {
+])('"%s" and Enter names %s', (query, name, created = query.trim() || null) => {
   const invited = ['Clara Bell', 'Clara Stone', 'Robert Fenn ', null].map((displayName) => ({
     displayName,
     email: displayName ? `${displayName}@x.test` : 'angus.wood@x.test',
@@ -95,7 +96,7 @@ test.each([
   const { named, newcomer } = findSpeakerChoices(query, invited, profiles);
   expect(named?.name).toBe(name);
   // Somebody else of that name can still be made
-  expect(newcomer).toBe(query.trim() || null);
+  expect(newcomer).toBe(created);
 });
 
 test.each([
