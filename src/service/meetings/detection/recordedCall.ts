@@ -26,6 +26,8 @@ export class RecordedCall {
   #talkBeganAt: number;
   #heldSince: number | null = null;
   #holders: readonly number[] = [];
+  /** Those of the holders that are this call. */
+  #programs: readonly number[] = [];
   #isKnown = false;
   #endedAt: number | null = null;
   #othersHeardAt = -Infinity;
@@ -68,25 +70,31 @@ export class RecordedCall {
 
   follow({ ownership, holders }: MicrophoneHold, now: number): void {
     if (ownership === 'held') {
-      if (this.#endedAt !== null && this.#isAnother(holders, now))
-        this.#next = { endedAt: this.#endedAt, beganAt: now };
+      const isOfCall = holders.some((id) => this.#programs.includes(id));
+      // Another call was taken while this one still went on
+      const isLeft = this.#isCall(now) && !isOfCall && holders.some((id) => this.#holders.includes(id));
+      const endedAt = isLeft ? now : this.#endedAt;
+      if (endedAt !== null && (!isOfCall || this.#hasRested(now))) this.#next = { endedAt, beganAt: now };
+      if (!isOfCall) this.#programs = holders;
       this.#heldSince ??= now;
       this.#holders = holders;
       this.#endedAt = null;
       this.#wasFollowedBySilence = false;
       return;
     }
-    const since = this.#heldSince;
-    this.#heldSince = null;
-    this.#isKnown ||=
-      since !== null && since - this.#talkBeganAt <= JOINS_WITHIN_MS && now - since >= SHORTEST_CALL_MS;
+    this.#isKnown ||= this.#isCall(now);
     if (ownership === 'unknown') this.#endedAt = null;
-    else if (since !== null && this.#isKnown) this.#endedAt = now;
+    else if (this.isHeld && this.#isKnown) this.#endedAt = now;
+    this.#heldSince = null;
   }
 
-  #isAnother(holders: readonly number[], now: number): boolean {
-    const isInSameProgram = holders.some((id) => this.#holders.includes(id));
-    return !isInSameProgram || this.#wasFollowedBySilence || this.#restAt(now) >= REST_BETWEEN_CALLS_MS;
+  #isCall(now: number): boolean {
+    const since = this.#heldSince;
+    return since !== null && since - this.#talkBeganAt <= JOINS_WITHIN_MS && now - since >= SHORTEST_CALL_MS;
+  }
+
+  #hasRested(now: number): boolean {
+    return this.#wasFollowedBySilence || this.#restAt(now) >= REST_BETWEEN_CALLS_MS;
   }
 
   /** For how long nothing has been heard of it since its program let go of the microphone. */
