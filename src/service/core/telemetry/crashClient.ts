@@ -1,18 +1,13 @@
-import {
-  defaultStackParser,
-  eventFiltersIntegration,
-  linkedErrorsIntegration,
-  makeNodeTransport,
-  NodeClient,
-  type NodeOptions,
-  nodeContextIntegration,
-  Scope,
-  systemErrorIntegration,
-} from '@sentry/node';
+import { randomUUID } from 'node:crypto';
+import { answerWithin } from '../../../shared/async/answerWithin.ts';
+import { type CrashedError, exceptionsOf, surroundings } from './crashEvent.ts';
 import type { TelemetryConfig } from './telemetryConfig.ts';
 import type { TelemetryScrubber } from './telemetryScrubber.ts';
 
 const MAX_BREADCRUMBS = 30;
+const REQUEST_TIMEOUT_MS = 10_000;
+/** A pipe to a helper that has ended already, and what browsers say of windows that work well. */
+const NO_FAULT = /\bEPIPE\b|^ResizeObserver loop|^Script error\.?$/;
 
 export interface CrashClientNeeds {
   config: TelemetryConfig;
@@ -30,109 +25,77 @@ export interface CrashMessage {
   fingerprint?: string[];
 }
 
-export interface CrashedError {
-  error: unknown;
-  /** What caught it. */
-  caughtBy: string;
-  handled: boolean;
-  tags?: Record<string, string>;
-}
-
-type MakeTransport = NonNullable<NodeOptions['transport']>;
-type Transport = ReturnType<MakeTransport>;
-
-/** A report that was made while the user allowed it is dropped when he no longer does. None is stored for later. */
-function createGatedTransport(makeTransport: MakeTransport, isOpen: () => boolean): MakeTransport {
-  return (options): Transport => {
-    const inner = makeTransport(options);
-    return {
-      send: async (envelope) => (isOpen() ? inner.send(envelope) : {}),
-      flush: (timeout) => inner.flush(timeout),
-    };
-  };
-}
-
-/** A message of several lines stands in the stack, too; its lines are no places in the code. */
-const parseStack: typeof defaultStackParser = (stack, ...rest) => {
-  const places = stack.split('\n').filter((line) => line.startsWith('    at '));
-  return defaultStackParser(['', ...places].join('\n'), ...rest);
-};
-
-/** Reports hold errors alone: no measurements, no sessions, nothing of the application's log and no lines of its code. */
-function buildMainCrashReportOptions({
-  config,
-  isEnabled,
-  scrubber,
-  release,
-  environment,
-}: CrashClientNeeds): ConstructorParameters<typeof NodeClient>[0] {
-  return {
-    dsn: config.crashReportDsn ?? undefined,
-    tunnel: config.crashReportTunnel ?? undefined,
-    release,
-    environment,
-    includeServerName: false,
-    dataCollection: { userInfo: false },
-    attachStacktrace: false,
-    sendClientReports: false,
-    enhanceFetchErrorMessages: false,
-    enableRuntimeChannelInjection: false,
-    ignoreErrors: [/\bEPIPE\b/],
-    stackParser: parseStack,
-    transport: createGatedTransport(makeNodeTransport, isEnabled),
-    integrations: [
-      eventFiltersIntegration(),
-      linkedErrorsIntegration(),
-      systemErrorIntegration(),
-      nodeContextIntegration({ culture: false, cloudResource: false }),
-    ],
-    beforeSend: (event) => (isEnabled() ? (scrubber.scrubEvent(event) as typeof event | null) : null),
-    traceLifecycle: 'static',
-    beforeSendTransaction: () => null,
-  };
-}
-
-/** Sends crash reports, scrubbed and only while the user allows it. */
+/** Sends crash reports, scrubbed and only while the user allows it. One that fails to go out is gone. */
 export class CrashClient {
-  readonly #scrubber: TelemetryScrubber;
-  readonly #client: NodeClient;
-  readonly #scope = new Scope();
+  readonly #needs: CrashClientNeeds;
+  readonly #sending = new Set<Promise<unknown>>();
+  #breadcrumbs: Array<Record<string, unknown>> = [];
   #lastStack: unknown;
 
   constructor(needs: CrashClientNeeds) {
-    this.#scrubber = needs.scrubber;
-    // Made by hand, as the package's own start reads settings from the environment and watches far more than errors.
-    this.#client = new NodeClient(buildMainCrashReportOptions(needs));
-    this.#client.init();
+    this.#needs = needs;
   }
 
-  captureError({ error, caughtBy, handled, tags }: CrashedError): void {
+  captureError(crashed: CrashedError): void {
+    const { error, tags } = crashed;
     // A timer that fails at every tick makes one report
     const stack = error instanceof Error ? error.stack : error;
     if (stack === this.#lastStack) return;
     this.#lastStack = stack;
-    const hint = {
-      originalException: error,
-      mechanism: { type: caughtBy, handled },
-      captureContext: { tags },
-    };
-    this.#client.captureException(error, hint, this.#scope);
+    const values = exceptionsOf(crashed);
+    if (!values.some(({ value }) => NO_FAULT.test(value))) this.#send({ exception: { values }, tags });
   }
 
-  captureMessage({ message, ...context }: CrashMessage): void {
-    this.#client.captureMessage(message, 'error', { captureContext: context }, this.#scope);
+  captureMessage(message: CrashMessage): void {
+    this.#send({ ...message });
   }
 
   addBreadcrumb(category: string, message: string): void {
-    const breadcrumb = this.#scrubber.scrubBreadcrumb({ category, message });
-    if (breadcrumb) this.#scope.addBreadcrumb(breadcrumb, MAX_BREADCRUMBS);
+    const timestamp = Date.now() / 1000;
+    const breadcrumb = this.#needs.scrubber.scrubBreadcrumb({ category, message, timestamp });
+    if (breadcrumb) this.#breadcrumbs = [...this.#breadcrumbs, breadcrumb].slice(-MAX_BREADCRUMBS);
   }
 
   clearBreadcrumbs(): void {
-    this.#scope.clearBreadcrumbs();
+    this.#breadcrumbs = [];
   }
 
   async flush(timeoutMs: number): Promise<void> {
-    await this.#client.flush(timeoutMs);
+    await answerWithin(Promise.all(this.#sending), timeoutMs, []);
+  }
+
+  #send(report: Record<string, unknown>): void {
+    const { config, isEnabled, scrubber, release, environment } = this.#needs;
+    const id = randomUUID().replaceAll('-', '');
+    const event = scrubber.scrubEvent({
+      event_id: id,
+      timestamp: Date.now() / 1000,
+      level: 'error',
+      platform: 'node',
+      release,
+      environment,
+      contexts: surroundings(),
+      breadcrumbs: this.#breadcrumbs,
+      ...report,
+    });
+    const { crashReportTunnel: relay, crashReportDsn: dsn } = config;
+    if (!event || !relay) return;
+    // The relay reads from the first line whose report this is
+    const about = { event_id: id, sent_at: new Date().toISOString(), dsn };
+    const body = [about, { type: 'event' }, event].map((line) => JSON.stringify(line)).join('\n');
+    const post = async () => {
+      if (!isEnabled()) return;
+      const response = await fetch(relay, {
+        method: 'POST',
+        body,
+        signal: AbortSignal.timeout(REQUEST_TIMEOUT_MS),
+      });
+      await response.body?.cancel();
+    };
+    const sending: Promise<unknown> = Promise.resolve()
+      .then(post)
+      .catch(() => undefined)
+      .finally(() => this.#sending.delete(sending));
+    this.#sending.add(sending);
   }
 }

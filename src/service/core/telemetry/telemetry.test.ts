@@ -22,8 +22,6 @@ let relay: TelemetryRelay;
 let userData: string;
 beforeAll(async () => {
   relay = await startTelemetryRelay();
-  // From its sources it loads slower than a quit waits
-  await import('./usageClient.ts');
 });
 afterAll(() => relay.stop());
 beforeEach(() => {

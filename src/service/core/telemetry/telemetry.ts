@@ -55,10 +55,9 @@ export class Telemetry {
     return crashReportsAvailable || usageStatisticsAvailable;
   }
 
-  /** Once the pill stands: loading what sends reports takes a moment. */
+  /** Once the pill stands: loading what counts takes a moment. */
   async startTelemetry(): Promise<void> {
     const { config, version, logger } = this.#needs;
-    await this.#crashes?.start();
     if (!this.#consent || !config.usageStatisticsAvailable || this.#usage) return;
     const { UsageReporter } = await import('./usageReporter.ts');
     this.#usage = new UsageReporter({ config, consent: this.#consent, logger });

@@ -1,4 +1,5 @@
-import { PostHog } from 'posthog-node';
+import { randomUUID } from 'node:crypto';
+import { delay } from '../../../shared/async/delay.ts';
 import type { EventProperties } from './telemetryEvents.ts';
 
 export interface UsageEvent {
@@ -16,26 +17,29 @@ interface UsageBatch {
   isAllowed(): boolean;
 }
 
-/** Sends one batch and keeps nothing of it: a client of its own would try a failed one again with the next. */
+const REQUEST_TIMEOUT_MS = 10_000;
+const RETRY_AFTER_MS = 3000;
+
+/** Sends one batch, if need be twice, and keeps nothing of it. */
 export async function sendUsageBatch({ key, host, installId, events, isAllowed }: UsageBatch): Promise<void> {
-  const client = new PostHog(key, {
-    host,
-    flushAt: 10_000,
-    flushInterval: 0,
-    disableGeoip: true,
-    fetchRetryCount: 1,
-    requestTimeout: 10_000,
-    isServer: false,
-    fetch: async (url, options) => (isAllowed() ? fetch(url, options as RequestInit) : new Response('{}')),
+  const batch = events.map(({ event, properties, timestamp }) => ({
+    distinct_id: installId,
+    event,
+    properties: { ...properties, $process_person_profile: false, $geoip_disable: true },
+    timestamp,
+    uuid: randomUUID(),
+  }));
+  const body = JSON.stringify({ api_key: key, batch, sent_at: new Date() });
+  const headers = { 'content-type': 'application/json' };
+  const send = async () => {
+    if (!isAllowed()) return;
+    const signal = AbortSignal.timeout(REQUEST_TIMEOUT_MS);
+    const response = await fetch(`${host}/batch/`, { method: 'POST', headers, body, signal });
+    await response.body?.cancel();
+    if (!response.ok) throw new Error(`The relay answered ${response.status}`);
+  };
+  await send().catch(async () => {
+    await delay(RETRY_AFTER_MS);
+    await send();
   });
-  for (const { event, properties, timestamp } of events) {
-    client.capture({
-      distinctId: installId,
-      event,
-      properties: { ...properties, $process_person_profile: false },
-      timestamp,
-      disableGeoip: true,
-    });
-  }
-  await client.flush();
 }

@@ -12,8 +12,6 @@ let relay: TelemetryRelay;
 let directory: string;
 beforeAll(async () => {
   relay = await startTelemetryRelay();
-  // From its sources it loads slower than a quit waits
-  await import('./usageClient.ts');
 });
 afterAll(() => relay.stop());
 beforeEach(() => {
@@ -48,8 +46,6 @@ it('sends nothing but the listed values under a random id', async () => {
         model_id: 'base',
         $process_person_profile: false,
         $geoip_disable: true,
-        $lib: 'posthog-node',
-        $lib_version: expect.any(String),
       },
       timestamp: expect.any(String),
       uuid: expect.any(String),
