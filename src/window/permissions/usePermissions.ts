@@ -51,7 +51,9 @@ function useMicPermission(showAlertDialog?: ShowAlertDialog) {
       setMicPermissionGranted(true);
     } catch (error) {
       void logger.error('Microphone permission denied:', { error: messageOf(error) }, 'permissions');
-      fail(t('hooks.permissions.titles.microphonePermissionRequired'), describeMicError(error, t));
+      const isRefused = ['NotAllowedError', 'SecurityError'].includes(Object(error).name);
+      const title = isRefused ? 'microphonePermissionRequired' : 'microphoneUnavailable';
+      fail(t(`hooks.permissions.titles.${title}`), describeMicError(error, t));
     }
   }
 

@@ -24,6 +24,19 @@ test('the focus of a button that goes away passes to what stands in its place', 
   expect(isFocusFree()).toBe(false);
 });
 
+test('a button that takes no press while it works has the focus again when it is done', async () => {
+  const button = document.querySelector<HTMLButtonElement>('#download');
+  if (!button) throw new Error('No button');
+  button.focus();
+  button.disabled = true;
+  await Promise.resolve();
+  // As a browser does at its next picture
+  button.blur();
+  button.disabled = false;
+  await untilSettled();
+  expect(focused()).toBe('Download');
+});
+
 test('the focus of a row that is deleted passes to the next one', async () => {
   document.body.innerHTML =
     '<ul><li><button>1</button></li><li><button>2</button></li><li><button>3</button></li></ul>';

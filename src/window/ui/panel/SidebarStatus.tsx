@@ -1,6 +1,7 @@
 import { useTranslation } from 'react-i18next';
 import { useHotkey } from '../../hotkeys/index.ts';
 import { useMeetingRecordingStore } from '../../meetings/recording/meetingRecordingState.ts';
+import { usePendingLocalModelSelections } from '../../onboarding/pendingLocalModels.ts';
 import { openSettings } from '../../panel/panelNavigation.ts';
 import { type LaneWarning, lacksModel, missingSpeechText } from '../../settings/jobs/jobLanes.ts';
 import { useJobLanes } from '../../settings/jobs/useJobLanes.ts';
@@ -29,15 +30,17 @@ export function SidebarStatus() {
   const { hotkey } = useHotkey();
   const isRecording = useMeetingRecordingStore((meeting) => meeting.isRecording);
   const { warning } = useJobLanes().dictation;
+  const isModelComing = usePendingLocalModelSelections().dictation !== undefined;
+  const ready = warning ? 'settingsView.picker.downloading' : 'sidebar.status.ready';
   return (
     <div className="mb-2 rounded-xl border border-border">
-      {warning && !isRecording ? (
+      {warning && !isRecording && !isModelComing ? (
         <Missing warning={warning} />
       ) : (
         <div className={LINE}>
           <LiveDot className={isRecording ? 'bg-accent' : undefined} />
           <span className="flex-1 truncate font-medium">
-            {t(isRecording ? 'sidebar.status.recording' : 'sidebar.status.ready')}
+            {t(isRecording ? 'sidebar.status.recording' : ready)}
           </span>
           {!warning && <HotkeyBadge hotkey={hotkey} firstOnly />}
         </div>

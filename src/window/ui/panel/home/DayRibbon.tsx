@@ -23,7 +23,7 @@ const BAND_LOOKS = {
   live: 'border-accent border-t-2 bg-accent/15',
 };
 const LEGEND = [
-  ['home.ribbon.legendOrvane', 'h-3 w-0.5 bg-foreground'],
+  ['home.ribbon.legendOrvane', 'h-3 w-0.5 bg-accent'],
   ['home.ribbon.legendMeeting', `h-3 w-4 ${BAND_LOOKS.past}`],
   ['home.ribbon.legendTranscribed', `h-3 w-4 ${BAND_LOOKS.recorded}`],
   ['home.ribbon.legendNow', 'size-[7px] rounded-full bg-accent'],
@@ -100,7 +100,7 @@ function Ticks({ ticks, onSelect }: { ticks: TimelineTick[]; onSelect(id: number
           onBlur={() => hide(tick)}
         >
           <span
-            className={classNames('w-0.5 rounded-t-full', tick.latest ? 'bg-foreground' : 'bg-foreground/50')}
+            className={classNames('w-0.5 rounded-t-full', tick.latest ? 'bg-accent' : 'bg-accent/50')}
             style={{ height: tick.height }}
           />
         </button>

@@ -1,4 +1,5 @@
 import { useTranslation } from 'react-i18next';
+import { usePendingLocalModelSelections } from '../../../onboarding/pendingLocalModels.ts';
 import { openSettings } from '../../../panel/panelNavigation.ts';
 import { useSettingsStore } from '../../../settings/index.ts';
 import { lacksModel } from '../../../settings/jobs/jobLanes.ts';
@@ -10,6 +11,7 @@ import { HotkeyBadge } from '../HotkeyBadge.tsx';
 export function FirstStep({ hotkeys }: { hotkeys: string }) {
   const { t } = useTranslation();
   const { warning } = useJobLanes().dictation;
+  const isModelComing = usePendingLocalModelSelections().dictation !== undefined;
   const isHeld = useSettingsStore(({ activationMode }) => activationMode === 'push');
   if (!warning) {
     return (
@@ -19,6 +21,7 @@ export function FirstStep({ hotkeys }: { hotkeys: string }) {
       </p>
     );
   }
+  if (isModelComing) return <p className="kit-note">{t('onboarding.finish.localPending')}</p>;
   return lacksModel(warning) ? (
     <Button onClick={() => openSettings('models')}>{t('onboarding.finish.getModel')}</Button>
   ) : (

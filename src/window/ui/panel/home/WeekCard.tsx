@@ -145,7 +145,7 @@ export function WeekCard({ digest: { days, today }, typingWpm }: { digest: HomeD
           {t('home.week.legendDictation')}
         </p>
       )}
-      {mode !== 'meetings' && (
+      {mode !== 'meetings' && saved >= LEAST_SAVED_MS && (
         <p className="border-border-subtle border-t pt-3 kit-note">
           {t('home.week.comparedWith', { wpm: formatCount(typingSpeed(typingWpm), locale) })}
           {t('common.sentenceGap')}
