@@ -289,12 +289,15 @@ export class IncomingRecords {
     loser: 'local' | 'remote',
     effects: SyncEffects,
   ): void {
-    const { rows, overruled } = this.#needs;
+    const { records, rows, overruled } = this.#needs;
     const note = kind === 'note' ? rows.findNote(local_id) : null;
     if (!note || payload === null || isRecord(payload.movedTo)) return;
     const own = rows.noteFields(note);
     const isOwn = loser === 'local';
-    const place = isOwn ? rows.spaceOfNote(note) : space;
+    const here = rows.spaceOfNote(note);
+    // What was written before its note came to a team is no part of what the team has had
+    const ownPlace = records.find({ space: here, kind, local_id })?.seq ? here : PERSONAL;
+    const place = isOwn ? ownPlace : space;
     overruled.keep(
       { note, loser: isOwn ? own : payload, winner: isOwn ? payload : own, space: place, isOwn },
       effects,

@@ -333,7 +333,9 @@ class RandomRun {
     for (const note of allNotes(device).filter(({ deleted_at }) => deleted_at === null)) {
       const folder = note.folder_id && device.database.containers.getLiveFolder(note.folder_id);
       const isGiven = given.has(note.client_note_id) || (folder && given.has(folder.client_folder_id));
-      if (isGiven) for (const line of linesOf(note)) this.#shown.add(line);
+      if (!isGiven) continue;
+      given.add(note.client_note_id);
+      for (const line of linesOf(note)) this.#shown.add(line);
     }
   }
 
