@@ -20,14 +20,15 @@ bool read_forms(Forms *forms);
 void print_form(const Form *form);
 /* NULL where there is none. */
 const Form *find_form(const Forms *forms, const char *name);
-/* The process that reads what is written to this pipe. 0 where it cannot be seen. */
-int find_reader(int pipe);
+/* The process that reads what is written to this pipe, and its name. 0 where it cannot be seen. */
+int find_reader(int pipe, char name[32]);
 
 /* Goes on in the background, so that whoever asked needs not wait. */
 void serve_in_background(void);
-/* Each of them answers the program's exit code. The first three end when somebody copies something else. */
+/* Each of them answers the program's exit code. The first two end when somebody copies something else. */
 int keep_on_x11(const Forms *forms);
 int keep_on_wayland(const Forms *forms);
-int lend_on_wayland(const Forms *forms);
+/* In the foreground, and tells who fetches it. */
+int lend_on_wayland(const Forms *forms, bool as_marked);
 int list_on_wayland(void);
 int print_from_wayland(char **names);

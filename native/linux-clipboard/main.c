@@ -3,6 +3,8 @@
  *
  *   linux-clipboard --keep-on-x11      what its input holds, until somebody copies something else
  *   linux-clipboard --keep             the same on Wayland
+ *   linux-clipboard --lend             the same while it is not ended, and tells who fetches it
+ *   linux-clipboard --lend-marked      the same for what is marked with the mouse
  *   linux-clipboard --list             the names of all forms that are offered there
  *   linux-clipboard --read NAME...     these forms
  */
@@ -55,7 +57,8 @@ int main(int count, char **arguments) {
   signal(SIGPIPE, SIG_IGN);
   if (!strcmp(mode, "--list")) return list_on_wayland();
   if (!strcmp(mode, "--read")) return print_from_wayland(arguments + 2);
-  bool is_x11 = !strcmp(mode, "--keep-on-x11");
+  bool is_x11 = !strcmp(mode, "--keep-on-x11"), is_marked = !strcmp(mode, "--lend-marked");
+  if ((is_marked || !strcmp(mode, "--lend")) && read_forms(&forms)) return lend_on_wayland(&forms, is_marked);
   if ((is_x11 || !strcmp(mode, "--keep")) && read_forms(&forms))
     return (is_x11 ? keep_on_x11 : keep_on_wayland)(&forms);
   fputs("Unknown arguments, or nothing to keep\n", stderr);

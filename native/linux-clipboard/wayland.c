@@ -19,7 +19,7 @@ enum { NO_DATA_CONTROL = 3, ANSWER_MS = 1000, READING_S = 2, MOST_BYTES = 256 <<
 
 /* Our objects, in the order in which they are made. The desktop makes its own from the second half of the numbers on. */
 enum { DISPLAY = 1, REGISTRY, FIRST_SYNC, SEAT, MANAGER, DEVICE, SOURCE, SECOND_SYNC };
-enum { SYNC = 0, GET_REGISTRY = 1, BIND = 0, CREATE_SOURCE = 0, GET_DEVICE = 1, SET_SELECTION = 0, OFFER = 0, RECEIVE = 0 };
+enum { SYNC = 0, GET_REGISTRY = 1, BIND = 0, CREATE_SOURCE = 0, GET_DEVICE = 1, SET_SELECTION = 0, SET_MARKED = 2, OFFER = 0, RECEIVE = 0 };
 enum { GLOBAL = 0, DONE = 0, SEND = 0, CANCELLED = 1, DATA_OFFER = 0, SELECTION = 1, OFFERED = 0 };
 
 static int connection = -1;
@@ -117,17 +117,19 @@ static bool connect_to_desktop(void) {
   return connect(connection, (struct sockaddr *)&address, sizeof(address)) == 0;
 }
 
-static void bind_to(uint32_t name, const char *interface, uint32_t object) {
+static void bind_to(uint32_t name, const char *interface, uint32_t version, uint32_t object) {
   begin(REGISTRY, BIND);
   add(name);
   add_text(interface);
-  add(1);
+  add(version);
   add(object);
   finish();
 }
 
-static bool ask_for_device(void) {
+/* What is marked takes the second version of the older manager. */
+static bool ask_for_device(bool for_marked) {
   static const char *const managers[] = {"ext_data_control_manager_v1", "zwlr_data_control_manager_v1"};
+  const uint32_t versions[] = {1, for_marked ? 2 : 1};
   uint32_t seat = 0, manager[2] = {0};
   begin(DISPLAY, GET_REGISTRY);
   add(REGISTRY);
@@ -139,28 +141,35 @@ static bool ask_for_device(void) {
     if (event.object != REGISTRY || event.kind != GLOBAL) continue;
     const char *interface = (const char *)(event.values + 2);
     if (!seat && !strcmp(interface, "wl_seat")) seat = event.values[0];
+    const uint32_t version = event.values[2 + (event.values[1] + 3) / 4];
     for (int i = 0; i < 2; i++)
-      if (!strcmp(interface, managers[i])) manager[i] = event.values[0];
+      if (!strcmp(interface, managers[i]) && version >= versions[i]) manager[i] = event.values[0];
   }
   int known = manager[0] ? 0 : 1;
   if (!seat || !manager[known]) return false;
-  bind_to(seat, "wl_seat", SEAT);
-  bind_to(manager[known], managers[known], MANAGER);
+  bind_to(seat, "wl_seat", 1, SEAT);
+  bind_to(manager[known], managers[known], versions[known], MANAGER);
   begin(MANAGER, GET_DEVICE);
   add(DEVICE);
   add(SEAT);
   return finish();
 }
 
-static bool open_clipboard(void) {
-  if (connect_to_desktop() && ask_for_device()) return true;
+static bool open_clipboard(bool for_marked) {
+  if (connect_to_desktop() && ask_for_device(for_marked)) return true;
   fputs("The desktop lets nobody keep its clipboard\n", stderr);
   return false;
 }
 
 /* Another process writes: whoever reads may take as long as he likes. */
-static void hand(const Form *form, int file) {
+static void hand(const Form *form, int file, bool is_lent) {
   if (form && fork() == 0) {
+    char name[32];
+    /* While he waits for it he cannot have ended. */
+    if (is_lent) {
+      int reader = find_reader(file, name);
+      dprintf(STDOUT_FILENO, "FETCHED %s %d %s\n", form->name, reader, name);
+    }
     for (size_t sent = 0; sent < form->size;) {
       ssize_t count = write(file, form->bytes + sent, form->size - sent);
       if (count <= 0) break;
@@ -171,8 +180,8 @@ static void hand(const Form *form, int file) {
   close(file);
 }
 
-int keep_on_wayland(const Forms *forms) {
-  if (!open_clipboard()) return NO_DATA_CONTROL;
+static int serve(const Forms *forms, int request, bool is_lent) {
+  if (!open_clipboard(request == SET_MARKED)) return NO_DATA_CONTROL;
   signal(SIGCHLD, SIG_IGN);
   begin(MANAGER, CREATE_SOURCE);
   add(SOURCE);
@@ -183,20 +192,26 @@ int keep_on_wayland(const Forms *forms) {
     add_text(forms->list[i].name);
     finish();
   }
-  begin(DEVICE, SET_SELECTION);
+  begin(DEVICE, request);
   add(SOURCE);
   finish();
   begin(DISPLAY, SYNC);
   add(SECOND_SYNC);
   finish();
   for (Event event; next_event(&event);) {
-    if (event.object == SECOND_SYNC) serve_in_background();
+    if (event.object == SECOND_SYNC && is_lent) dprintf(STDOUT_FILENO, "LENT\n");
+    else if (event.object == SECOND_SYNC) serve_in_background();
     if (event.object == DISPLAY && event.kind == 0) return 1;
     if (event.object != SOURCE) continue;
     if (event.kind == CANCELLED) return 0;
-    hand(find_form(forms, (const char *)(event.values + 1)), take_file());
+    hand(find_form(forms, (const char *)(event.values + 1)), take_file(), is_lent);
   }
   return 1;
+}
+
+int keep_on_wayland(const Forms *forms) { return serve(forms, SET_SELECTION, false); }
+int lend_on_wayland(const Forms *forms, bool as_marked) {
+  return serve(forms, as_marked ? SET_MARKED : SET_SELECTION, true);
 }
 
 static struct {
@@ -226,7 +241,7 @@ static void find_offer(void) {
 }
 
 int list_on_wayland(void) {
-  if (!open_clipboard()) return NO_DATA_CONTROL;
+  if (!open_clipboard(false)) return NO_DATA_CONTROL;
   find_offer();
   for (int i = 0; i < offer.count; i++) puts(offer.names[i]);
   return 0;
@@ -252,7 +267,7 @@ static bool read_form(Form *form) {
 }
 
 int print_from_wayland(char **names) {
-  if (!open_clipboard()) return NO_DATA_CONTROL;
+  if (!open_clipboard(false)) return NO_DATA_CONTROL;
   find_offer();
   const time_t began = time(NULL);
   for (; offer.number && *names && time(NULL) - began < READING_S; names++) {

@@ -207,6 +207,16 @@ export interface Shortcuts {
 export type { ClipboardContent };
 export type Selection = 'clipboard' | 'primary';
 
+/** A program that has fetched what stands on the clipboard, or has taken it over and may hand that on. */
+export interface ClipboardVisitor {
+  /** Undefined for one that has gone, or runs on another machine. */
+  process: number | undefined;
+  /** Of its process. Empty where that is not known. */
+  name: string;
+  /** The window manager comes for a copy of its own, and under Wayland for all programs that do not speak X11. */
+  isDesktop: boolean;
+}
+
 export interface Clipboard {
   /** Media types that the owner offers. */
   formats(from?: Selection): Promise<string[]>;
@@ -226,8 +236,8 @@ export interface Clipboard {
   isAbandoned(): Promise<boolean>;
   /** Settles when a program has learned in which forms that is offered, or after the time. */
   untilNoticed(limitMs: number): Promise<void>;
-  /** Settles when a program has fetched what was last written. False: nobody has within the time. */
-  untilFetched(limitMs: number): Promise<boolean>;
+  /** Calls back whenever a program fetches what was last written. */
+  onFetched(run: (visitor: Promise<ClipboardVisitor>) => void): void;
   /**
    * Settles when no program is in the middle of reading it. False: one still was after the time. A page that works all the
    * while, and comes to its paste only then, gets `busyMs` more.

@@ -64,8 +64,9 @@ it('takes no program for a terminal whose name merely holds that of one', async 
   await open('Postman', 'zenity --class Postman --entry > "$1"', file);
   await (await text.clipboard.pasteText('one')).restoreComplete;
   await user.write({ text: ' two' });
+  const isFetched = new Promise((resolve) => user.onFetched(resolve));
   await desktop.run(HELPER);
-  await user.untilFetched(10_000);
+  await isFetched;
   await press('Return');
   await expect.poll(() => content(file)).toBe('one two');
 });

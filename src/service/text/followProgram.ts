@@ -4,7 +4,7 @@ import { killProcess } from '../core/processes/stopProcess.ts';
 
 export interface FollowOptions {
   /** Written to its standard input, which then ends. */
-  input?: string;
+  input?: string | Uint8Array;
   /** Called with each whole line that it prints. */
   onLine(line: string): void;
 }

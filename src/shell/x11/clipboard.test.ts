@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import { afterAll, beforeAll, expect, it, vi } from 'vitest';
 import { startVirtualDesktop, type VirtualDesktop } from '../../../tests/desktop/virtualDesktop.ts';
 import { delay } from '../../shared/async/delay.ts';
+import type { ClipboardVisitor } from '../index.ts';
 import { X11Clipboard } from './clipboard.ts';
 import { SelectionReader } from './selectionReader.ts';
 import { XServer } from './server.ts';
@@ -26,6 +27,12 @@ const inBytes = (forms: Record<string, string>) =>
   Object.fromEntries(Object.entries(forms).map(([name, value]) => [name, Buffer.from(value)]));
 const paste = (target: string) =>
   desktop.run('xclip', ['-selection', 'clipboard', '-out', '-target', target]);
+
+function heardVisitors(): Array<Promise<ClipboardVisitor>> {
+  const visitors: Array<Promise<ClipboardVisitor>> = [];
+  clipboard.onFetched((visitor) => visitors.push(visitor));
+  return visitors;
+}
 
 it('offers each form of its content to other programs, also what is too large for one piece', async () => {
   const text = 'Grüße – 42 €\n'.repeat(50_000);
@@ -113,9 +120,10 @@ it('lends a text to every program but those that write down what is copied', asy
   await copyFile('/usr/bin/xclip', history);
   await chmod(history, 0o755);
   const read = (program: string) => desktop.run(program, ['-selection', 'clipboard', '-out']);
+  const visitors = heardVisitors();
   await clipboard.lend('spoken', { text: 'copied before' });
-  expect([await read(history), await clipboard.untilFetched(100)]).toEqual(['copied before', false]);
-  expect([await read('xclip'), await clipboard.untilFetched(100)]).toEqual(['spoken', true]);
+  expect([await read(history), visitors.length]).toEqual(['copied before', 0]);
+  expect([await read('xclip'), visitors.length]).toEqual(['spoken', 1]);
 });
 
 it('lends nothing over what somebody has copied since a moment', async () => {
@@ -129,19 +137,23 @@ it('lends nothing over what somebody has copied since a moment', async () => {
   expect(await clipboard.readText()).toBe('new');
 });
 
-it('takes the copy that a window manager keeps for no paste', async () => {
-  const manager = await XServer.connect();
-  const reader = new SelectionReader(manager);
-  const { CLIPBOARD, UTF8_STRING } = manager.atoms;
-  const read = async () => (await reader.read(CLIPBOARD, UTF8_STRING))?.toString();
-  const { title } = process;
-  process.title = 'cinnamon';
+it('tells which program fetches a text, and whether that is the window manager', async () => {
+  const program = await XServer.connect();
+  const { CLIPBOARD, UTF8_STRING } = program.atoms;
+  const visitors = heardVisitors();
+  const fetch = () => new SelectionReader(program).read(CLIPBOARD, UTF8_STRING);
+  const [manager = 0] = await server.numbers(server.root, '_NET_SUPPORTING_WM_CHECK');
+  const nameManager = (window: number) =>
+    server.setNumbers(server.root, '_NET_SUPPORTING_WM_CHECK', 'WINDOW', [window]);
   await clipboard.lend('spoken', {});
-  expect([await read(), await clipboard.untilFetched(100)]).toEqual(['spoken', false]);
-  // For a program that does not speak X11
-  expect([await read(), await clipboard.untilFetched(100)]).toEqual(['spoken', true]);
-  process.title = title;
-  manager.stop();
+  await fetch();
+  const visitor = { process: process.pid, name: expect.stringMatching(/./), isDesktop: false };
+  expect(await visitors[0]).toEqual(visitor);
+  nameManager(program.x.AllocID());
+  await fetch();
+  expect(await visitors[1]).toEqual({ ...visitor, isDesktop: true });
+  nameManager(manager);
+  program.stop();
 });
 
 it('knows that a browser which has looked at a text is still to paste it, however busy it is', async () => {
@@ -153,7 +165,7 @@ it('knows that a browser which has looked at a text is still to paste it, howeve
   const hasRead = vi.fn();
   const reading = clipboard.untilRead(10_000).then(hasRead);
   await delay(300);
-  expect([await clipboard.untilFetched(100), hasRead.mock.calls.length]).toEqual([true, 0]);
+  expect(hasRead).not.toHaveBeenCalled();
   for (const target of [UTF8_STRING, TARGETS]) await reader.read(CLIPBOARD, target);
   await reading;
   browser.stop();

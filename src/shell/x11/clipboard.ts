@@ -6,7 +6,7 @@ import {
   TEXT_FORMS,
   textEncodingOf,
 } from '../../shared/clipboardForms.ts';
-import type { Clipboard, Selection } from '../index.ts';
+import type { Clipboard, ClipboardVisitor, Selection } from '../index.ts';
 import { ClipboardVisitors } from './clipboardVisitors.ts';
 import { type Content, SelectionOwner } from './selectionOwner.ts';
 import { SelectionReader } from './selectionReader.ts';
@@ -101,8 +101,8 @@ export class X11Clipboard implements Clipboard {
     return this.#visitors.untilNoticed(limitMs);
   }
 
-  untilFetched(limitMs: number): Promise<boolean> {
-    return this.#visitors.untilFetched(limitMs);
+  onFetched(run: (visitor: Promise<ClipboardVisitor>) => void): void {
+    this.#visitors.on('fetched', run);
   }
 
   untilRead(limitMs: number, busyMs?: number): Promise<boolean> {

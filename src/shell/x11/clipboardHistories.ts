@@ -9,10 +9,8 @@ const HISTORIES =
   /^(xfce4-clipman|panel-\d+-clipm|qlipper|parcellite|clipit|diodon|copyq|gpaste-daemon|greenclip)/;
 
 export const isClipboardHistory = async (server: XServer, window: number): Promise<boolean> =>
-  HISTORIES.test(await processNameOf(server, window));
+  HISTORIES.test(await processNameOf(await server.processOf(window)));
 
-/** Empty for a process that has gone, or runs on another machine. */
-export async function processNameOf(server: XServer, window: number): Promise<string> {
-  const pid = await server.processOf(window).catch(() => undefined);
-  return pid === undefined ? '' : (await readFile(`/proc/${pid}/comm`, 'utf8').catch(() => '')).trim();
-}
+/** Empty for one that has gone, or runs on another machine. */
+export const processNameOf = async (process: number | undefined): Promise<string> =>
+  (await readFile(`/proc/${process}/comm`, 'utf8').catch(() => '')).trim();

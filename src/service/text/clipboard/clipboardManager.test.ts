@@ -33,10 +33,11 @@ function aManager(
     helper: null,
     press:
       press ??
-      (async ({ lent, lendPrimarySelection }) => {
+      (async ({ lent, lendPrimarySelection, untilReady }) => {
         await lent;
         await lendPrimarySelection();
-        pasted.push(shell.held.clipboard.text);
+        await untilReady();
+        pasted.push(shell.fetch());
         return { method: 'test', restoreAfterMs: 800 };
       }),
   };
@@ -169,6 +170,7 @@ it('lends the text anew when the user has copied something before he answered a 
     await lendAgain();
     await lendPrimarySelection();
     expect(shell.held).toMatchObject({ clipboard: { text: 'said' }, primary: { text: 'said' } });
+    shell.fetch();
     return { method: 'test', restoreAfterMs: 0 };
   });
   shell.held.clipboard = { text: 'old' };
@@ -189,10 +191,10 @@ it.each([
       isHeld = true;
     }, heldFromMs);
     const pressed = vi.fn();
-    const press: PasteKeys['press'] = async ({ lent, untilHotkeyIsUp }) => {
+    const press: PasteKeys['press'] = async ({ lent, untilReady }) => {
       await lent;
-      await untilHotkeyIsUp(50);
-      pressed(shell.held.clipboard.text);
+      await untilReady(50);
+      pressed(shell.fetch());
       return { method: 'test', restoreAfterMs: 0 };
     };
     const { manager, shell } = aManager(press, { isHotkeyHeld: () => isHeld });
@@ -217,6 +219,18 @@ it('leaves the user the very text that was pasted when he has copied it', async 
   expect(shell.held.clipboard).toEqual({ text: 'said' });
 });
 
+it('puts a picture back also where a busy desktop says nothing of what it holds', async () => {
+  const { manager, shell } = aManager();
+  const picture = { forms: { 'image/png': Buffer.from('PNG') } };
+  shell.held.clipboard = picture;
+  const { restoreComplete } = await manager.pasteText('said');
+  shell.readText = async () => '';
+  shell.read = async () => ({});
+  await vi.runAllTimersAsync();
+  await restoreComplete;
+  expect(shell.held.clipboard).toEqual(picture);
+});
+
 it('takes the text back only when a busy program has read it to its end', async () => {
   const { manager, shell } = aManager();
   shell.held.clipboard = { text: 'mine' };
@@ -229,11 +243,17 @@ it('takes the text back only when a busy program has read it to its end', async 
   expect(shell.held.clipboard).toEqual({ text: 'mine' });
 });
 
-it('leaves a text that no program fetched on the clipboard, and says so', async () => {
-  const { manager, shell } = aManager();
+it('leaves a text that was only looked at before the keys on the clipboard, and says so', async () => {
+  const { manager, shell } = aManager(async ({ lent, untilReady }) => {
+    await lent;
+    shell.fetch();
+    await untilReady();
+    return { method: 'test', restoreAfterMs: 0 };
+  });
   shell.held.clipboard = { text: 'mine' };
-  shell.untilFetched = async () => false;
-  await expect(manager.pasteText('spoken')).rejects.toThrow('took no text');
+  const isRefused = expect(manager.pasteText('spoken')).rejects.toThrow('took no text');
+  await vi.runAllTimersAsync();
+  await isRefused;
   await manager.idle();
   expect(shell.held.clipboard).toEqual({ text: 'spoken' });
 });

@@ -1,9 +1,11 @@
 import { delay } from '../../../shared/async/delay.ts';
 import { SerialQueue } from '../../../shared/async/serialQueue.ts';
+import { isSameContent } from '../../../shared/clipboardForms.ts';
 import type { Logger } from '../../../shared/logger.ts';
 import type { ClipboardContent, ShellWindow } from '../../../shell/index.ts';
 import type { PasteKeys, PasteOptions, PasteResult } from '../paste/pasteRequest.ts';
 import { PasteSimulationError } from '../paste/pasteSimulationError.ts';
+import type { PasteTarget } from '../target/pasteTarget.ts';
 import type { DesktopClipboard } from './desktopClipboard.ts';
 import { takesText } from './takesText.ts';
 
@@ -11,6 +13,8 @@ import { takesText } from './takesText.ts';
 const BUSY_PROGRAM_MS = 5000;
 /** For one that has copied a moment ago, and so is not busy. */
 const READY_PROGRAM_MS = 1000;
+/** One that works all the while takes in neither keys nor a new clipboard, however long they wait for it. */
+const NOTICED_WITHIN_MS = 1000;
 /** Some programs fetch a text twice, in two forms. */
 const SECOND_FETCH_MS = 100;
 /** The next text waits for it. */
@@ -82,13 +86,19 @@ export class ClipboardManager {
       // The user may copy something in this moment, and wants that back
       await saveAndLend().catch(saveAndLend);
     };
+    let front: PasteTarget | null = null;
+    const untilNoticed = async () => {
+      if (front) await clipboard.untilAnswered(front, NOTICED_WITHIN_MS);
+    };
     const lendAgain = async () => {
       await this.#refuseOwnPage();
-      if (!(await this.#isStillLent(text))) await lend();
+      if (!(await this.#isStillLent(text))) await lend().then(untilNoticed);
+      clipboard.expectPaste(front);
     };
-    const untilHotkeyIsUp = async (settleMs = 0) => {
-      await delay(settleMs);
-      if (!this.#needs.isHotkeyHeld()) return;
+    const untilReady = async (settleMs = 0, target: PasteTarget | null = null) => {
+      front = target;
+      await Promise.all([settleMs && delay(settleMs), untilNoticed()]);
+      if (!this.#needs.isHotkeyHeld()) return clipboard.expectPaste(front);
       while (this.#needs.isHotkeyHeld()) {
         while (this.#needs.isHotkeyHeld()) await delay(KEY_CHECK_MS);
         await delay(settleMs);
@@ -107,7 +117,7 @@ export class ClipboardManager {
     const lendPrimarySelection = async () => {
       const marked = restores ? await clipboard.readPrimarySelection() : null;
       if (marked !== text) originalPrimary = marked;
-      await clipboard.writePrimarySelection(text);
+      await clipboard.lendPrimarySelection(text);
     };
     const markAsBefore = async () => {
       if (originalPrimary !== null && (await clipboard.readPrimarySelection()) === text)
@@ -115,7 +125,7 @@ export class ClipboardManager {
     };
     try {
       await this.#refuseOwnPage(sendingWindow);
-      const lending = { lent: lend(), lendAgain, lendPrimarySelection, untilHotkeyIsUp };
+      const lending = { lent: lend(), lendAgain, lendPrimarySelection, untilReady };
       const pressed = await keys.press({ ...options, text, ...lending });
       const pressedAt = Date.now();
       if (pressed === null) {
@@ -161,7 +171,7 @@ export class ClipboardManager {
 
   async #isTaken({ wasTaken }: PasteOptions): Promise<boolean> {
     const { clipboard } = this.#needs;
-    if (!wasTaken) return clipboard.untilFetched(BUSY_PROGRAM_MS);
+    if (!wasTaken) return clipboard.untilArrived(BUSY_PROGRAM_MS);
     return (await clipboard.untilTaken(READY_PROGRAM_MS)) || wasTaken();
   }
 
@@ -192,11 +202,13 @@ export class ClipboardManager {
 
   /** Otherwise the user has copied something since. */
   async #isStillLent(text: string, before?: ClipboardContent): Promise<boolean> {
-    const current = await this.#needs.clipboard.readText().catch(() => null);
-    if (current === text) return !(await this.#needs.clipboard.wasCopiedSince(text));
-    // A busy desktop may not have noticed yet that the text took the place of what was there
-    if (current && current === before?.text) return true;
-    if (current === '' && (await this.#needs.clipboard.isAbandoned())) return true;
+    const { clipboard } = this.#needs;
+    const current = await clipboard.readText().catch(() => null);
+    if (current === text) return !(await clipboard.wasCopiedSince(text));
+    const held: ClipboardContent | null = current ? { text: current } : await this.#save();
+    // A busy desktop says nothing, or has not noticed yet that the text took the place of what was there
+    const isSilent = held === null || Object.keys(held).length === 0;
+    if (isSilent || (current ? current === before?.text : before && isSameContent(held, before))) return true;
     const lengths = { expectedLength: text.length, currentLength: current?.length };
     this.#needs.logger.debug('The clipboard has changed since the text was lent', lengths, 'clipboard');
     return false;

@@ -116,7 +116,11 @@ it('gives a clipboard of sway back in all its forms, and keeps what passes it ou
   const written = Object.entries(copied).map(
     ([name, value]) => `${name}\n${Buffer.byteLength(value)}\n${value}`,
   );
-  const answers = { '--list': Object.keys(copied).join('\n'), '--read': written.join('') };
+  const answers = {
+    '--list': Object.keys(copied).join('\n'),
+    '--read': written.join(''),
+    '--lend': 'LENT\n',
+  };
   programs.answers['linux-clipboard'] = ([question]) => ({
     stdout: Buffer.from(answers[question as keyof typeof answers] ?? '').toString('latin1'),
   });

@@ -8,8 +8,13 @@ export interface DesktopClipboard {
   writeText(text: string, sendingWindow?: ShellWindow): Promise<void>;
   /** For a text on its way into another program: clipboard histories leave it out where they can be made to. */
   lendText(text: string, before: ClipboardContent, sendingWindow?: ShellWindow): Promise<void>;
-  /** False: no program has fetched the text within the time. True at once where nobody can tell. */
-  untilFetched(limitMs: number): Promise<boolean>;
+  /**
+   * To be called right before the keys, with the program that they are for, where that is known. Whoever has fetched the
+   * text until then has only looked at it.
+   */
+  expectPaste(target: PasteTarget | null): void;
+  /** False: the text has not arrived within the time. True at once where nobody can tell. */
+  untilArrived(limitMs: number): Promise<boolean>;
   /** Whether the user has copied the very text that was lent. False where nobody can tell. */
   wasCopiedSince(text: string): Promise<boolean>;
   /** Whether a program has taken the text, and not only looked at it. Null where nobody can tell. */
@@ -32,6 +37,8 @@ export interface DesktopClipboard {
   readMarkedIn(target: PasteTarget): Promise<string | null>;
   /** Linux only: the text last marked with the mouse. Null where there is none. */
   readPrimarySelection(): Promise<string | null>;
+  /** Linux only. For a text on its way into a program that pastes what is marked. */
+  lendPrimarySelection(text: string): Promise<void>;
   /** Linux only. What is marked somewhere may lose its mark. */
   writePrimarySelection(text: string): Promise<void>;
   /** Before the application ends, so that its end takes nothing from the user. */

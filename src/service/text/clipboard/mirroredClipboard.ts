@@ -1,4 +1,9 @@
-import { type ClipboardContent, type ShellWindow, untilAtRest } from '../../../shell/index.ts';
+import {
+  type ClipboardContent,
+  type ClipboardVisitor,
+  type ShellWindow,
+  untilAtRest,
+} from '../../../shell/index.ts';
 import { type PasteTarget, processOf } from '../target/pasteTarget.ts';
 import { ShellClipboard } from './shellClipboard.ts';
 
@@ -23,7 +28,7 @@ export class MirroredClipboard extends ShellClipboard {
 
   /** No native program can be asked whether it is busy, but it can be seen at work. */
   override async untilAnswered(target: PasteTarget, limitMs: number): Promise<void> {
-    const program = processOf(target);
+    const program = target.kind === 'x11-window' ? null : processOf(target);
     if (program === null) await super.untilAnswered(target, limitMs);
     else await untilAtRest(program, limitMs);
   }
@@ -31,5 +36,9 @@ export class MirroredClipboard extends ShellClipboard {
   /** It is the desktop that fetches it for them. */
   override async untilTaken(): Promise<null> {
     return null;
+  }
+
+  protected override isFrom(target: PasteTarget | null, visitor: ClipboardVisitor): boolean {
+    return visitor.isDesktop || super.isFrom(target, visitor);
   }
 }

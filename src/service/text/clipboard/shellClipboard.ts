@@ -2,18 +2,21 @@ import { answerWithin } from '../../../shared/async/answerWithin.ts';
 import { delay } from '../../../shared/async/delay.ts';
 import { isSameContent, isSecret } from '../../../shared/clipboardForms.ts';
 import type { Platform } from '../../../shared/platform.ts';
-import type { Clipboard, ClipboardContent } from '../../../shell/index.ts';
+import type { Clipboard, ClipboardContent, ClipboardVisitor } from '../../../shell/index.ts';
 import type { OutsidePrograms } from '../outsidePrograms.ts';
-import type { PasteTarget } from '../target/pasteTarget.ts';
+import { type PasteTarget, processOf } from '../target/pasteTarget.ts';
+import { Arrival } from './arrival.ts';
 import { ClipboardHelper } from './clipboardHelper.ts';
 import type { DesktopClipboard } from './desktopClipboard.ts';
 
 export interface ClipboardNeeds {
   platform: Platform;
   clipboard: Clipboard;
-  programs: Pick<OutsidePrograms, 'run' | 'commandExists' | 'helper'>;
+  programs: Pick<OutsidePrograms, 'run' | 'follow' | 'commandExists' | 'helper'>;
 }
 
+/** How long a program may be busy with other things before it comes to its keys. */
+const BUSY_PROGRAM_MS = 5000;
 const MARKED_ANSWER_MS = 200;
 /** While the user still speaks, a busy machine has time. */
 const QUESTION_MS = 4000;
@@ -26,6 +29,7 @@ export const LETTING_GO_MS = 100;
 export class ShellClipboard implements DesktopClipboard {
   protected readonly shell: Clipboard;
   protected readonly helper: ClipboardHelper;
+  protected readonly arrival = new Arrival();
   readonly #platform: Platform;
   /** What this process last put there, and serves while it lives. */
   #served: ClipboardContent | null = null;
@@ -35,6 +39,7 @@ export class ShellClipboard implements DesktopClipboard {
     this.#platform = platform;
     this.shell = clipboard;
     this.helper = new ClipboardHelper(programs);
+    clipboard.onFetched((visitor) => void this.arrival.tell(visitor));
   }
 
   readText(): Promise<string> {
@@ -46,6 +51,7 @@ export class ShellClipboard implements DesktopClipboard {
   }
 
   async lendText(text: string, before: ClipboardContent): Promise<void> {
+    this.arrival.offer();
     const hadAnother = await this.shell.lend(text, before, this.#savedAt);
     this.#served = { text };
     if (hadAnother) await delay(LETTING_GO_MS);
@@ -57,12 +63,19 @@ export class ShellClipboard implements DesktopClipboard {
     return content?.text === text && !isSecret(content);
   }
 
-  untilFetched(limitMs: number): Promise<boolean> {
-    return this.shell.untilFetched(limitMs);
+  expectPaste(target: PasteTarget | null): void {
+    this.arrival.expect({
+      isMeantFor: (visitor) => this.isFrom(target, visitor),
+      untilAnswered: async () => void (target && (await this.untilAnswered(target, BUSY_PROGRAM_MS))),
+    });
+  }
+
+  async untilArrived(limitMs: number): Promise<boolean> {
+    return this.#platform !== 'linux' || this.arrival.within(limitMs);
   }
 
   async untilTaken(limitMs: number): Promise<boolean | null> {
-    return (await this.untilFetched(limitMs)) && this.shell.untilRead(limitMs);
+    return (await this.untilArrived(limitMs)) && this.shell.untilRead(limitMs);
   }
 
   async untilRead(limitMs: number): Promise<void> {
@@ -102,6 +115,10 @@ export class ShellClipboard implements DesktopClipboard {
     return answerWithin(reading, MARKED_ANSWER_MS, null);
   }
 
+  lendPrimarySelection(text: string): Promise<void> {
+    return this.writePrimarySelection(text);
+  }
+
   async writePrimarySelection(text: string): Promise<void> {
     const writing = text ? this.shell.write({ text }, 'primary') : this.shell.clear('primary');
     await writing.catch(() => undefined);
@@ -114,11 +131,17 @@ export class ShellClipboard implements DesktopClipboard {
       await this.helper.keep(this.#served, { onX11: true });
   }
 
+  /** Whether this visitor is the program in front, or comes for it. */
+  protected isFrom(target: PasteTarget | null, { process }: ClipboardVisitor): boolean {
+    return target !== null && process !== undefined && process === processOf(target);
+  }
+
   protected readAll(): Promise<ClipboardContent> {
     return this.shell.read();
   }
 
   async #serve(content: ClipboardContent): Promise<void> {
+    this.arrival.offer();
     await this.shell.write(content);
     this.#served = content;
   }

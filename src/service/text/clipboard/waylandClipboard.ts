@@ -7,6 +7,7 @@ import { WaylandReadingClipboard } from './waylandReadingClipboard.ts';
 /** Writes as a native program would, too. Where none can there is only what X11 programs see. */
 export class WaylandClipboard extends WaylandReadingClipboard {
   #last: ClipboardContent = {};
+  #tellsFetches = false;
 
   override async writeText(text: string, sendingWindow?: ShellWindow): Promise<void> {
     if (await this.#keep({ text })) return;
@@ -22,7 +23,11 @@ export class WaylandClipboard extends WaylandReadingClipboard {
     sendingWindow?: ShellWindow,
   ): Promise<void> {
     const hadAnother = Object.keys(before).length > 0 && !isSameContent(before, this.#last);
-    if (!(await this.#keep({ text, forms: SECRET }))) await this.writeText(text, sendingWindow);
+    this.arrival.offer();
+    const content = { text, forms: SECRET };
+    this.#tellsFetches = await this.helper.lend(content, 'copied', this.onFetched);
+    if (this.#tellsFetches) this.#last = content;
+    else await this.writeText(text, sendingWindow);
     if (hadAnother) await delay(LETTING_GO_MS);
   }
 
@@ -31,9 +36,9 @@ export class WaylandClipboard extends WaylandReadingClipboard {
     return isSecret(this.#last) && super.wasCopiedSince(text);
   }
 
-  /** The desktop fetches for its programs, and tells nobody when they have pasted. */
-  override async untilFetched(): Promise<true> {
-    return true;
+  /** Nobody tells but our own helper. */
+  override async untilArrived(limitMs: number): Promise<boolean> {
+    return !this.#tellsFetches || super.untilArrived(limitMs);
   }
 
   /** A clipboard's history has that already. */
@@ -59,6 +64,8 @@ export class WaylandClipboard extends WaylandReadingClipboard {
   }
 
   async #keep(content: ClipboardContent): Promise<boolean> {
+    this.arrival.offer();
+    this.#tellsFetches = false;
     const isKept = await this.helper.keep(content);
     this.#last = isKept ? content : {};
     return isKept;

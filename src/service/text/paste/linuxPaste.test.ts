@@ -135,10 +135,15 @@ it('waits for a held hotkey, which takes the keys of every program', async () =>
 it('looks at the hotkey last, after the time that the program in front settles', async () => {
   vi.useFakeTimers();
   onTestFinished(() => void vi.useRealTimers());
-  const untilHotkeyIsUp = vi.fn(async () => undefined);
+  const untilReady = vi.fn(async () => undefined);
   const programs = new FakePrograms({ 'linux-fast-paste': helper('konsole'), xdotool: {} });
-  expect((await aPaste(programs)({ untilHotkeyIsUp })).outcome).toMatchObject({ method: 'xdotool' });
-  expect(untilHotkeyIsUp).toHaveBeenCalledExactlyOnceWith(50);
+  expect((await aPaste(programs)({ untilReady })).outcome).toMatchObject({ method: 'xdotool' });
+  expect(untilReady).toHaveBeenCalledExactlyOnceWith(50, {
+    kind: 'x11-window',
+    id: '7',
+    windowClass: 'konsole',
+    pid: null,
+  });
 });
 
 it('never takes the window that asks for the one in front', async () => {

@@ -1,7 +1,9 @@
 import type { Logger } from '../../../shared/logger.ts';
 import { messageOf } from '../../../shared/messageOf.ts';
 import type { OutsidePrograms } from '../outsidePrograms.ts';
+import type { PasteTarget } from '../target/pasteTarget.ts';
 import type { DesktopKeys } from './desktops/desktopKeys.ts';
+import type { LinuxPasteTarget } from './linuxPasteTarget.ts';
 import { NoOtherWay } from './pasteCommand.ts';
 import type { PasteKeys, PasteRequest, PressedKeys } from './pasteRequest.ts';
 import { type FailedAttempt, PasteSimulationError } from './pasteSimulationError.ts';
@@ -35,6 +37,7 @@ export class LinuxPaste implements PasteKeys {
       target.targetWindowId !== null && target.targetWindowId === String(sendingWindow?.nativeId);
     if (target.isNobody || isOurs) throw new PasteSimulationError('nobodyInFront');
 
+    const front = frontOf(target);
     let isMarkedLent = false;
     const failed: FailedAttempt[] = [];
     for await (const { method, chord, press, settleMs, tool, types = false } of desktop.ways(target, text)) {
@@ -45,7 +48,7 @@ export class LinuxPaste implements PasteKeys {
         await lending.lendAgain();
         if (takesMarked) await lending.lendPrimarySelection();
       };
-      await lending.untilHotkeyIsUp(settleMs);
+      await lending.untilReady(settleMs, front);
       try {
         await press(lendAgain);
         logger.debug('Keys pressed', { method, windowClass: target.windowClass }, 'clipboard');
@@ -65,4 +68,10 @@ export class LinuxPaste implements PasteKeys {
     const { ydotool } = this.#needs;
     return ydotool.installed && !(await ydotool.isYdotoolUsable());
   }
+}
+
+/** As the clipboard tells programs apart. */
+function frontOf({ targetWindowId: id, windowClass, process }: LinuxPasteTarget): PasteTarget | null {
+  if (id !== null) return { kind: 'x11-window', id, windowClass, pid: process };
+  return process === null ? null : { kind: 'atspi-pid', id: String(process) };
 }

@@ -36,7 +36,7 @@ export class MacPaste implements PasteKeys {
     lent,
     allowClipboardFallback,
     fromStreaming = false,
-    untilHotkeyIsUp,
+    untilReady,
   }: PasteRequest): Promise<PressedKeys | null> {
     await lent;
     const mayLeaveOnClipboard = allowClipboardFallback === true;
@@ -44,7 +44,7 @@ export class MacPaste implements PasteKeys {
       if (mayLeaveOnClipboard) return null;
       throw new Error(translate('pasteFailure.accessibility'));
     }
-    const untilSettled = () => untilHotkeyIsUp(this.#settleMs(fromStreaming));
+    const untilSettled = () => untilReady(this.#settleMs(fromStreaming));
     await untilSettled();
     try {
       return await this.#pressOnce();

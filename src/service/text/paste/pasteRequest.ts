@@ -1,4 +1,5 @@
 import type { ShellWindow } from '../../../shell/index.ts';
+import type { PasteTarget } from '../target/pasteTarget.ts';
 
 export interface PasteOptions {
   /** Puts the old clipboard back afterwards. On unless it is exactly false. */
@@ -24,10 +25,12 @@ export interface PasteRequest extends PasteOptions {
   /** After a question to the user, who may have copied something before he answered. */
   lendAgain(): Promise<void>;
   /**
-   * To be awaited right before any key. Pressed while the user holds his hotkey, they would go wrong, and could end what
-   * he dictates meanwhile. What the program in front needs to settle passes before the last look, not after it.
+   * To be awaited right before any key, with the program that it is for, where that is known. Pressed while the user holds
+   * his hotkey, keys would go wrong, and could end what he dictates meanwhile. And a program that learns of them and of the
+   * text in one moment may paste nothing, or what stood there before. What it needs to settle passes before the last look
+   * at the hotkey, not after it.
    */
-  untilHotkeyIsUp(settleMs?: number): Promise<void>;
+  untilReady(settleMs?: number, target?: PasteTarget | null): Promise<void>;
   /**
    * Linux only: puts the text also where terminals look for it, in place of what was last marked with the mouse. Any
    * other program would lose its selection, which the text is to replace.

@@ -27,15 +27,15 @@ export class WindowsPaste implements PasteKeys {
   }
 
   /** The helper can bring the right window back first; PowerShell types into whichever is in front. */
-  async press({ targetWindow, lent, untilHotkeyIsUp }: PasteRequest): Promise<PressedKeys> {
+  async press({ targetWindow, lent, untilReady }: PasteRequest): Promise<PressedKeys> {
     await lent;
     const { helper } = this;
     if (helper !== null) {
-      await untilHotkeyIsUp(PASTE_DELAYS.win32_fast);
+      await untilReady(PASTE_DELAYS.win32_fast);
       if (await this.#pasteWithFastPaste(helper, targetWindow))
         return { method: 'sendinput', restoreAfterMs: RESTORE_DELAYS.win32_fast };
     }
-    await untilHotkeyIsUp(PASTE_DELAYS.win32_pwsh);
+    await untilReady(PASTE_DELAYS.win32_pwsh);
     await this.#pasteWithPowerShell();
     return { method: 'powershell', restoreAfterMs: RESTORE_DELAYS.win32_pwsh };
   }

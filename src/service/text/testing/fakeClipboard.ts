@@ -1,10 +1,19 @@
 import { delay } from '../../../shared/async/delay.ts';
 import { SECRET } from '../../../shared/clipboardForms.ts';
-import type { Clipboard, ClipboardContent, Selection } from '../../../shell/index.ts';
+import type { Clipboard, ClipboardContent, ClipboardVisitor, Selection } from '../../../shell/index.ts';
 
 /** Keeps what was written last, as a desktop without other programs would. */
 export class FakeClipboard implements Clipboard {
   held: Record<Selection, ClipboardContent> = { clipboard: {}, primary: {} };
+
+  readonly #listeners: Array<(visitor: Promise<ClipboardVisitor>) => void> = [];
+
+  /** As a program does that pastes, or that only looks. */
+  fetch(visitor: Partial<ClipboardVisitor> = {}): string | undefined {
+    const whole = { process: undefined, name: 'editor', isDesktop: false, ...visitor };
+    for (const run of this.#listeners) run(Promise.resolve(whole));
+    return this.held.clipboard.text;
+  }
 
   formats = async () => [];
   readText = async (from: Selection = 'clipboard') => this.held[from].text ?? '';
@@ -22,7 +31,7 @@ export class FakeClipboard implements Clipboard {
   };
   isAbandoned = async () => Object.keys(this.held.clipboard).length === 0;
   untilNoticed = async () => undefined;
-  untilFetched = async () => true;
+  onFetched = (run: (visitor: Promise<ClipboardVisitor>) => void) => void this.#listeners.push(run);
   untilRead = async () => true;
   wasTakenBy = async () => true;
   untilAnswered = async (): Promise<void> => undefined;
@@ -34,5 +43,5 @@ export const lentText = {
   lent: Promise.resolve(),
   lendAgain: async () => undefined,
   lendPrimarySelection: async () => undefined,
-  untilHotkeyIsUp: (settleMs = 0) => delay(settleMs),
+  untilReady: (settleMs = 0) => delay(settleMs),
 };

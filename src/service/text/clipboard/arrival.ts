@@ -1,0 +1,59 @@
+import { answerWithin } from '../../../shared/async/answerWithin.ts';
+import { type Deferred, deferred } from '../../../shared/async/deferred.ts';
+import type { ClipboardVisitor } from '../../../shell/index.ts';
+
+/** The keys that a program is to paste on. */
+interface Paste {
+  /** Whether the text was fetched by the program that the keys are for, or on its behalf. */
+  isMeantFor(visitor: ClipboardVisitor): boolean;
+  /** Settles when that program has got through its keys. */
+  untilAnswered(): Promise<void>;
+}
+
+/** Whoever looks at all that is copied does so at once. Later it may well be the user who pastes it. */
+const AT_ONCE_MS = 300;
+
+/**
+ * Knows whether a lent text has arrived where it was to go. Two things tell: it was fetched after the keys, and by whom they
+ * were meant for.
+ */
+export class Arrival {
+  /**
+   * Histories, screen readers and others who fetch what is copied also when nobody pastes, by their names: some start anew
+   * for each text.
+   */
+  readonly #lookers = new Set<string>();
+  #offeredAt = 0;
+  #paste: (Paste & { arrived: Deferred<true> }) | null = null;
+
+  /** Something else stands on the clipboard from here on. */
+  offer(): void {
+    this.#offeredAt = Date.now();
+    this.#paste = null;
+  }
+
+  /** To be called right before the keys. */
+  expect(paste: Paste): void {
+    this.#paste = { ...paste, arrived: deferred() };
+  }
+
+  async tell(coming: Promise<ClipboardVisitor>): Promise<void> {
+    const paste = this.#paste;
+    const isAtOnce = Date.now() - this.#offeredAt < AT_ONCE_MS;
+    const visitor = await coming;
+    if (!paste) {
+      if (isAtOnce && visitor.name) this.#lookers.add(visitor.name);
+    } else if (paste.isMeantFor(visitor)) {
+      paste.arrived.resolve(true);
+    } else if (!visitor.isDesktop && !this.#lookers.has(visitor.name)) {
+      // Some programs have another one fetch for them. But it may also be a screen reader that holds their keys up
+      await paste.untilAnswered();
+      paste.arrived.resolve(true);
+    }
+  }
+
+  /** False: not within the time. */
+  async within(limitMs: number): Promise<boolean> {
+    return this.#paste !== null && answerWithin(this.#paste.arrived.promise, limitMs, false);
+  }
+}
