@@ -94,7 +94,7 @@ test('a deleted folder comes back whole, and the windows hear of it once', async
   const ids = [noteIn(folderId), noteIn(folderId), noteIn(folderId)];
   expect(containers.deleteFolder(folderId)).toMatchObject({ noteIds: ids });
   await news();
-  expect(fake.call('restoreNotes', [...ids, 99, 'all'])).toEqual({ success: true, restored: ids });
+  expect(await fake.call('restoreNotes', [...ids, 99, 'all'])).toEqual({ success: true, restored: ids });
   expect(containers.getLiveFolder(folderId)).toMatchObject({ name: 'Work' });
   expect(ids.map((id) => notes.getNote(id)?.folder_id)).toEqual([folderId, folderId, folderId]);
   const told = (await news()).map(([name]) => name);
@@ -103,9 +103,9 @@ test('a deleted folder comes back whole, and the windows hear of it once', async
     'onManyNotesAdded',
     'onDeletedNotesChanged',
   ]);
-  expect(fake.call('restoreNotes', ids)).toEqual({ success: true, restored: [] });
-  expect(fake.call('restoreNotes', [99])).toEqual({ success: false, restored: [] });
-  expect(fake.call('restoreNotes', 'all')).toEqual({ success: false, restored: [] });
+  expect(await fake.call('restoreNotes', ids)).toEqual({ success: true, restored: [] });
+  expect(await fake.call('restoreNotes', [99])).toEqual({ success: false, restored: [] });
+  expect(await fake.call('restoreNotes', 'all')).toEqual({ success: false, restored: [] });
 });
 
 test('"Delete now" takes the chosen notes that lie there, then their recordings', async () => {

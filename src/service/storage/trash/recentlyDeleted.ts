@@ -1,6 +1,7 @@
 import type { RestoreNoteResult } from '../../../shared/bridge/noteRecords.ts';
 import type { Logger } from '../../../shared/logger.ts';
 import type { Push } from '../../core/hub/hub.ts';
+import { mapInTurns } from '../../core/inTurns.ts';
 import { afterAnswer } from '../afterAnswer.ts';
 import type { DatabaseManager } from '../databaseManager.ts';
 import type { AudioStorageManager } from '../history/audioStorageManager.ts';
@@ -8,6 +9,9 @@ import type { NoteEffects } from '../notes/noteEffects.ts';
 import { positiveIdOrNull } from '../values.ts';
 import type { PurgedLeftovers } from './leftovers.ts';
 import type { MeetingAudio } from './meetingAudio.ts';
+
+/** The disk is waited for once each time. */
+const RESTORED_AT_ONCE = 25;
 
 export interface RecentlyDeletedNeeds {
   database: Pick<DatabaseManager, 'deletedNotes' | 'leftovers' | 'notes'>;
@@ -60,10 +64,15 @@ export class RecentlyDeleted {
     return answer;
   }
 
-  /** However many they are, the windows hear of them once. */
-  restoreNotes(ids: readonly number[]): { success: boolean; restored: number[] } {
+  /** However many they are, the windows hear of them once, and a dictation has its turn in between. */
+  async restoreNotes(ids: readonly number[]): Promise<{ success: boolean; restored: number[] }> {
     const { database, effects, push, noteRestored } = this.#needs;
-    const answers = ids.map((id) => database.deletedNotes.restoreNote(id));
+    const portions = Array.from({ length: Math.ceil(ids.length / RESTORED_AT_ONCE) }, (_, at) =>
+      ids.slice(at * RESTORED_AT_ONCE, (at + 1) * RESTORED_AT_ONCE),
+    );
+    const answers = (
+      await mapInTurns(portions, (portion) => database.deletedNotes.restoreNotes(portion))
+    ).flat();
     const notes = answers.flatMap(({ note }) => note ?? []);
     // The second click of a double click finds them back
     const isBack = (id: number) => database.notes.getNote(id)?.deleted_at === null;
