@@ -153,6 +153,8 @@ export const noteFileMembers = {
   noteFilesSetPath: request<(path: string) => IpcResult>(),
   noteFilesRebuild: request<() => IpcResult>(),
   noteFilesGetDefaultPath: request<() => string>(),
+  /** The folder of the files, where they are switched on and it isn't there. Looks for it once more. */
+  noteFilesFindMissing: request<() => string | null>(),
   noteFilesPickFolder: request<() => { canceled: boolean; path?: string }>(),
   showNoteFile: request<(noteId: number) => IpcResult>(),
 };

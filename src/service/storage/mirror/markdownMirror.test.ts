@@ -202,6 +202,24 @@ test('nothing is written through a link that took the place of a directory', asy
   expect(await files()).toEqual([`Personal/${id}-a.md`]);
 });
 
+test('a folder that was not there at the start gets its files with the next change after it is back', async () => {
+  const stick = join(bed.userData, 'stick');
+  const path = join(stick, 'notes');
+  writeFileSync(stick, '');
+  save('While it was away');
+  expect([((await enable(path)) as IpcResult).success, await call('noteFilesFindMissing')]).toEqual([
+    false,
+    path,
+  ]);
+  rmSync(stick);
+  mkdirSync(stick);
+  save('Once it is back');
+  await expect
+    .poll(() => readdirSync(stick, { recursive: true }).filter((name) => /\.md$/.test(String(name))))
+    .toHaveLength(2);
+  expect(await call('noteFilesFindMissing')).toBeNull();
+});
+
 test('a rebuild writes every live note, and leaves right files as they are', async () => {
   call('noteFilesSetEnabled', false);
   const [first, second] = [save('a'), save('b')];

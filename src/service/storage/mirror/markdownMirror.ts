@@ -40,6 +40,8 @@ export class MarkdownMirror implements NoteFiles {
   #enabled = false;
   #path: string;
   #folder: MirrorFolder | null = null;
+  /** As of a stick or a network drive that isn't there. */
+  #isMissing = false;
   /** Work of an earlier run ends at its next step. */
   #run = 0;
   /** What failed up to here is tried again in the next run. */
@@ -73,13 +75,21 @@ export class MarkdownMirror implements NoteFiles {
     const run = ++this.#run;
     this.#path = path;
     this.#folder = null;
+    this.#isMissing = true;
     const { database, translate } = this.#needs;
     const folder = await MirrorFolder.open(path, { prints: database.mirrorChanges.prints, translate });
     if (run !== this.#run) return;
     this.#folder = folder;
+    this.#isMissing = false;
     this.#needs.logger.debug('Markdown mirror initialized', { path }, 'note-files');
     this.#tried = 0;
     await this.#catchUp();
+  }
+
+  /** Answers the folder that is still not there. */
+  async findMissing(): Promise<string | null> {
+    if (this.#enabled && this.#isMissing) await this.open().catch(() => undefined);
+    return this.#enabled && this.#isMissing ? this.#path : null;
   }
 
   /** Writes every live note, to the present folder unless another one is given. */
@@ -91,13 +101,15 @@ export class MarkdownMirror implements NoteFiles {
 
   follow(noteId?: number): void {
     if (noteId !== undefined) this.#needs.database.mirrorChanges.addNote(noteId);
-    this.#catchUp().catch((error) => this.#warn('Failed to follow the notes', {}, error));
+    const followed = this.#isMissing ? this.open() : this.#catchUp();
+    followed.catch((error) => this.#warn('Failed to follow the notes', {}, error));
   }
 
   /** What is left is written after the next start. */
   stop(): void {
     this.#run++;
     this.#folder = null;
+    this.#isMissing = false;
   }
 
   async findNote(noteId: number): Promise<string | null> {

@@ -41,6 +41,7 @@ export function registerMirrorChannels(hub: Hub, { mirror, shell, logger }: Mirr
     noteFilesRebuild: () =>
       mirror.enabled ? attempt('Failed to rebuild note files', () => mirror.rebuild()) : NOT_ENABLED,
     noteFilesGetDefaultPath: () => mirror.defaultPath,
+    noteFilesFindMissing: () => mirror.findMissing(),
     noteFilesPickFolder: async (window) => {
       const picked = await shell.dialogs.open({ folder: true }, window).catch((error) => {
         logger.error('Failed to pick folder', error);

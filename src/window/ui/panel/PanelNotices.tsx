@@ -115,6 +115,8 @@ function useStorageTroubleToast(): void {
   }, [t, toast, dismiss]);
 }
 
+const MISSING_TOLD = 'missingNoteFilesTold';
+
 const SET_ASIDE = {
   files: { told: 'setAsideTold', text: 'controlPanel.setAside' },
   databases: { told: 'replacedDatabasesTold', text: 'controlPanel.replacedDatabase' },
@@ -144,12 +146,32 @@ function useSetAsideToast(kind: SetAsideKind): void {
   }, [kind, t, toast]);
 }
 
+/** Once for each time that it goes away. */
+function useMissingNoteFilesToast(): void {
+  const { t } = useTranslation();
+  const { toast } = useToast();
+  useEffect(() => {
+    void bridge.noteFilesFindMissing().then((folder) => {
+      const told = readPreference(MISSING_TOLD) ?? '';
+      if ((folder ?? '') === told) return;
+      writePreference(MISSING_TOLD, folder ?? '');
+      if (folder)
+        toast({
+          title: t('controlPanel.missingNoteFiles.title'),
+          secondaryDescription: t('controlPanel.missingNoteFiles.description', { folder }),
+          duration: 0,
+        });
+    });
+  }, [t, toast]);
+}
+
 /** What the control panel tells the user without being asked. */
 export function PanelNotices() {
   useUpdateReadyToast();
   useGpuPackMigrationToast();
   useAccessibilityMissingToast();
   useStorageTroubleToast();
+  useMissingNoteFilesToast();
   useSetAsideToast('files');
   useSetAsideToast('databases');
   useSharedFolderToasts();
