@@ -102,6 +102,7 @@ export function createStorage({
   });
   const trash = createTrash({
     database,
+    userData,
     effects: notes.effects,
     meetingAudio,
     dictationAudio: audio,

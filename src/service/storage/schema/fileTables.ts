@@ -8,6 +8,10 @@ export const fileTables: TableGroup = {
     // For good: a recording that comes back from anywhere must still be known as one that the user has purged.
     purged_notes: { columns: 'client_note_id TEXT PRIMARY KEY' },
     purged_transcriptions: { columns: 'client_transcription_id TEXT PRIMARY KEY' },
+    // When the database was last in use, and the stamp that the file beside it bore then.
+    last_use: {
+      columns: 'id INTEGER PRIMARY KEY, at INTEGER NOT NULL, right_from INTEGER, stamp TEXT NOT NULL',
+    },
     // Earlier versions named files by the number of their row. It says whose they are up to the one given here.
     numbered_files: { columns: 'of_table TEXT PRIMARY KEY, up_to INTEGER NOT NULL' },
   },

@@ -56,6 +56,7 @@ export function startStorage(userData: string) {
   });
   const { trash, stop } = createTrash({
     database,
+    userData,
     effects,
     meetingAudio: recordings,
     dictationAudio: { deleteRecordings: () => ({ success: true }) },

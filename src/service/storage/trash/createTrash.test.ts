@@ -27,6 +27,7 @@ function build(): ReturnType<typeof createTrash> {
   const { effects } = createNotes({ ...bed, neighbours, hub });
   return createTrash({
     database,
+    userData: bed.userData,
     effects,
     meetingAudio: {
       sweepPurged: async () => {

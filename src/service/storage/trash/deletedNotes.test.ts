@@ -121,15 +121,6 @@ test('a note stays 30 days', () => {
   expect(deletedNotes.purgeExpiredDeletedNotes()).toEqual([ids[0], ids[2]]);
 });
 
-test('a backup that is put back keeps what lay there in its time until it is used', () => {
-  const { deletedNotes } = bed.database;
-  const { id } = noteIn(null);
-  exec("UPDATE notes SET created_at = datetime('now', '-50 days'), deleted_at = datetime('now', '-40 days')");
-  expect(deletedNotes.purgeExpiredDeletedNotes()).toEqual([]);
-  noteIn(null);
-  expect(deletedNotes.purgeExpiredDeletedNotes()).toEqual([id]);
-});
-
 test('the list shows all notes that were deleted, the last one first, without their texts', () => {
   const { deletedNotes } = bed.database;
   exec(`

@@ -23,12 +23,6 @@ const KEPT_COLUMNS = `
   title, auto_title, content, enhanced_content, enhancement_prompt, enhanced_at_content_hash, transcript,
   transcript_meta, note_type, participants, folder_id, space_id, created_at, deleted_at`;
 
-/** In SQL, when something was last spoken, begun or deleted. */
-const LAST_USE = `(SELECT COALESCE(MAX(datetime(time)), datetime('now')) FROM (
-  SELECT deleted_at AS time FROM notes WHERE deleted_at IS NOT NULL
-  UNION ALL SELECT * FROM (SELECT created_at FROM notes ORDER BY id DESC LIMIT 1)
-  UNION ALL SELECT * FROM (SELECT created_at FROM transcriptions ORDER BY id DESC LIMIT 1)))`;
-
 /** SQL for ids that are passed as one JSON text, however many they are. */
 const GIVEN_IDS = '(SELECT value FROM json_each(?))';
 
@@ -119,16 +113,13 @@ export class DeletedNotes {
     });
   }
 
-  /**
-   * A note whose time cannot be read has had it. What lay there when Orvane was last used still does at the next start: a
-   * backup that is put back has what it is wanted for, and a clock that is wrong at a start takes nothing.
-   */
-  purgeExpiredDeletedNotes(days = NOTE_TRASH_DAYS): number[] {
+  /** Those that have lain there for so long at the time `until`. A note whose time cannot be read has had it. */
+  purgeExpiredDeletedNotes(days = NOTE_TRASH_DAYS, until = Date.now()): number[] {
     return this.#store.quietOperation('Error purging expired deleted notes', () => {
       const expired = this.#store.sql<number>(`
         SELECT id FROM notes WHERE deleted_at IS NOT NULL
-          AND COALESCE(datetime(deleted_at) <= datetime(MIN(datetime('now'), ${LAST_USE}), ?), 1)`);
-      return this.#purge(expired.pluck().all(`-${days} days`));
+          AND COALESCE(datetime(deleted_at) <= datetime(? / 1000, 'unixepoch', ?), 1)`);
+      return this.#purge(expired.pluck().all(until, `-${days} days`));
     });
   }
 

@@ -24,11 +24,12 @@ export class Leftovers {
     this.#deletedNotes = deletedNotes;
   }
 
-  purgeTombstones(): PurgedLeftovers {
+  /** Of the notes in Recently deleted, those whose time was over at the time `until`. */
+  purgeTombstones(until = Date.now()): PurgedLeftovers {
     return this.#store.quietOperation('Error purging tombstones', () => {
       const pendingNotes = this.#purgePendingFolders();
       this.#moveUnreachableNotes();
-      const noteIds = [...pendingNotes, ...this.#deletedNotes.purgeExpiredDeletedNotes()];
+      const noteIds = [...pendingNotes, ...this.#deletedNotes.purgeExpiredDeletedNotes(undefined, until)];
       this.#containers.deleteConversationsWhere(`deleted_at IS NOT NULL OR ${PENDING}`);
       const transcriptionIds = this.#ids(
         'DELETE FROM transcriptions WHERE deleted_at IS NOT NULL RETURNING id',

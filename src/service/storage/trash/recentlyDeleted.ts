@@ -9,6 +9,7 @@ import type { NoteEffects } from '../notes/noteEffects.ts';
 import { positiveIdOrNull } from '../values.ts';
 import type { PurgedLeftovers } from './leftovers.ts';
 import type { MeetingAudio } from './meetingAudio.ts';
+import type { TrashClock } from './trashClock.ts';
 
 /** The disk is waited for once each time. */
 const RESTORED_AT_ONCE = 25;
@@ -19,6 +20,7 @@ export interface RecentlyDeletedNeeds {
   meetingAudio: Pick<MeetingAudio, 'sweepPurged'>;
   dictationAudio: Pick<AudioStorageManager, 'deleteRecordings'>;
   noteRestored(noteId: number): void;
+  clock: Pick<TrashClock, 'start' | 'goOn'>;
   push: Push;
   logger: Logger;
 }
@@ -97,9 +99,9 @@ export class RecentlyDeleted {
   }
 
   purgeExpiredDeletedNotes(): number[] {
-    const { database, push, logger } = this.#needs;
+    const { database, clock, push, logger } = this.#needs;
     try {
-      const purged = database.deletedNotes.purgeExpiredDeletedNotes();
+      const purged = database.deletedNotes.purgeExpiredDeletedNotes(undefined, clock.goOn());
       if (purged.length === 0) return purged;
       this.#release(purged);
       logger.info('Purged expired deleted notes', { notes: purged.length }, 'notes');
@@ -113,9 +115,9 @@ export class RecentlyDeleted {
 
   /** For the start of the application, before any window reads a list. */
   purgeTombstones(): PurgedLeftovers {
-    const { database, dictationAudio, logger } = this.#needs;
+    const { database, clock, dictationAudio, logger } = this.#needs;
     try {
-      const purged = database.leftovers.purgeTombstones();
+      const purged = database.leftovers.purgeTombstones(clock.start());
       const { noteIds, transcriptionIds } = purged;
       this.#release(noteIds);
       // Only versions that named recordings by these numbers have left any
