@@ -203,18 +203,16 @@ describe('turns', () => {
     ]);
   });
 
-  it('keep a short question and its answer in full, and quieten who only listens', () => {
+  it('quieten who only listens', () => {
     const lines = [
-      spoken('speaker_0', 'I was at the river.', 0, 3),
+      spoken('speaker_0', 'I was at the river the whole night.', 0, 3),
       spoken('speaker_1', 'Really?', 3, 4),
-      spoken('speaker_0', 'All night long, yes.', 4, 6),
-      spoken('speaker_1', 'Who opened the gates?', 6, 8),
-      spoken('speaker_0', 'Not me.', 8, 9),
-      spoken('speaker_1', 'And then?', 9, 10),
-      spoken('speaker_0', 'Yes.', 10, 11),
+      spoken('speaker_0', 'And the gates stood open. Do you see?', 4, 6),
+      spoken('speaker_1', 'Yeah, got it.', 6, 8),
+      spoken('speaker_1', 'But who in the village has opened them?', 17, 20),
     ];
     const quiet = buildTurns(lines, { mode: 'clean' }).filter(({ backchannel }) => backchannel);
-    expect(quiet.map(({ text }) => text)).toEqual(['Really?', 'And then?']);
+    expect(quiet.map(({ text }) => text)).toEqual(['Really?', 'Yeah, got it.']);
   });
 
   it('count the words of a short sentence also where no spaces part them', () => {

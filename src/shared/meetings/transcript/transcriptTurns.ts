@@ -43,8 +43,6 @@ const MAX_TURN_GAP_SECONDS = 8;
 const MAX_TURN_SECONDS = 90;
 const BACKCHANNEL_MAX_WORDS = 4;
 const BACKCHANNEL_MAX_SECONDS = 2.5;
-/** In words. "Really?" and "You did?" only tell that somebody listens. */
-const SHORTEST_QUESTION = 3;
 
 /** A microphone line with a speaker id of its own is another person in the room. */
 export const isYouSegment = ({ speaker, source }: Pick<StoredTranscriptSegment, 'speaker' | 'source'>) =>
@@ -112,15 +110,8 @@ function groupIntoTurns(lines: readonly TimedSegment[], options: TurnOptions): T
 /** The beginning is enough to know a short turn, also in a script without spaces, where words have to be looked for. */
 const wordsIn = ({ text }: TranscriptTurn): number => countSpokenWords(text.slice(0, 100));
 
-const endsInQuestion = ({ text }: TranscriptTurn): boolean => /[?？؟]["'”’»]?$/u.test(text);
-
-/** "Who opened the gates?" "Not me." In an interview both are short, and none is said by the way. */
-const asksOrAnswers = (turn: TranscriptTurn, before?: TranscriptTurn): boolean =>
-  (endsInQuestion(turn) && wordsIn(turn) >= SHORTEST_QUESTION) ||
-  (before !== undefined && before.speakerKey !== turn.speakerKey && endsInQuestion(before));
-
 function isBackchannel(turn: TranscriptTurn, before?: TranscriptTurn, after?: TranscriptTurn): boolean {
-  if (wordsIn(turn) > BACKCHANNEL_MAX_WORDS || asksOrAnswers(turn, before)) return false;
+  if (wordsIn(turn) > BACKCHANNEL_MAX_WORDS) return false;
   if (isAcknowledgementOnly(turn.text)) return true;
   const interrupts =
     before && before.speakerKey === after?.speakerKey && before.speakerKey !== turn.speakerKey;

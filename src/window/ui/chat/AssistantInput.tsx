@@ -100,7 +100,7 @@ function useFieldFocus(isAtRest: boolean, autoFocus: boolean) {
   return field;
 }
 
-/** What is typed, until it is sent. While another question is answered, Enter sends it as the next one. */
+/** What is typed, until it is sent. It waits while another question is answered. */
 function useQuestion({ place, isSending, onTextSubmit }: AssistantInputProps) {
   const [{ question = '', pasted = '' }, keepDraft, latestDraft] = useDraft(`chat.${place}`);
   const keep = (typed: string, foreign: string) =>
@@ -108,11 +108,9 @@ function useQuestion({ place, isSending, onTextSubmit }: AssistantInputProps) {
   const type = (typed: string) => keep(typed, latestDraft().pasted ?? '');
   /** The last question was asked there. */
   const asked = useRef('');
-  const isNext = useRef(false);
 
   function send(): void {
     const text = question.trim();
-    isNext.current = isSending;
     if (!text || isSending) return;
     asked.current = place;
     const isPasted = ownWordsOf({ content: text, pasted }) !== text;
@@ -130,25 +128,17 @@ function useQuestion({ place, isSending, onTextSubmit }: AssistantInputProps) {
   const followPlace = useEffectEvent(() => {
     // A conversation gets its name with its first question, and takes along what is typed meanwhile
     const isSame = asked.current !== place && asked.current.endsWith('new');
-    const typed = isSame && takeDraft(`chat.${asked.current}`);
+    const typed = isSame ? takeDraft(`chat.${asked.current}`) : {};
     asked.current = '';
-    if (!typed) isNext.current = false;
-    else if (typed.question) keepDraft(typed);
+    if (typed.question) keepDraft(typed);
   });
   // biome-ignore lint/correctness/useExhaustiveDependencies: another place may be another conversation
   useEffect(() => followPlace(), [place]);
-  const sendNext = useEffectEvent(() => isNext.current && send());
-  useEffect(() => {
-    if (!isSending) sendNext();
-  }, [isSending]);
 
   return {
     question,
     send,
-    type(typed: string) {
-      isNext.current = false;
-      type(typed);
-    },
+    type,
     add: (text: string) => type(`${latestDraft().question?.trim() ?? ''} ${text}`.trim()),
     /** Comes before the text itself. */
     expectPasted(data: DataTransfer) {

@@ -134,7 +134,7 @@ it('says before the first question that there is no model', async () => {
   expect(screen.queryByRole('button', { name: 'Choose a model' })).toBeNull();
 });
 
-it('keeps what is typed while a question is answered, and asks it next where that was', () => {
+it('keeps what is typed while a question is answered, and asks it there once it is sent', () => {
   const asked: string[] = [];
   const view = (place: string, isSending = false) => (
     <I18nextProvider i18n={i18n}>
@@ -155,6 +155,8 @@ it('keeps what is typed while a question is answered, and asks it next where tha
   rerender(view('5', true));
   expect([asked, field().value]).toEqual([['When?'], 'And where?']);
   rerender(view('5'));
+  expect([asked, field().value]).toEqual([['When?'], 'And where?']);
+  fireEvent.keyDown(field(), { key: 'Enter' });
   expect([asked, field().value]).toEqual([['When?', 'And where?'], '']);
   rerender(view('5', true));
   ask('Who?');
