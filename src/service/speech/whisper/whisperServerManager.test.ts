@@ -281,6 +281,22 @@ test('a server that freezes while a request waits is replaced, and the request i
   expect(bed.launched.map(isProcessAlive)).toEqual([false, true]);
 });
 
+test.each([true, false])(
+  'a dictation whose server stops answering before it gets the sound waits for the next: %s',
+  async (isReplacedByOthers) => {
+    manager = new WhisperServerManager({ ...bed.needs, healthIntervalMs: 50 });
+    const answer = manager.use(bed.model, {}, async () => {
+      process.kill(Number(bed.launched[0]), 'SIGSTOP');
+      await vi.waitFor(() => expect(manager.ready).toBe(false), 10_000);
+      const others = isReplacedByOthers ? [manager.start(bed.model)] : [];
+      const [heard] = await Promise.all([manager.transcribe(clip), ...others]);
+      return heard;
+    });
+    expect(await answer).toEqual({ text: 'cpu' });
+    expect(bed.launched).toHaveLength(2);
+  },
+);
+
 test('no server starts before the one that an earlier run left is gone', async () => {
   const leftovers = deferred<void>();
   manager = new WhisperServerManager({ ...bed.needs, leftoversGone: leftovers.promise });

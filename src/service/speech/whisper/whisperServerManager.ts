@@ -127,15 +127,14 @@ export class WhisperServerManager extends EventEmitter<WhisperServerEvents> {
   /** Answers the running server's parsed reply for one clip. */
   async transcribe(audio: Uint8Array, options: InferenceOptions = {}): Promise<unknown> {
     const { signal } = options;
-    const { current } = this.#shared;
-    if (!current?.ready) throw new Error('whisper-server is not running');
     if (signal?.aborted) throw createAbortError('whisper-server transcription cancelled');
     const { logger } = this.#needs;
     const wav = await toEngineWav(audio, { signal, logger });
     if (options.initialPrompt) logger.debug('Using custom dictionary prompt', undefined, 'whisper');
     const startedAt = Date.now();
-    const vadConfig = current.launch.skipsSilence ? options.vadConfig : undefined;
-    const answer = await this.#send(buildInferenceForm(wav, { ...options, vadConfig }), signal);
+    const server = await this.#readyServer();
+    const vadConfig = server.launch.skipsSilence ? options.vadConfig : undefined;
+    const answer = await this.#send(server, buildInferenceForm(wav, { ...options, vadConfig }), signal);
     // The log never holds what was said
     const answerLength = JSON.stringify(answer)?.length ?? 0;
     const facts = { elapsed: Date.now() - startedAt, bytes: wav.length, answerLength };
@@ -311,20 +310,34 @@ export class WhisperServerManager extends EventEmitter<WhisperServerEvents> {
     );
   }
 
-  async #send(form: WhisperForm, signal: AbortSignal | undefined): Promise<unknown> {
+  /** The one that its user has waited for may have stopped answering since, and be replaced just now. */
+  async #readyServer(): Promise<WhisperServerChild> {
+    const { current, starting } = this.#shared;
+    if (starting) await starting;
+    else if (current && !current.ready) await this.#restart(current.launch.modelPath, this.lastStartOptions);
+    const server = this.#shared.current;
+    if (!server?.ready) throw new Error('whisper-server is not running');
+    return server;
+  }
+
+  async #send(
+    first: WhisperServerChild,
+    form: WhisperForm,
+    signal: AbortSignal | undefined,
+  ): Promise<unknown> {
     const stops = this.#shared.stops;
-    let server = this.#shared.current;
+    let server = first;
     let cancellation = signal;
     for (let isRepeated = false; ; isRepeated = true) {
-      if (!server) throw new Error('whisper-server is not running');
       try {
         return await server.during(postInference(server.launch, form, cancellation));
       } catch (failure) {
         if (!(failure instanceof WhisperConnectionError)) throw failure;
         // A clip that froze or ended two servers would do so with a third. A graphics server still gives way to the processor.
         if (isRepeated && (server.frozen || server.launch.backend === null)) throw failure;
-        server = await this.#replacementOf(server, () => this.#shared.stops !== stops);
-        if (!server) throw failure;
+        const replacement = await this.#replacementOf(server, () => this.#shared.stops !== stops);
+        if (!replacement) throw failure;
+        server = replacement;
         cancellation = undefined;
       }
     }
