@@ -11,17 +11,40 @@ const FOLDER = 'tests/data/shortDictations';
 
 /** What somebody has taught Orvane after a year: names, products, terms and the triggers of snippets. */
 export const TAUGHT_WORDS =
-  `Grafana, Kubernetes, Kvasir, Zavrel, Terraform, Postgres, Keycloak, Ansible, Vitest, Playwright, Orvane, Kowalczyk,
-  Anneliese, Bjarne, Siobhan, Saoirse, Niamh, Xanthe, Thijs, Joaquín, Wojciech, Aoife, Eilidh, Ngozi, Oluwaseun, Chiara,
-  Giuseppe, Matteo, Ferrara, Lindqvist, Østergaard, Novak, Petrov, Ivanova, Nakamura, Takahashi, Nguyen, Okonkwo, Mbeki,
-  Papadopoulos, Schneider, Hofmann, Weißgerber, Müller, Brandenburg, Leverkusen, Eindhoven, Gdańsk, Wrocław, Reykjavik,
-  Redis, Kafka, RabbitMQ, Elasticsearch, Prometheus, Helm, Istio, Jenkins, GitLab, Jira, Confluence, Figma, Notion, Miro,
-  Trello, Asana, Slack, Zapier, Airtable, Webflow, PyTorch, TensorFlow, NumPy, Pandas, Jupyter, FastAPI, Django, Svelte,
-  Vite, Rollup, ESLint, Prettier, TypeScript, GraphQL, gRPC, Protobuf, OAuth, SAML, LDAP, WebRTC, ibuprofen, metoprolol,
-  amlodipine, atorvastatin, paracetamol, hematoma, tachycardia, Crohn, Parkinson, Hashimoto, Q4, EBITDA, OKR, KPI, SaaS,
-  ACME, Nordwind, Solvanta, Brightlake, Fennwick, my signature, my address, team greeting, zoom link, best regards`.split(
-    /,\s+/,
-  );
+  `Cook, Hill, Long, Brandt, Hunter, Grafana, Kubernetes, Kvasir, Zavrel, Terraform, Postgres, Keycloak, Ansible,
+  Vitest, Playwright, Orvane, Kowalczyk, Anneliese, Bjarne, Siobhan, Saoirse, Niamh, Xanthe, Thijs, Joaquín, Wojciech,
+  Aoife, Eilidh, Ngozi, Oluwaseun, Chiara, Giuseppe, Matteo, Ferrara, Lindqvist, Østergaard, Novak, Petrov, Ivanova,
+  Nakamura, Takahashi, Nguyen, Okonkwo, Mbeki, Papadopoulos, Schneider, Hofmann, Weißgerber, Müller, Brandenburg,
+  Leverkusen, Eindhoven, Gdańsk, Wrocław, Reykjavik, Redis, Kafka, RabbitMQ, Elasticsearch, Prometheus, Helm, Istio,
+  Jenkins, GitLab, Jira, Confluence, Figma, Notion, Asana, Slack, Zapier, Airtable, Webflow, PyTorch, TensorFlow,
+  NumPy, Pandas, Jupyter, FastAPI, Django, Svelte, Vite, ESLint, Prettier, TypeScript, GraphQL, gRPC, OAuth, SAML,
+  LDAP, WebRTC, ibuprofen, metoprolol, amlodipine, atorvastatin, paracetamol, hematoma, tachycardia, Crohn, Parkinson,
+  Hashimoto, Q4, EBITDA, OKR, SaaS, ACME, Nordwind, Solvanta, Brightlake, Fennwick, my signature, my address, team
+  greeting, zoom link, best regards`.split(/,\s+/);
+
+/** The clients of an office, many of whom are called by an ordinary word. */
+const CLIENTS =
+  `Stone, Little, Hall, Marshall, Moreau, Bell, Wood, Rivers, Field, Brook, Lake, Park, Church, Bishop, Priest, King,
+  Knight, Young, Short, Small, Large, Black, White, Green, Brown, Gray, Rose, Lily, Fox, Wolf, Bird, Swan, Finch,
+  Crane, Fish, Salmon, Pike, Herring, Lamb, Bull, Baker, Butler, Carter, Cooper, Fisher, Fletcher, Gardener, Mason,
+  Miller, Page, Porter, Potter, Sawyer, Shepherd, Singer, Skinner, Smith, Spicer, Taylor, Thatcher, Turner, Walker,
+  Weaver, Wheeler, Wright, Winter, Summer, Frost, Snow, Rain, Storm, Day, March, May, June, August, Noon, Friday,
+  Street, Lane, Rhodes, Bridges, Gates, House, Castle, Tower, Wall, Banks, Marsh, Moore, Heath, Forest, Woods, Tree,
+  Ash, Birch, Oakes, Reed, Rush, Thorne, Berry, Plum, Pepper, Mustard, Rice, Bean, Bacon, Cash, Price, Rich, Poor,
+  Savage, Wise, Good, Best, Sharp, Strong, Swift, Quick, Hardy, Bright, Blunt, Keen, Grant, Chase, Case, Bond, Love,
+  Joy, Hope, Pride, Power, Speed, Waters, Wells, Pool, Ford, Shore, Beach, Sands, Brannigan, Kettering and Sons,
+  Ostrowski, Marek, Kaczmarek, Szymanski, Wisniewski, Dvorak, Svoboda, Novotny, Horvath, Szabo, Nagy, Kovacs, Popescu,
+  Ionescu, Dimitrov, Stoyanov, Petrovic, Jovanovic, Markovic, Andersson, Johansson, Nilsson, Eriksson, Gustafsson,
+  Halvorsen, Kristiansen, Sorensen, Mikkelsen, Korhonen, Virtanen, Makinen, Laaksonen, Tamm, Ozols, Kazlauskas, Van
+  den Berg, De Vries, Bakker, Visser, Hoekstra, Dijkstra, Peeters, Janssens, Maes, Dubois, Lefebvre, Rousseau,
+  Fournier, Girard, Bonnet, Mercier, Blanchard, Gauthier, Perrin, Chevalier, Garcia, Fernandez, Gonzalez, Rodriguez,
+  Etxeberria, Ferreira, Oliveira, Carvalho, Rossi, Esposito, Bianchi, Ricci, Marchetti, Conti, Mancini, Lombardi,
+  Moretti, Zimmermann, Krueger, Hartmann, Lehmann, Schulz, Kaiser, Fuchs, Vogel, Sommer, Winkler, Lorenz, Baumann,
+  Albrecht, Schuster, Simon, Ludwig, Boehm, Kraus, Haas, Schreiber, Dietrich, Ziegler, Kuhn, Pohl, Engel, Horn, Busch,
+  Bergmann, Voigt, Sauer, Arnold, Pfeiffer, Demir, Yilmaz, Kaya, Celik, Sahin, Aydin, Hassan, Mahmoud, Ibrahim,
+  Khalil, Haddad, Nasser, Rahimi, Hosseini, Ahmadi, Sharma, Gupta, Agarwal, Banerjee, Mukherjee, Iyer, Krishnan,
+  Venkatesan, Perera, Fernando, Tanaka, Watanabe, Yamamoto, Kobayashi, Shimizu, Hayashi, Sato, Abernathy, Ainsworth,
+  Ashcroft, Atherton, Bancroft, Blackwood, Bradshaw`.split(/,\s+/);
 
 /** Words that stand in most English sentences and in few of the other languages. */
 const ENGLISH =
@@ -70,7 +93,7 @@ async function hearAll({ hear }: Ear, clips: readonly Clip[]): Promise<string[]>
 }
 
 async function withDictionary(words: number, clips: readonly Clip[]): Promise<string[]> {
-  const dictation = await realDictation({ customDictionary: TAUGHT_WORDS.slice(0, words) });
+  const dictation = await realDictation({ customDictionary: [...TAUGHT_WORDS, ...CLIENTS].slice(0, words) });
   const texts = await hearAll(dictation, clips);
   await dictation.stop();
   return texts;
@@ -87,7 +110,7 @@ export async function shortDictationFigures(): Promise<Figure[]> {
   const takenForEnglish: boolean[] = [];
   for (const { file } of others) takenForEnglish.push((await plain.hear(file)).language === 'english');
   plain.stop();
-  const taught = [0, 25, TAUGHT_WORDS.length];
+  const taught = [0, 25, TAUGHT_WORDS.length, TAUGHT_WORDS.length + CLIENTS.length];
   const heard: string[][] = [];
   for (const words of taught) heard.push(await withDictionary(words, english));
 

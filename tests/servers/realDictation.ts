@@ -10,6 +10,7 @@ import { VoiceActivitySettings } from '../../src/service/speech/voiceActivitySet
 import { WhisperManager } from '../../src/service/speech/whisper/whisperManager.ts';
 import { silentLogger as logger } from '../../src/shared/logger.ts';
 import { pcm16ToWav } from '../../src/shared/speech/audioUtils.ts';
+import type { HowHeard } from '../../src/shared/speech/howHeard.ts';
 import { LocalModelDownloadStatus } from '../../src/shared/speech/localModelDownloadStatus.ts';
 import type { DictationNeeds } from '../../src/window/recording/engine/dictation.ts';
 import type { RecordingSettings } from '../../src/window/recording/recordingSettings.ts';
@@ -30,7 +31,7 @@ export function withRealModels(folder: string): Record<'ORVANE_RESOURCES' | 'ORV
 
 export interface RealDictation {
   /** The text that a dictation with this sound would bring. Empty when nobody was heard. */
-  hear(soundFile: string): Promise<{ text: string; ms: number }>;
+  hear(soundFile: string): Promise<{ text: string; ms: number; heard: HowHeard | null }>;
   stop(): Promise<void>;
 }
 
@@ -120,7 +121,7 @@ export async function realDictation(changes: Partial<RecordingSettings> = {}): P
           throw failure;
         },
       );
-      return { text, ms: performance.now() - startedAt };
+      return { text, ms: performance.now() - startedAt, heard: dictation.heard };
     },
     async stop() {
       await whisper.serverManager.shutDown();

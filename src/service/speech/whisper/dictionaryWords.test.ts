@@ -1,5 +1,11 @@
 import { expect, it, test } from 'vitest';
-import { callsAssistant, joinNames, setCapitals, takeSpelling, wordsToHearAgain } from './dictionaryWords.ts';
+import {
+  callsAssistant,
+  setCapitals,
+  spellNames,
+  takeSpelling,
+  wordsToHearAgain,
+} from './dictionaryWords.ts';
 
 const DICTIONARY =
   'Grafana, Keycloak, Zavrel, Kowalczyk, Orvane, TensorFlow, Asana, Hofmann, OKR, Кузнецов, 王晓明, my signature';
@@ -20,6 +26,11 @@ test.each([
   ['Or van rental is cheaper on weekdays.', ''],
 ])('what is to be heard again of "%s" is "%s"', (text, words) => {
   expect(wordsToHearAgain({ text, sureness: [] }, DICTIONARY)).toBe(words);
+});
+
+it('hears no ordinary word again, though somebody is called by it', () => {
+  const heard = { text: 'The cooks met Kowalchik.', sureness: [0.5, 0.5, 0.5, 0.5] };
+  expect(wordsToHearAgain(heard, 'Cook, Kowalczyk', '', new Set(['cook']))).toBe('Kowalczyk');
 });
 
 it('reads the name of the assistant last', () => {
@@ -71,6 +82,7 @@ test.each([
     'Open the Grafanapage now.',
     'Open the Grafana page now.',
   ],
+  ['nothing of the word behind it', 'Ask Galbrace will.', 'Ask Grafanas will.', 'Ask Galbrace will.'],
   ['no name that swallows a word', 'Ask Tensor Flowhamburg.', 'Ask TensorFlow.', 'Ask Tensor Flowhamburg.'],
   ['no word that is written behind it', 'Or vain, format it.', 'Orvane.4 Mac it.', 'Orvane, format it.'],
   ['what was said behind its full stop', 'Open Orvaine.com.', 'Open Orvane.com.', 'Open Orvane.com.'],
@@ -108,13 +120,24 @@ test.each([
   expect(callsAssistant(text, 'Orvane')).toBe(isCalled);
 });
 
+const ORDINARY = new Set('the key cloak is here cook hill brand have it ask in hall met'.split(' '));
+
 test.each([
   ['Send it to Key Cloak, please.', 'Send it to Keycloak, please.'],
+  ['Ask grafana, Hoffmann and Kovalczyk.', 'Ask Grafana, Hofmann and Kowalczyk.'],
+  ['Kettering and Suns have paid.', 'Kettering and Sons have paid.'],
+  ['The cook met Mr. Cooc in the hall.', 'The cook met Mr. Cook in the hall.'],
+  ['It is a new brand.', 'It is a new brand.'],
+  ['We met the Hofmanns.', 'We met the Hofmanns.'],
+  ['My appointment with Astrofsky is at noon.', 'My appointment with Ostrowski is at noon.'],
+  ['Ask Astrofski.', 'Ask Astrofski.'],
   ['The key cloak is here.', 'The key cloak is here.'],
   ['Ask Ada Fenn.', 'Ask Ada Fenn.'],
   ['I have the Key. Cloak it.', 'I have the Key. Cloak it.'],
 ])('writes "%s" with the names of the dictionary: "%s"', (text, written) => {
-  expect(joinNames(text, DICTIONARY)).toBe(written);
+  const dictionary = `${DICTIONARY}, Cook, Hill, Brandt, Ostrowski, Kettering and Sons`;
+  const heard = { ordinary: ORDINARY, doubted: new Set(['Astrofsky']) };
+  expect(spellNames(text, dictionary, heard)).toBe(written);
 });
 
 test.each([

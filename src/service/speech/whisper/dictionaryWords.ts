@@ -17,8 +17,21 @@ const ALIKE: readonly (readonly [letters: RegExp, sound: string])[] = [
   [/[jz]/g, 's'],
   [/d/g, 't'],
   [/b/g, 'p'],
-  [/v/g, 'f'],
-  [/[aeiouyhw]/g, ''],
+  [/[vw]/g, 'f'],
+  [/[aeiouyh]/g, ''],
+  [/(.)\1+/g, '$1'],
+];
+/** What is written in several ways and spoken in one: "Stephen" and "Steven", "Maier" and "Meyer". */
+const SAME_SOUND: readonly (readonly [letters: RegExp, sound: string])[] = [
+  [/ph|v|w/g, 'f'],
+  [/th|dt|d$/g, 't'],
+  [/c(?=[eiy])|z/g, 's'],
+  [/ck|[cq]/g, 'k'],
+  [/x/g, 'ks'],
+  [/y/g, 'i'],
+  [/ai/g, 'ei'],
+  [/ie|ee/g, 'i'],
+  [/(?<=.)h/g, ''],
   [/(.)\1+/g, '$1'],
 ];
 /** How much the letters and the sounds of two names may differ, on average, where one may have been heard as the other. */
@@ -31,12 +44,14 @@ const WAS_CALLED = 0.55;
 /** What begins like the name may go on with other sounds: "Or they incorrect" for "Orvane, correct". */
 const ALIKE_BEGINNING = 2;
 const SURE_SOUND = 3;
-/** The model is less sure of a name that it doesn't know. Where it is surer, a word is no misspelled one. */
-const SURE = 0.72;
+/** The model is less sure of a name that it doesn't know. */
+export const SURE = 0.72;
 /** The model is surer of "then" where that was said, and not the assistant's name: "Or then, write …". */
 const SURE_OF_NO_NAME = 0.9;
 /** The words that it makes of a name that it doesn't know may sound like anything: "For they turn this into a list". */
 const DOUBTED = 0.25;
+/** In place of its sureness, for a word that stands as it was taught. */
+const SPELLED = Infinity;
 /** How many of its letters may be others in a long name that is the one all the same. */
 const SAME_NAME = 0.1;
 /** A name may fall into more words than it has, or into a character for each of its syllables. */
@@ -76,8 +91,15 @@ const wordsOf = (text: string): string[] => text.split(BEFORE_WORD);
 const lettersOf = (text: string): string =>
   latinLetters(text.replace(OTHER_LETTER, anyAscii)).replace(/[^a-z0-9]/g, '');
 
-const soundOf = (letters: string): string =>
-  ALIKE.reduce((sound, [pattern, letter]) => sound.replace(pattern, letter), letters);
+const soundOf = (letters: string, alike = ALIKE): string =>
+  alike.reduce((sound, [pattern, letter]) => sound.replace(pattern, letter), letters);
+
+/** One letter of a long name may be another: "Kettering and Suns". Not one more, which makes another word of it. */
+const isSameName = (letters: string, other: string): boolean =>
+  soundOf(letters, SAME_SOUND) === soundOf(other, SAME_SOUND) ||
+  (letters.length === other.length &&
+    letters.at(-1) === other.at(-1) &&
+    editDistance(letters, other) <= SAME_NAME * letters.length);
 
 interface Spoken {
   letters: string;
@@ -185,10 +207,16 @@ export function wordsToHearAgain(
   { text, sureness }: HeardText,
   dictionary: string,
   assistantName = '',
+  ordinary: ReadonlySet<string> = new Set(),
 ): string {
   const words = wordsOf(text);
+  const isNamed = (word: string, at: number) =>
+    at > 0 && /^\p{Lu}/u.test(word) && !ordinary.has(word.replace(SIGNS_BEHIND, ''));
   const isDoubtful = ({ start, count }: Run) =>
-    sureness.length !== words.length || sureness.slice(start, start + count).some((share) => share < SURE);
+    sureness.length !== words.length ||
+    sureness
+      .slice(start, start + count)
+      .some((share, at) => share < SURE || isNamed(words[start + at] ?? '', start + at));
   const isSpelled = (term: string) =>
     text.includes(term) || (!/\p{Lu}/u.test(term) && text.toLowerCase().includes(term));
   const allRuns = runsOf(words, MOST_WORDS);
@@ -209,7 +237,9 @@ export function wordsToHearAgain(
   const mayCall = (run: Run) => mayBeAssistant(run) && mayCallSomebody(words, run);
   const mayBeCalledTo = (name: string) =>
     allRuns.some((run) => run.letters === lettersOf(name) && mayTellToAdd(words, run));
-  const others = termsOf(dictionary).filter((term) => term !== assistantName);
+  const others = termsOf(dictionary).filter(
+    (term) => term !== assistantName && !ordinary.has(term.toLowerCase()),
+  );
   return [...new Set([...others, assistantName])]
     .filter((term) => lettersOf(term) && !isOtherwiseSaid(allRuns, term))
     .filter((term) => !isSpelled(term) || (term === assistantName && mayBeCalledTo(term)))
@@ -250,18 +280,21 @@ export function surenessInPlaceOf(name: string, { text, sureness }: HeardText): 
 /** The text as it was heard first, with the words of the dictionary as the second hearing spells them. Nothing is added. */
 export function takeSpelling({ text, sureness }: HeardText, secondText: string, dictionary: string): string {
   const [words, second] = [wordsOf(text), wordsOf(secondText)];
+  const terms = termsOf(dictionary);
+  const isSpelled = words.map(() => false);
+  for (const { start, count, text } of runsOf(words, Math.max(1, ...terms.map(wordCount))))
+    if (terms.includes(text.replace(SIGNS_BEHIND, ''))) isSpelled.fill(true, start, start + count);
   // A capital makes no other word, unless the user has taught it
   const taught = new Set(dictionary.split(/[\s,]+/));
   const isSame = (word: string, other: string) =>
     word === other || (word.toLowerCase() === other.toLowerCase() && !taught.has(other));
   for (const { from, to, otherFrom, otherTo } of changedStretches(words, second, isSame).reverse()) {
     const heard = words.slice(from, to);
-    const sure = sureness.slice(from, to);
-    for (const term of termsOf(dictionary)) respell(heard, sure, second.slice(otherFrom, otherTo), term);
+    const sure = heard.map((_, at) => (isSpelled[from + at] ? SPELLED : (sureness[from + at] ?? 0)));
+    for (const term of terms) respell(heard, sure, second.slice(otherFrom, otherTo), term);
     words.splice(from, to - from, ...heard);
   }
-  for (const term of termsOf(dictionary))
-    if (!CHARACTERS.test(term) || secondText.includes(term)) joinParts(words, term);
+  for (const term of terms) if (!CHARACTERS.test(term) || secondText.includes(term)) joinParts(words, term);
   return words.join('');
 }
 
@@ -280,29 +313,49 @@ function joinParts(words: string[], term: string): void {
     words.splice(parts.start, parts.count, term + (SIGNS_BEHIND.exec(parts.text)?.[0] ?? ''));
 }
 
-/** The text with the names of the dictionary that were heard as several, each with its capital: "Bright Lake". */
-export function joinNames(text: string, dictionary: string): string {
+/**
+ * The text with the taught spelling where a name was heard that sounds the same, however sure the model was of its own:
+ * "Branigan", "Key Cloak". Ordinary words are what they are, unless each has a capital.
+ */
+export function spellNames(
+  text: string,
+  dictionary: string,
+  { ordinary, doubted }: { ordinary: ReadonlySet<string>; doubted: ReadonlySet<string> },
+): string {
   const words = wordsOf(text);
-  const names = runsOf(words, 1 + MORE_WORDS).filter(
-    (run) =>
-      run.count > 1 &&
-      areParts(words, run) &&
-      words.slice(run.start, run.start + run.count).every((word) => /^\p{Lu}/u.test(word)),
-  );
-  const isHeard = (term: string) => {
-    const [letters, fewest] = [lettersOf(term), wordCount(term)];
-    return names.some((name) => name.letters === letters && name.count > fewest);
-  };
-  for (const term of names.length > 0 ? termsOf(dictionary).filter(isHeard) : []) joinParts(words, term);
+  const isDoubted = (word: string) => doubted.has(word.replace(SIGNS_BEHIND, ''));
+  const isName = (word: string) => !ordinary.has(word.replace(SIGNS_BEHIND, '').toLowerCase());
+  const hasCapital = (word: string) => /^\p{Lu}/u.test(word);
+  for (const term of termsOf(dictionary)) {
+    const [letters, count] = [lettersOf(term), wordCount(term)];
+    const sound = soundOf(letters);
+    const run = runsOf(words, count + MORE_WORDS).find((run) => {
+      const heard = words.slice(run.start, run.start + run.count);
+      const mayBeName = heard.some(isName) || (run.count > count && heard.every(hasCapital));
+      const isSpelled = run.text.startsWith(term) || run.text.toLowerCase().startsWith(term);
+      if (!mayBeName || isSpelled || !areParts(words, run)) return false;
+      const isNearly =
+        sound.length > SURE_SOUND &&
+        heard.every(isDoubted) &&
+        soundOf(run.letters) === sound &&
+        editDistance(run.letters, letters) <= MAY_BE_HEARD_AS * letters.length;
+      return isNearly || isSameName(run.letters, letters);
+    });
+    if (run) words.splice(run.start, run.count, term + (SIGNS_BEHIND.exec(run.text)?.[0] ?? ''));
+  }
   return words.join('');
 }
 
 /** The text with small letters where the user has taught them: not "has Tachycardia", but at the beginning of a sentence. */
-export function setCapitals(text: string, dictionary: string): string {
+export function setCapitals(
+  text: string,
+  dictionary: string,
+  ordinary: ReadonlySet<string> = new Set(),
+): string {
   const lowered = text.toLowerCase();
   // The longest first: "project" is no part of a taught "Project Falcon"
   const said = termsOf(dictionary)
-    .filter((term) => lowered.includes(term.toLowerCase()))
+    .filter((term) => lowered.includes(term.toLowerCase()) && !ordinary.has(term))
     .sort((one, other) => other.length - one.length);
   if (said.length === 0) return text;
   const taught = new Map(said.map((term) => [term.toLowerCase(), term]));
@@ -324,10 +377,11 @@ function respell(heard: string[], sure: number[], spelled: readonly string[], te
   const behind = found.text.slice(term.length).replace(GLUED, '');
   // "Grafanapage" for "Grafana page", of which the first hearing has the second word
   const glued = isGlued ? lettersOf(behind) : '';
-  const next = glued ? heard.findIndex((word, at) => at > 0 && lettersOf(word) === glued) : -1;
-  const said = isGlued ? { ...found, text: next < 0 ? term + behind : term } : found;
+  const isNext = (word: string, at: number) =>
+    at > 0 && isLike(spoken(word), spokenAs(glued), MAY_BE_HEARD_AS);
+  const next = glued ? heard.findIndex(isNext) : -1;
   const name = spoken(term);
-  const isAll = said.count === spelled.length;
+  const isAll = found.count === spelled.length;
   // What the second hearing has left out beside it must have been said, if the first one was sure of it
   const leavesSureWords = ({ start, count }: Run) =>
     heard.every(
@@ -335,13 +389,19 @@ function respell(heard: string[], sure: number[], spelled: readonly string[], te
     );
   const runs = isAll
     ? runsOf(heard, heard.length).filter(leavesSureWords)
-    : runsOf(heard, mostWords(said.count, heard));
+    : runsOf(heard, mostWords(found.count, heard));
   const nearest = nearestTo(
     name,
-    runs.filter(({ start, count }) => next < 0 || start + count <= next),
+    runs.filter(
+      ({ start, count }) =>
+        (next < 0 || start + count <= next) && !sure.slice(start, start + count).includes(SPELLED),
+    ),
   );
   if (!nearest || nearest.difference > (isAll ? WAS_HEARD_FOR_ALL : WAS_HEARD_AS)) return;
   const signs = SIGNS_BEHIND.exec(nearest.text)?.[0] ?? '';
+  // "Galbraiths" where an "s" was heard before, too
+  const isWhole = next < 0 && nearest.letters.endsWith(glued);
+  const said = isGlued ? { ...found, text: isWhole ? term + behind : term } : found;
   // A short word may have become the end of the name: "Amla depinat" for "amlodipine at"
   const end = said.start + said.count;
   const withNext = [said.text, ...spelled.slice(end, end + 1)].join('');
@@ -350,7 +410,7 @@ function respell(heard: string[], sure: number[], spelled: readonly string[], te
   // The second hearing has lost a word: "Oberlandesgericht" for "Oberland des Gerichthamburg"
   if (nearest.letters.length > lettersOf(text).length + MOST_MORE_LETTERS) return;
   heard.splice(nearest.start, nearest.count, text);
-  sure.splice(nearest.start, nearest.count, 1);
+  sure.splice(nearest.start, nearest.count, SPELLED);
 }
 
 /** Where the second hearing has the term, if only in parts or nearly: "Taka Hashi". */

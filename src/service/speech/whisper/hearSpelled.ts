@@ -10,29 +10,37 @@ interface Names {
   prompt?: string | undefined;
   /** Listened for where an order may be given to the assistant. */
   assistantName?: string | undefined;
+  /** What the model knows without being taught. */
+  ordinaryWords?: Promise<ReadonlySet<string>> | undefined;
 }
 
 /** What the speech server hears in a sound. The dictionary only spells what was heard without it. */
 export async function hearSpelled(
   ask: (more: Pick<InferenceOptions, 'initialPrompt' | 'inWholeWindow' | 'withSureness'>) => Promise<unknown>,
-  { prompt = '', assistantName }: Names,
+  { prompt = '', assistantName, ordinaryWords }: Names,
 ): Promise<LocalTranscriptionResult> {
   const [, style = '', dictionary = ''] = /^(.*。\s*)?(.*)$/s.exec(prompt) ?? [];
   if (!dictionary && !assistantName) return parseWhisperResult(await ask({ initialPrompt: style }));
   const [
     answer,
     {
+      SURE,
       callsAssistant,
       isAsLong,
-      joinNames,
       setCapitals,
+      spellNames,
       mayBeCalled,
       surenessInPlaceOf,
       takeSpelling,
       timesHeard,
       wordsToHearAgain,
     },
-  ] = await Promise.all([ask({ initialPrompt: style, withSureness: true }), import('./dictionaryWords.ts')]);
+    ordinary = new Set<string>(),
+  ] = await Promise.all([
+    ask({ initialPrompt: style, withSureness: true }),
+    import('./dictionaryWords.ts'),
+    ordinaryWords,
+  ]);
   const heard = parseWhisperResult(answer);
   if (!heard.success) return heard;
   const { text } = heard;
@@ -40,9 +48,10 @@ export async function hearSpelled(
   // German nouns have their capitals, however they were taught
   const isGerman = fieldsOf(answer).language === 'german';
   const answers = [answer];
+  const doubted = new Set(wordsHeard(text, answers).flatMap(([word, sure]) => (sure < SURE ? [word] : [])));
   const written = (words: string, decidedBy: string) => {
-    const named = joinNames(words, dictionary);
-    const text = isGerman ? named : setCapitals(named, dictionary);
+    const named = spellNames(words, dictionary, { ordinary, doubted });
+    const text = isGerman ? named : setCapitals(named, dictionary, ordinary);
     return {
       ...heard,
       text,
@@ -54,7 +63,7 @@ export async function hearSpelled(
       },
     };
   };
-  const words = wordsToHearAgain(first, dictionary, assistantName);
+  const words = wordsToHearAgain(first, dictionary, assistantName, ordinary);
   const isListed = words.split(', ').at(-1) === assistantName;
   const listensForOrder = assistantName !== undefined && !isListed && mayBeCalled(first, assistantName);
   const listed = [words, listensForOrder ? assistantName : ''].filter(Boolean).join(', ');
