@@ -116,9 +116,12 @@ describe('naming a voice', () => {
         .map(({ embedding, sample_count }) => [Buffer.from(embedding), sample_count]);
     const [before] = voices();
     await bed.ask('setSpeakerMapping', here, 'speaker_1', 'Jana', null, 1);
-    expect(voices()).not.toEqual([before]);
+    const [learned] = voices();
+    expect(learned).not.toEqual(before);
     await bed.ask('setSpeakerMapping', here, 'speaker_1', 'Piet');
     expect([voices()[0], voices().length]).toEqual([before, 2]);
+    await bed.ask('takeBackSpeakerMappings', here, ['speaker_1']);
+    expect(voices()).toEqual([learned]);
     await bed.settle();
   });
 

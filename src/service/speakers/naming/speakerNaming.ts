@@ -82,20 +82,21 @@ export class SpeakerNaming {
     // Whether this is a correction depends on who picked the name that stands now.
     const prior = database.speakers.getSpeakerMapping(noteId, speakerId);
     const wasAutomatic = prior && isAutomaticSource(mappingSource(prior, readTranscript(note.transcript)));
-    const { profileId, name, person, personBefore, formerNames } = database.operation(
+    const { profileId, name, person, personBefore, formerNames, mistaken } = database.operation(
       'Error naming a speaker',
       () => {
         const saved = this.#save(naming, prior, options?.isNamesake === true);
-        // The one whose name it had until now has learned a stranger's voice
-        if (prior && prior.profile_id !== saved.profileId)
-          this.#former.takeBackVoice(database, noteId, speakerId);
-        return saved;
+        const formerId = prior?.profile_id ?? saved.profileId;
+        const isCorrected = formerId !== null && formerId !== saved.profileId;
+        const mistaken = isCorrected ? this.#former.unlearn(database, noteId, speakerId, formerId) : null;
+        return { ...saved, mistaken };
       },
     );
     this.#former.remember(noteId, speakerId, {
       mapping: mappingState(prior),
       personBefore,
       personAfter: database.speakers.getProfile(profileId),
+      mistaken,
     });
     this.#learnCalendarGroupMembers(noteId);
     if (person && formerNames.length > 0)
