@@ -41,6 +41,7 @@ export function buildApplication(given: Ground, scope: Scope) {
       ...given,
       session: () => getLinuxSessionInfo(process.env),
       windows: () => windows,
+      knownWords: () => speech.whisper.knownWords(),
       isHotkeyHeld: () => hotkeys.presses.isHotkeyHeld(),
     }),
   );

@@ -3,7 +3,7 @@ import type { Shell, ShellWindow } from '../../shell/index.ts';
 import type { Hub } from '../core/hub/hub.ts';
 import type { DatabaseManager } from '../storage/databaseManager.ts';
 import { createTextInsertion, type TextInsertionNeeds } from './createTextInsertion.ts';
-import { LearnedCorrections } from './learning/learnedCorrections.ts';
+import { LearnedCorrections, type LearnedCorrectionsNeeds } from './learning/learnedCorrections.ts';
 import { registerTextChannels } from './textChannels.ts';
 
 interface DictationState {
@@ -21,7 +21,8 @@ interface Windows {
 export interface TextNeeds extends Omit<TextInsertionNeeds, 'isScreenLocked' | 'ownWindows'> {
   shell: TextInsertionNeeds['shell'] & Pick<Shell, 'windows'>;
   hub: Hub;
-  database: Pick<DatabaseManager, 'dictionary' | 'dictationSearch'>;
+  database: Pick<DatabaseManager, 'dictionary'>;
+  knownWords: LearnedCorrectionsNeeds['knownWords'];
   /** They are built later, as they need the program in front. */
   windows(): Windows;
 }
@@ -38,7 +39,7 @@ export function createText({ hub, database, windows, ...needs }: TextNeeds) {
   const corrections = new LearnedCorrections({
     monitor: text.monitor,
     dictionary: database.dictionary,
-    dictations: database.dictationSearch,
+    knownWords: needs.knownWords,
     push: hub.push,
     showPill: () => windows().pill.showDictationPanel(),
     logger: needs.logger,

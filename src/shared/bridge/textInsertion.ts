@@ -1,10 +1,13 @@
 import type { IpcResult } from '../ipcResult.ts';
 import type { Platform } from '../platform.ts';
+import type { HowHeard } from '../speech/howHeard.ts';
 import { request } from './member.ts';
 
 export interface PasteOptions {
   restoreClipboard?: boolean;
   allowClipboardFallback?: boolean;
+  /** Whoever corrects a word of a dictation teaches it where the engine has misheard that. */
+  heard?: HowHeard | null;
 }
 
 export type SelectionCapture =

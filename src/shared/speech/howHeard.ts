@@ -13,6 +13,9 @@ export interface HowHeard {
   decidedBy: readonly string[];
 }
 
+/** An engine is less sure of a name that it doesn't know. */
+export const SURE_OF_WORD = 0.72;
+
 /** How sure the engine was of a word, by the least sure of several. Undefined where it doesn't tell. */
 export function surenessOf(heard: HowHeard | null, word: string): number | undefined {
   const found = heard?.words.filter(([other]) => other === word).map(([, sureness]) => sureness) ?? [];

@@ -120,7 +120,7 @@ test.each([
   expect(callsAssistant(text, 'Orvane')).toBe(isCalled);
 });
 
-const ORDINARY = new Set('the key cloak is here cook hill brand have it ask in hall met'.split(' '));
+const KNOWN = new Set('the key cloak is here cook hill brand have it ask in hall met'.split(' '));
 
 test.each([
   ['Send it to Key Cloak, please.', 'Send it to Keycloak, please.'],
@@ -136,7 +136,7 @@ test.each([
   ['I have the Key. Cloak it.', 'I have the Key. Cloak it.'],
 ])('writes "%s" with the names of the dictionary: "%s"', (text, written) => {
   const dictionary = `${DICTIONARY}, Cook, Hill, Brandt, Ostrowski, Kettering and Sons`;
-  const heard = { ordinary: ORDINARY, doubted: new Set(['Astrofsky']) };
+  const heard = { known: KNOWN, doubted: new Set(['Astrofsky']) };
   expect(spellNames(text, dictionary, heard)).toBe(written);
 });
 

@@ -6,6 +6,8 @@ import { editDistance } from '../../../shared/editDistance.ts';
 import { latinLetters } from '../../../shared/latinLetters.ts';
 import { literalPattern } from '../../../shared/literalPattern.ts';
 import { beginsAsOrder, isPlainOrder } from '../../../shared/reasoning/orderWords.ts';
+import { SURE_OF_WORD } from '../../../shared/speech/howHeard.ts';
+import { soundsSame } from '../../../shared/speech/soundsSame.ts';
 import { sumOf } from '../../../shared/sumOf.ts';
 
 /** Sounds that are taken for each other become one letter. Vowels are what is most often heard otherwise. */
@@ -21,19 +23,6 @@ const ALIKE: readonly (readonly [letters: RegExp, sound: string])[] = [
   [/[aeiouyh]/g, ''],
   [/(.)\1+/g, '$1'],
 ];
-/** What is written in several ways and spoken in one: "Stephen" and "Steven", "Maier" and "Meyer". */
-const SAME_SOUND: readonly (readonly [letters: RegExp, sound: string])[] = [
-  [/ph|v|w/g, 'f'],
-  [/th|dt|d$/g, 't'],
-  [/c(?=[eiy])|z/g, 's'],
-  [/ck|[cq]/g, 'k'],
-  [/x/g, 'ks'],
-  [/y/g, 'i'],
-  [/ai/g, 'ei'],
-  [/ie|ee/g, 'i'],
-  [/(?<=.)h/g, ''],
-  [/(.)\1+/g, '$1'],
-];
 /** How much the letters and the sounds of two names may differ, on average, where one may have been heard as the other. */
 const MAY_BE_HEARD_AS = 0.34;
 /** The same once the model has heard the name itself, in some of the words or in the place of them all. */
@@ -44,8 +33,6 @@ const WAS_CALLED = 0.55;
 /** What begins like the name may go on with other sounds: "Or they incorrect" for "Orvane, correct". */
 const ALIKE_BEGINNING = 2;
 const SURE_SOUND = 3;
-/** The model is less sure of a name that it doesn't know. */
-export const SURE = 0.72;
 /** The model is surer of "then" where that was said, and not the assistant's name: "Or then, write …". */
 const SURE_OF_NO_NAME = 0.9;
 /** The words that it makes of a name that it doesn't know may sound like anything: "For they turn this into a list". */
@@ -91,12 +78,12 @@ const wordsOf = (text: string): string[] => text.split(BEFORE_WORD);
 const lettersOf = (text: string): string =>
   latinLetters(text.replace(OTHER_LETTER, anyAscii)).replace(/[^a-z0-9]/g, '');
 
-const soundOf = (letters: string, alike = ALIKE): string =>
-  alike.reduce((sound, [pattern, letter]) => sound.replace(pattern, letter), letters);
+const soundOf = (letters: string): string =>
+  ALIKE.reduce((sound, [pattern, letter]) => sound.replace(pattern, letter), letters);
 
 /** One letter of a long name may be another: "Kettering and Suns". Not one more, which makes another word of it. */
 const isSameName = (letters: string, other: string): boolean =>
-  soundOf(letters, SAME_SOUND) === soundOf(other, SAME_SOUND) ||
+  soundsSame(letters, other) ||
   (letters.length === other.length &&
     letters.at(-1) === other.at(-1) &&
     editDistance(letters, other) <= SAME_NAME * letters.length);
@@ -207,16 +194,15 @@ export function wordsToHearAgain(
   { text, sureness }: HeardText,
   dictionary: string,
   assistantName = '',
-  ordinary: ReadonlySet<string> = new Set(),
+  known: ReadonlySet<string> = new Set(),
 ): string {
   const words = wordsOf(text);
-  const isNamed = (word: string, at: number) =>
-    at > 0 && /^\p{Lu}/u.test(word) && !ordinary.has(word.replace(SIGNS_BEHIND, ''));
+  const isNamed = (word: string, at: number) => at > 0 && /^\p{Lu}/u.test(word);
   const isDoubtful = ({ start, count }: Run) =>
     sureness.length !== words.length ||
     sureness
       .slice(start, start + count)
-      .some((share, at) => share < SURE || isNamed(words[start + at] ?? '', start + at));
+      .some((share, at) => share < SURE_OF_WORD || isNamed(words[start + at] ?? '', start + at));
   const isSpelled = (term: string) =>
     text.includes(term) || (!/\p{Lu}/u.test(term) && text.toLowerCase().includes(term));
   const allRuns = runsOf(words, MOST_WORDS);
@@ -238,7 +224,7 @@ export function wordsToHearAgain(
   const mayBeCalledTo = (name: string) =>
     allRuns.some((run) => run.letters === lettersOf(name) && mayTellToAdd(words, run));
   const others = termsOf(dictionary).filter(
-    (term) => term !== assistantName && !ordinary.has(term.toLowerCase()),
+    (term) => term !== assistantName && !known.has(term.toLowerCase()),
   );
   return [...new Set([...others, assistantName])]
     .filter((term) => lettersOf(term) && !isOtherwiseSaid(allRuns, term))
@@ -320,11 +306,11 @@ function joinParts(words: string[], term: string): void {
 export function spellNames(
   text: string,
   dictionary: string,
-  { ordinary, doubted }: { ordinary: ReadonlySet<string>; doubted: ReadonlySet<string> },
+  { known, doubted }: { known: ReadonlySet<string>; doubted: ReadonlySet<string> },
 ): string {
   const words = wordsOf(text);
   const isDoubted = (word: string) => doubted.has(word.replace(SIGNS_BEHIND, ''));
-  const isName = (word: string) => !ordinary.has(word.replace(SIGNS_BEHIND, '').toLowerCase());
+  const isName = (word: string) => !known.has(word.replace(SIGNS_BEHIND, '').toLowerCase());
   const hasCapital = (word: string) => /^\p{Lu}/u.test(word);
   for (const term of termsOf(dictionary)) {
     const [letters, count] = [lettersOf(term), wordCount(term)];
@@ -350,12 +336,12 @@ export function spellNames(
 export function setCapitals(
   text: string,
   dictionary: string,
-  ordinary: ReadonlySet<string> = new Set(),
+  known: ReadonlySet<string> = new Set(),
 ): string {
   const lowered = text.toLowerCase();
   // The longest first: "project" is no part of a taught "Project Falcon"
   const said = termsOf(dictionary)
-    .filter((term) => lowered.includes(term.toLowerCase()) && !ordinary.has(term))
+    .filter((term) => lowered.includes(term.toLowerCase()) && !known.has(term))
     .sort((one, other) => other.length - one.length);
   if (said.length === 0) return text;
   const taught = new Map(said.map((term) => [term.toLowerCase(), term]));
@@ -385,7 +371,8 @@ function respell(heard: string[], sure: number[], spelled: readonly string[], te
   // What the second hearing has left out beside it must have been said, if the first one was sure of it
   const leavesSureWords = ({ start, count }: Run) =>
     heard.every(
-      (_, index) => (index >= start && index < start + count) || index === next || (sure[index] ?? 0) >= SURE,
+      (_, index) =>
+        (index >= start && index < start + count) || index === next || (sure[index] ?? 0) >= SURE_OF_WORD,
     );
   const runs = isAll
     ? runsOf(heard, heard.length).filter(leavesSureWords)

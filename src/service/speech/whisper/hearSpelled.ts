@@ -1,5 +1,6 @@
 import { isAbortError } from '../../../shared/async/abortError.ts';
 import { fieldsOf, textOf } from '../../../shared/looseJson.ts';
+import { SURE_OF_WORD } from '../../../shared/speech/howHeard.ts';
 import type { LocalTranscriptionResult } from '../localTranscriptionResult.ts';
 import { languageCode } from './languageNames.ts';
 import type { InferenceOptions } from './whisperInference.ts';
@@ -11,20 +12,19 @@ interface Names {
   /** Listened for where an order may be given to the assistant. */
   assistantName?: string | undefined;
   /** What the model knows without being taught. */
-  ordinaryWords?: Promise<ReadonlySet<string>> | undefined;
+  knownWords?: Promise<ReadonlySet<string>> | undefined;
 }
 
 /** What the speech server hears in a sound. The dictionary only spells what was heard without it. */
 export async function hearSpelled(
   ask: (more: Pick<InferenceOptions, 'initialPrompt' | 'inWholeWindow' | 'withSureness'>) => Promise<unknown>,
-  { prompt = '', assistantName, ordinaryWords }: Names,
+  { prompt = '', assistantName, knownWords }: Names,
 ): Promise<LocalTranscriptionResult> {
   const [, style = '', dictionary = ''] = /^(.*。\s*)?(.*)$/s.exec(prompt) ?? [];
   if (!dictionary && !assistantName) return parseWhisperResult(await ask({ initialPrompt: style }));
   const [
     answer,
     {
-      SURE,
       callsAssistant,
       isAsLong,
       setCapitals,
@@ -35,11 +35,11 @@ export async function hearSpelled(
       timesHeard,
       wordsToHearAgain,
     },
-    ordinary = new Set<string>(),
+    known = new Set<string>(),
   ] = await Promise.all([
     ask({ initialPrompt: style, withSureness: true }),
     import('./dictionaryWords.ts'),
-    ordinaryWords,
+    knownWords,
   ]);
   const heard = parseWhisperResult(answer);
   if (!heard.success) return heard;
@@ -48,10 +48,12 @@ export async function hearSpelled(
   // German nouns have their capitals, however they were taught
   const isGerman = fieldsOf(answer).language === 'german';
   const answers = [answer];
-  const doubted = new Set(wordsHeard(text, answers).flatMap(([word, sure]) => (sure < SURE ? [word] : [])));
+  const doubted = new Set(
+    wordsHeard(text, answers).flatMap(([word, sure]) => (sure < SURE_OF_WORD ? [word] : [])),
+  );
   const written = (words: string, decidedBy: string) => {
-    const named = spellNames(words, dictionary, { ordinary, doubted });
-    const text = isGerman ? named : setCapitals(named, dictionary, ordinary);
+    const named = spellNames(words, dictionary, { known, doubted });
+    const text = isGerman ? named : setCapitals(named, dictionary, known);
     return {
       ...heard,
       text,
@@ -63,7 +65,7 @@ export async function hearSpelled(
       },
     };
   };
-  const words = wordsToHearAgain(first, dictionary, assistantName, ordinary);
+  const words = wordsToHearAgain(first, dictionary, assistantName, known);
   const isListed = words.split(', ').at(-1) === assistantName;
   const listensForOrder = assistantName !== undefined && !isListed && mayBeCalled(first, assistantName);
   const listed = [words, listensForOrder ? assistantName : ''].filter(Boolean).join(', ');

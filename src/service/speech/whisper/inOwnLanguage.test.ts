@@ -40,11 +40,27 @@ test.each([
   ['sure English without another look', 'english', { english: -0.2, german: -0.01 }, 'english', 2],
   ['silence without another look', 'arabic', {}, 'arabic', 2],
 ])("hears %s among the user's languages", async (_name, found, sureness, heard, questions) => {
-  vi.stubEnv('SPOKEN_LANGUAGES', 'japanese' in sureness ? 'en ja it' : 'de en');
+  vi.stubEnv('SPOKEN_LANGUAGES', 'japanese' in sureness ? 'en ja it' : '');
+  vi.stubEnv('UI_LANGUAGE', 'de');
   const { asked, hear } = await openEar(found, sureness);
   expect([await hear(), await hear()]).toEqual([heard, heard]);
   expect(asked).toHaveLength(questions);
 });
+
+test.each([
+  ['japanese', { german: -0.9, english: -1.4 }, 'german', 4],
+  ['spanish', { spanish: -0.1, english: -0.8 }, 'english', 4],
+  ['spanish', { spanish: -0.1 }, undefined, 6],
+  ['german', { german: -0.9, english: -0.1 }, 'german', 2],
+])(
+  'who has said what he speaks gets no text in %s that is none of it: %j',
+  async (found, sureness, heard, questions) => {
+    vi.stubEnv('SPOKEN_LANGUAGES', 'de en');
+    const { asked, hear } = await openEar(found, { [found]: -0.1, ...sureness });
+    expect([await hear(), await hear()]).toEqual([heard, heard]);
+    expect(asked).toHaveLength(questions);
+  },
+);
 
 test('a language is asked for by the name that the model knows', async () => {
   vi.stubEnv('SPOKEN_LANGUAGES', 'en tl');

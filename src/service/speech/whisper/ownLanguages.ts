@@ -7,7 +7,10 @@ const MODEL_NAMES: Readonly<Record<string, string>> = { nb: 'no', fil: 'tl' };
  */
 export function ownLanguages({ SPOKEN_LANGUAGES, UI_LANGUAGE = '' } = process.env): string {
   const { locale } = Intl.DateTimeFormat().resolvedOptions();
-  const tags = SPOKEN_LANGUAGES?.split(' ') ?? [UI_LANGUAGE, locale];
+  const tags = SPOKEN_LANGUAGES ? SPOKEN_LANGUAGES.split(' ') : [UI_LANGUAGE, locale];
   const names = tags.map((tag) => tag.split('-')[0] ?? '').map((name) => MODEL_NAMES[name] ?? name);
   return [...new Set(names)].filter(Boolean).join(' ');
 }
+
+/** Those of the system are a guess, and what is surely heard in another may be the user's, too. */
+export const hasSaidLanguages = ({ SPOKEN_LANGUAGES } = process.env): boolean => Boolean(SPOKEN_LANGUAGES);

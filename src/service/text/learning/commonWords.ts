@@ -1,4 +1,4 @@
-/** Everyday words, which nobody has to teach. A swap of two of them changes what is said, not how it is spelled. */
+/** What a speech engine knows that doesn't tell which words it knows. A swap of two of them changes what is said, not how it is spelled. */
 export const COMMON_WORDS: ReadonlySet<string> = new Set(
   `about after again all also and another any are back because been before being between both but came can come could
   day did does down each even every few first for from get give good got had has have her here him his how into its

@@ -17,7 +17,6 @@ it.each<[string, string, string[]]>([
   // something else was said, or nothing changed but the case
   ['soft violet lamps glow', 'soft vilet lamp glow', []],
   ['big cats eat small fish', 'tiny cats ate small fishes', []],
-  ['I think it works', 'I thought it works', []],
   ['we use an ad here', 'we use an ID here', []],
   ['the blue car', 'the red car', []],
   ['a colour', 'a Colour', []],
@@ -50,4 +49,21 @@ it('learns no word that it knows', () => {
 it('is not held up by a line that is drawn of signs', () => {
   const field = `Title${'-'.repeat(100_000)}x send the receipt now`;
   expect(extractCorrections('send the recipt now', field, [])).toEqual(['receipt']);
+});
+
+const KNOWN = new Set('bill Bill Tuesday Thursday Catherine Katherine titles chain Sarah'.split(' '));
+
+it.each<[string, string, string[]]>([
+  ['Pay the pill', 'Pay the bill', []],
+  ['We meet on Tuesday', 'We meet on Thursday', []],
+  ['Order the tiles', 'Order the titles', []],
+  ['Ask Sarah today', 'Ask Zara today', ['Zara']],
+  ['Ask Catherine today', 'Ask Katherine today', ['Katherine']],
+  ['Dear Mr. Branigan', 'Dear Mr. Brannigan', ['Brannigan']],
+  ['Ask Astrofski today', 'Ask Ostrowski today', ['Ostrowski']],
+  ['Ask Mueller today', 'Ask Miller today', []],
+])('learns of "%s" becoming "%s" what the engine cannot know: %j', (pasted, field, expected) => {
+  const words = pasted.split(' ').map((word) => [word, word === 'Mueller' ? 0.9 : 0.5] as const);
+  const heard = { words, language: 'en', knowsAssistant: true, decidedBy: [] };
+  expect(extractCorrections(pasted, field, [], '', { heard, known: KNOWN })).toEqual(expected);
 });

@@ -1,5 +1,7 @@
 import { editDistance } from '../../../shared/editDistance.ts';
-import { COMMON_WORDS } from './commonWords.ts';
+import { latinLetters } from '../../../shared/latinLetters.ts';
+import { type HowHeard, SURE_OF_WORD, surenessOf } from '../../../shared/speech/howHeard.ts';
+import { soundsSame } from '../../../shared/speech/soundsSame.ts';
 import { findSubstitutions } from './findSubstitutions.ts';
 
 /** A field at most this many times as long as the pasted text is compared whole. */
@@ -12,6 +14,23 @@ const SHORTEST_WORD = 3;
 /** Changed letters by length. A misheard name can differ much from its spelling. */
 const DISTANCE_RATIO = 0.65;
 
+/** What there is to know of the words of a pasted text. */
+export interface Listener {
+  /** How they were heard. Null where the engine doesn't tell. */
+  heard: HowHeard | null;
+  /** Those that it need not be taught. */
+  known: ReadonlySet<string>;
+}
+
+const lettersOf = (word: string) => latinLetters(word).replace(/[^\p{L}\p{N}]/gu, '');
+
+/** Whether the engine has misheard a word, or misspelled a name. Who changes one that it was sure of has changed his mind. */
+function wasMisheard(word: string, corrected: string, { heard, known }: Listener): boolean {
+  if (known.has(corrected.toLowerCase())) return false;
+  if (soundsSame(lettersOf(word), lettersOf(corrected))) return true;
+  return !known.has(corrected) && (surenessOf(heard, word) ?? 0) < SURE_OF_WORD;
+}
+
 /**
  * The words whose spelling the user has corrected in the field that a text was pasted into. `firstValue` is what stood
  * there before.
@@ -19,18 +38,19 @@ const DISTANCE_RATIO = 0.65;
 export function extractCorrections(
   pastedText: string,
   fieldValue: string,
-  known: readonly string[],
+  taught: readonly string[],
   firstValue = '',
+  listener: Listener = { heard: null, known: new Set() },
 ): string[] {
   if (fieldValue === pastedText) return [];
   const pasted = tokenize(pastedText);
   const pairs = findSubstitutions(pasted, findEditedRegion(pastedText, fieldValue, firstValue));
   if (pairs.length > pasted.length * REWRITE_RATIO) return [];
-  const taken = new Set(known.map((word) => word.toLowerCase()));
+  const taken = new Set(taught.map((word) => word.toLowerCase()));
   const learned: string[] = [];
   for (const [heard, word] of pairs) {
     const key = word.toLowerCase();
-    if (taken.has(key) || COMMON_WORDS.has(key) || word.length < SHORTEST_WORD) continue;
+    if (taken.has(key) || word.length < SHORTEST_WORD || !wasMisheard(heard, word, listener)) continue;
     // A time or a telephone number belongs to nobody's vocabulary
     if (!/\p{L}/u.test(word)) continue;
     const longer = Math.max(heard.length, word.length);

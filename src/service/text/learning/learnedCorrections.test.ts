@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { silentLogger } from '../../../shared/logger.ts';
+import type { HowHeard } from '../../../shared/speech/howHeard.ts';
 import { fakeHub } from '../../core/hub/testing/fakeHub.ts';
 import { storageTestBed } from '../../storage/testing/storageTestBed.ts';
 import { TextEditMonitor } from '../target/textEditMonitor.ts';
@@ -10,16 +11,16 @@ const bed = storageTestBed();
 beforeEach(() => void vi.useFakeTimers());
 afterEach(() => void vi.useRealTimers());
 
-function aLearner() {
+function aLearner(known = new Set<string>()) {
   const { hub, pushed } = fakeHub();
   const programs = new FakePrograms({ 'linux-text-monitor': {} });
   const monitor = new TextEditMonitor({ platform: 'linux', programs, logger: silentLogger });
-  const { dictionary, dictationSearch: dictations } = bed.database;
+  const { dictionary } = bed.database;
   const showPill = () => void pushed.push(['the pill shows']);
   const learner = new LearnedCorrections({
     monitor,
     dictionary,
-    dictations,
+    knownWords: async () => known,
     push: hub.push,
     showPill,
     logger: silentLogger,
@@ -50,32 +51,22 @@ it('learns once the user has stopped typing, tells every window, and takes it ba
   expect(pushed).toEqual([['onDictionaryUpdated', ['Ada']]]);
 });
 
-it.each([
-  [3, 'learns no word'],
-  [2, 'learns a word'],
-])('after %d dictations that had it right without help it %s', async (times) => {
-  const { edit, pushed } = aLearner();
-  const said = ['Keep the receipt.', 'A receipt, please.', 'My receipt?'].slice(0, times);
-  for (const text of [...said, 'The receipts.']) bed.database.history.saveTranscription(text, text);
-  edit('the receipt is here');
-  await vi.advanceTimersByTimeAsync(1500);
-  expect(pushed.map(([name]) => name).includes('onCorrectionsLearned')).toBe(times < 3);
-});
-
-it('learns a word that is often right once the user has corrected it in a second dictation', async () => {
-  const { edit, pushed } = aLearner();
-  for (const text of ['Keep the receipt.', 'A receipt, please.', 'My receipt?'])
-    bed.database.history.saveTranscription(text, text);
-  for (const [field, dictated] of [
-    ['the receipt is here'],
-    ['the receipt is here, too'],
-    ['where is the receipt', 'where is the recipt'],
-  ] as const) {
+it('takes a word that the engine was sure of for a change of mind', async () => {
+  const { learner, edit, pushed } = aLearner(new Set(['sale']));
+  const heard = (sureness: number): HowHeard => ({
+    words: [['Quittung', sureness]],
+    language: 'de',
+    knowsAssistant: true,
+    decidedBy: [],
+  });
+  for (const sureness of [0.95, 0.4]) {
     expect(pushed).toEqual([]);
-    edit(field, dictated);
+    learner.watchPastedText('Die Quittung ist da', null, heard(sureness));
+    edit('Die Quitting ist da', 'Die Quittung ist da');
     await vi.advanceTimersByTimeAsync(1500);
   }
-  expect(pushed).toContainEqual(['onCorrectionsLearned', ['receipt']]);
+  expect(pushed).toContainEqual(['onCorrectionsLearned', ['Quitting']]);
+  learner.stop();
 });
 
 it('learns nothing while it is switched off, not even afterwards', async () => {

@@ -1,15 +1,17 @@
 import type { IpcResult } from '../../../shared/ipcResult.ts';
 import type { Logger } from '../../../shared/logger.ts';
+import type { HowHeard } from '../../../shared/speech/howHeard.ts';
 import type { Push } from '../../core/hub/hub.ts';
 import type { Dictionary } from '../../storage/dictionary/dictionary.ts';
-import type { DictationSearch } from '../../storage/search/dictationSearch.ts';
 import type { TextEditedEvent, TextEditMonitor } from '../target/textEditMonitor.ts';
-import { extractCorrections, tokenize } from './extractCorrections.ts';
+import { COMMON_WORDS } from './commonWords.ts';
+import { extractCorrections } from './extractCorrections.ts';
 
 export interface LearnedCorrectionsNeeds {
   monitor: TextEditMonitor;
   dictionary: Pick<Dictionary, 'getDictionary' | 'applyDictionaryChanges'>;
-  dictations: Pick<DictationSearch, 'searchTranscriptions'>;
+  /** Those that the speech model on this computer need not be taught. Empty without one. */
+  knownWords(): Promise<ReadonlySet<string>>;
   push: Push;
   /** It may have hidden after the dictation, and says what was learned. */
   showPill(): void;
@@ -22,15 +24,10 @@ const WATCH_MS = 30_000;
 /** After the last key, when the user has finished a word. */
 const AUTO_LEARN_DEBOUNCE_MS = 1500;
 
-/** Who has been understood so often has changed what he says, not its spelling, unless he corrects it again. */
-const KNOWN_AFTER = 3;
-const MOST_LOOKED_AT = 50;
-
 /** Puts words into the dictionary that the user corrects after a dictation. */
 export class LearnedCorrections {
   readonly #needs: LearnedCorrectionsNeeds;
-  /** The words that were understood at other times, each with the first dictation in which the user has corrected it. */
-  readonly #correctedOnce = new Map<string, string>();
+  #heard: HowHeard | null = null;
   #enabled = true;
   #watching: NodeJS.Timeout | undefined;
   #learning: NodeJS.Timeout | undefined;
@@ -49,9 +46,10 @@ export class LearnedCorrections {
     this.#log('Setting changed', { enabled });
   }
 
-  /** `targetPid` is the process that the text went to, where the system tells. */
-  watchPastedText(text: string, targetPid: number | null): void {
+  /** `targetPid` is the process that the text went to, where the system tells, and `heard` how its words were heard. */
+  watchPastedText(text: string, targetPid: number | null, heard: HowHeard | null = null): void {
     clearTimeout(this.#watching);
+    this.#heard = heard;
     if (!this.#enabled) return;
     const watch = () => this.#needs.monitor.startMonitoring(text, WATCH_MS, { targetPid });
     this.#watching = setTimeout(watch, PASTED_MS);
@@ -79,17 +77,20 @@ export class LearnedCorrections {
 
   readonly #follow = (edit: TextEditedEvent) => {
     clearTimeout(this.#learning);
-    if (this.#enabled) this.#learning = setTimeout(() => this.#learn(edit), AUTO_LEARN_DEBOUNCE_MS);
+    const heard = this.#heard;
+    if (this.#enabled) this.#learning = setTimeout(() => this.#learn(edit, heard), AUTO_LEARN_DEBOUNCE_MS);
   };
 
-  #learn({ originalText, newFieldValue, firstFieldValue }: TextEditedEvent): void {
-    const { dictionary, push, showPill } = this.#needs;
+  async #learn(
+    { originalText, newFieldValue, firstFieldValue }: TextEditedEvent,
+    heard: HowHeard | null,
+  ): Promise<void> {
+    const { dictionary, knownWords, push, showPill } = this.#needs;
     try {
-      const known = dictionary.getDictionary();
-      const corrected = extractCorrections(originalText, newFieldValue, known, firstFieldValue);
-      const words = corrected.filter(
-        (word) => !this.#isUnderstood(word) || this.#isCorrectedAgain(word, originalText),
-      );
+      const known = await knownWords();
+      const listener = { heard, known: known.size > 0 ? known : COMMON_WORDS };
+      const taught = dictionary.getDictionary();
+      const words = extractCorrections(originalText, newFieldValue, taught, firstFieldValue, listener);
       this.#log('Corrections found', { words: words.length });
       if (words.length === 0) return;
       this.#change({ add: words });
@@ -98,20 +99,6 @@ export class LearnedCorrections {
     } catch (error) {
       this.#log('Error processing corrections', { error: String(error) });
     }
-  }
-
-  /** Whether dictations have it as it was heard, though nobody has taught it. */
-  #isUnderstood(word: string): boolean {
-    const found = this.#needs.dictations.searchTranscriptions(word, MOST_LOOKED_AT);
-    const heard = found.filter(({ raw_text, text }) => tokenize(raw_text ?? text).includes(word));
-    return heard.length >= KNOWN_AFTER;
-  }
-
-  /** A name may be heard right now and then, and wrong for ever after. */
-  #isCorrectedAgain(word: string, dictation: string): boolean {
-    const first = this.#correctedOnce.get(word) ?? dictation;
-    this.#correctedOnce.set(word, first);
-    return first !== dictation;
   }
 
   #change(changes: { add?: string[]; remove?: string[] }): void {

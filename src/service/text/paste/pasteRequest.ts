@@ -1,3 +1,4 @@
+import type { HowHeard } from '../../../shared/speech/howHeard.ts';
 import type { ShellWindow } from '../../../shell/index.ts';
 import type { PasteTarget } from '../target/pasteTarget.ts';
 
@@ -8,6 +9,8 @@ export interface PasteOptions {
   allowClipboardFallback?: boolean;
   /** The text was transcribed live, so the program in front has settled by now. */
   fromStreaming?: boolean;
+  /** How the words of a dictation were heard. */
+  heard?: HowHeard | null;
   /** The window that asked. The text is never for it. On some desktops its page is the last way to the clipboard. */
   sendingWindow?: ShellWindow;
   /** Windows only: the handle of the window to bring back before the keys are pressed. */

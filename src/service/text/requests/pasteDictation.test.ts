@@ -106,12 +106,12 @@ it('brings the window back on Windows, also one of our own', async () => {
 });
 
 it.each([
-  [true, [['Hello', 7]]],
+  [true, [['Hello', 7, null]]],
   [false, []],
 ])('has the corrections of a text watched that was pasted: %s', async (pasted, expected) => {
   const { needs, pasteText, watchPastedText } = aRequest('darwin');
   pasteText.mockResolvedValue({ pasted, method: 'test', restoreComplete: Promise.resolve() });
-  await pasteDictation(needs, 'Hello', {});
+  await pasteDictation(needs, 'Hello', { heard: null });
   expect(watchPastedText.mock.calls).toEqual(expected);
 });
 

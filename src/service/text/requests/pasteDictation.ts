@@ -61,7 +61,7 @@ export async function pasteDictation(
   }
   const targetWindow = await windowToBringBack(needs);
   const { pasted } = await needs.clipboard.pasteText(spaced, { ...options, targetWindow });
-  if (pasted) needs.corrections.watchPastedText(text, lastTargetPid);
+  if (pasted) needs.corrections.watchPastedText(text, lastTargetPid, options.heard);
   return { success: true, pasted };
 }
 

@@ -203,7 +203,7 @@ it('tells whether a text reached another program, and complains only when the pa
   ]);
   bridge.pasteText.mockClear();
   third.tryAgain?.();
-  expect(bridge.pasteText).toHaveBeenCalledExactlyOnceWith('three', undefined);
+  expect(bridge.pasteText).toHaveBeenCalledExactlyOnceWith('three', { heard: null });
 });
 
 it('counts a dictation for the usage statistics by its length', () => {

@@ -50,7 +50,7 @@ export class FinishedDictations implements HistoryPart {
   async safePaste(text: string, dictation: Dictation, options?: DictationPasteOptions): Promise<boolean> {
     const { state, bridge } = this.#needs;
     try {
-      return (await bridge.pasteText(text, options)).pasted === true;
+      return (await bridge.pasteText(text, { ...options, heard: dictation.heard })).pasted === true;
     } catch (failure) {
       // Only a Mac has such a permission; elsewhere the error itself says what helps
       const messageKey =

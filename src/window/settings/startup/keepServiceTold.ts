@@ -11,7 +11,8 @@ const retentionOf = (settings: StoredSettings) => ({
   dataRetentionEnabled: settings.dataRetentionEnabled,
 });
 
-function startupPreferencesOf(settings: SettingsFields): StartupPreferences {
+/** Without `hasSaidLanguages`, those of the system stand for what the user speaks, and he may speak others. */
+function startupPreferencesOf(settings: SettingsFields, hasSaidLanguages: boolean): StartupPreferences {
   const dictation = jobRoute(settings, 'dictation');
   const cleanup = jobRoute(settings, 'dictationCleanup');
   const agent = jobRoute(settings, 'dictationAgent');
@@ -20,7 +21,7 @@ function startupPreferencesOf(settings: SettingsFields): StartupPreferences {
     localTranscriptionProvider: settings.localTranscriptionProvider,
     model: dictation.mode === 'local' ? dictation.model : undefined,
     language: settings.preferredLanguage || undefined,
-    spokenLanguages: settings.spokenLanguages,
+    spokenLanguages: hasSaidLanguages ? settings.spokenLanguages : undefined,
     useCleanupModel: settings.useCleanupModel,
     cleanupMode: cleanup.mode,
     cleanupModel: cleanup.model,
@@ -52,7 +53,9 @@ export function keepServiceTold(settings: SettingsKeeper): void {
   const isChosen = (key: SettingKey) => !rowOf(key).isShared && storage.getItem(key) !== null;
   for (const key of SETTING_KEYS.filter(isChosen)) settings.tell(key);
   send(settings, retentionOf, service.syncRetentionSettings);
-  send(settings, startupPreferencesOf, (preferences) => {
+  const hasSaidLanguages = () => storage.getItem('spokenLanguages') !== null;
+  const preferencesOf = (fields: SettingsFields) => startupPreferencesOf(fields, hasSaidLanguages());
+  send(settings, preferencesOf, (preferences) => {
     service
       .syncStartupPreferences(preferences)
       .catch((error: Error) =>

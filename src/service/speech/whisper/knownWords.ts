@@ -6,8 +6,8 @@ const READ_BYTES = 2 << 20;
 const HEADER_BYTES = 4 + 11 * 4;
 
 /**
- * The words that a speech model writes in one piece and in small letters. It has read them so often that it knows them as
- * they are: nobody has to teach it "cook", and who says it doesn't mean Mr Cook.
+ * The words that a speech model writes in one piece. It has read them so often that nobody has to teach it "cook" or
+ * "Thursday". What is among them in small letters is an ordinary word, though somebody may be called by it.
  */
 function readWords(file: Buffer): ReadonlySet<string> {
   const words = new Set<string>();
@@ -18,7 +18,7 @@ function readWords(file: Buffer): ReadonlySet<string> {
   for (let index = 0; index < count; index++) {
     const end = at + 4 + file.readUInt32LE(at);
     const piece = file.toString('utf8', at + 4, end);
-    if (/^ \p{Ll}{2,}$/u.test(piece)) words.add(piece.slice(1));
+    if (/^ \p{L}{2,}$/u.test(piece)) words.add(piece.slice(1));
     at = end;
   }
   return words;
@@ -37,7 +37,7 @@ async function read(modelPath: string): Promise<ReadonlySet<string>> {
 }
 
 /** Read once for each model. None for a file of another kind. */
-export function ordinaryWordsOf(modelPath: string): Promise<ReadonlySet<string>> {
+export function knownWordsOf(modelPath: string): Promise<ReadonlySet<string>> {
   const words = known.get(modelPath) ?? read(modelPath).catch(() => new Set<string>());
   known.set(modelPath, words);
   return words;
