@@ -54,12 +54,6 @@ export interface MeetingNotificationData {
   activeSince: number | null;
 }
 
-export interface LostRecording {
-  noteId: number;
-  /** The recording may end by itself with its meeting. */
-  autoEndEligible: boolean;
-}
-
 export type MeetingAutoEndReason = 'mic-released' | 'silence' | 'process-exit' | 'sleep';
 
 /** The meeting seems to be over. A window ignores it for another session than its own. */
@@ -162,7 +156,7 @@ export interface MeetingStartResult extends IpcResult {
   systemAudioMode?: SystemAudioMode;
   systemAudioStrategy?: SystemAudioStrategy;
   oneOnOneAttendee?: { displayName: string; email: string | null } | null;
-  /** When the first of the note's live lines was said: before a break of the recording, or in a call that it took over. */
+  /** When the first of its note's lines was said: before a break of the recording, or in a call that it takes over. */
   linesBeganAt?: number;
 }
 

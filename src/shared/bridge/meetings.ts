@@ -1,6 +1,5 @@
 import type { IpcResult } from '../ipcResult.ts';
 import type {
-  LostRecording,
   MeetingAutoEndRequest,
   MeetingCaptureEvent,
   MeetingDetectionPreferences,
@@ -62,8 +61,8 @@ export const meetingTranscriptionMembers = {
   onMeetingAutoEndRequested: push<MeetingAutoEndRequest>(),
   /** The computer has slept. What is said from now on needs a new recording of the same note. */
   onMeetingBreakOver: push<{ sessionId: string }>(),
-  /** What an earlier page of this window was recording when it was lost. Answered once. */
-  meetingTranscriptionTakeLost: request<() => LostRecording | null>(),
+  /** The note into which an earlier page of this window recorded when it was lost. Answered once. */
+  meetingTranscriptionTakeLost: request<() => number | null>(),
 };
 
 export const meetingDetectionMembers = {

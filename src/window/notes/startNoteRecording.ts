@@ -23,7 +23,6 @@ const recordingArgsOf = (note: NoteItem): StartRecordingArgs => ({
   diarizationEnabled: note.diarization_enabled === null ? null : note.diarization_enabled === 1,
   expectedCount: resolveExpectedSpeakerCount(note),
   expectedCountIsExplicit: isExplicitSpeakerCount(note.expected_speaker_count),
-  autoEndEligible: true,
   meetingContext: isMeetingNoteForConsent(note),
 });
 
@@ -32,9 +31,9 @@ export const startRecordingForNote = (note: NoteItem): Promise<boolean> =>
 
 /** After a reload or a crash of the page the meeting still goes on. */
 export async function resumeLostRecording(): Promise<void> {
-  const lost = await bridge.meetingTranscriptionTakeLost();
-  const note = lost && (await bridge.getNote(lost.noteId));
-  if (note && !note.deleted_at) await startRecordingForNote(note);
+  const noteId = await bridge.meetingTranscriptionTakeLost();
+  const note = noteId && (await bridge.getNote(noteId));
+  if (note && !note.deleted_at) await startRecording({ ...recordingArgsOf(note), goesOn: true });
 }
 
 /** For the note that the service has made for a meeting. Until it hears that nothing came of it, it asks about no other call. */

@@ -513,8 +513,8 @@ describe('starting and stopping', () => {
 
   it.each([
     ['closed', null],
-    ['page-gone', { noteId: 7, autoEndEligible: false }],
-    ['document-start', { noteId: 7, autoEndEligible: false }],
+    ['page-gone', 7],
+    ['document-start', 7],
   ] as const)('stops when its window says "%s", and its next page hears of %j', async (event, lost) => {
     const bed = liveMeetingTestBed();
     await bed.start();

@@ -1,6 +1,5 @@
 import { randomUUID } from 'node:crypto';
 import type {
-  LostRecording,
   MeetingStartOptions,
   MeetingStartResult,
   MeetingStopResult,
@@ -38,14 +37,14 @@ export class LiveMeetings {
   readonly #between = new SoundBetween();
   /** The last that ended of each note, perhaps not yet in the archive. */
   readonly #ended = new Map<number | null, { breaks: number; endedAt: number }>();
-  /** The recording that went with its page. */
-  #lost: { recording: LostRecording; at: number } | null = null;
+  /** The note whose recording went with its page. */
+  #lost: { noteId: number; at: number } | null = null;
 
   readonly #lifecycle = createMeetingTranscriptionLifecycle<MeetingStartOptions>({
     start: (sessionId, owner, options) => this.#startMeetingTranscription(owner, { ...options, sessionId }),
     stop: (sessionId) => this.#needs.wrapUps.track(this.#stopMeetingTranscription(sessionId)),
-    onPageLost: ({ noteId = null, autoEndEligible = false }) => {
-      this.#lost = noteId === null ? null : { recording: { noteId, autoEndEligible }, at: Date.now() };
+    onPageLost: ({ noteId = null }) => {
+      this.#lost = noteId === null ? null : { noteId, at: Date.now() };
       this.#meeting?.makeWay();
     },
     onError: (error, sessionId) =>
@@ -100,11 +99,11 @@ export class LiveMeetings {
     return this.#lifecycle.startSession(sessionId, window, options);
   }
 
-  /** The recording that an earlier page took with it, unless that was long ago. Answered once. */
-  takeLost(): LostRecording | null {
+  /** The note whose recording an earlier page took with it, unless that was long ago. Answered once. */
+  takeLost(): number | null {
     const lost = this.#lost;
     this.#lost = null;
-    return lost && Date.now() - lost.at < NEXT_BEGINS_WITHIN_MS ? lost.recording : null;
+    return lost && Date.now() - lost.at < NEXT_BEGINS_WITHIN_MS ? lost.noteId : null;
   }
 
   stop(sessionId?: string): Promise<MeetingStopResult> {

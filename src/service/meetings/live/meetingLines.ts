@@ -4,6 +4,7 @@ import type { RecordingProblem } from '../../../shared/meetings/recordingProblem
 import { insertByTime } from '../../../shared/meetings/transcript/joinTranscripts.ts';
 import { isEpochStamp, type MeetingTrackKind } from '../../../shared/meetings/transcript/segmentFields.ts';
 import { normalizeTranscriptSegment } from '../../../shared/meetings/transcript/transcriptSegments.ts';
+import { LONGEST_PAUSE_SECONDS } from '../../../shared/meetings/view/meetingTimes.ts';
 import type { LinesEdit, NoteLines } from '../noteLines.ts';
 import type { SpokenText } from '../sound/meetingMicHoldback.ts';
 import { type IdentifiedSpeaker, LiveSpeakerMemory, type MergedSpeakers } from './liveSpeakerMemory.ts';
@@ -34,10 +35,16 @@ export class MeetingLines {
     this.#voices = new LiveSpeakerMemory(noteLines.read(noteId), () => speakers.meeting.expectedCount);
   }
 
-  /** The first that was said of what its note holds live. */
+  /** When the first was said of what its note holds of this meeting by now. */
   get beganAt(): number | undefined {
-    const [first] = this.#needs.noteLines.read(this.#needs.noteId);
-    return isEpochStamp(first?.timestamp) ? first?.timestamp : undefined;
+    const lines = this.#needs.noteLines.read(this.#needs.noteId);
+    const times = [
+      ...lines.flatMap(({ timestamp = 0 }) => (isEpochStamp(timestamp) ? timestamp : [])),
+      Date.now(),
+    ];
+    const isAfterBreak = (time: number, at: number) =>
+      time - (times[at - 1] ?? time) > LONGEST_PAUSE_SECONDS * 1000;
+    return times[Math.max(0, times.findLastIndex(isAfterBreak))];
   }
 
   showPartial(source: MeetingTrackKind, text: string): void {

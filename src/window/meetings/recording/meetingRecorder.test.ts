@@ -157,7 +157,7 @@ describe('a recording', () => {
       .mockResolvedValueOnce({ success: true, linesBeganAt: EPOCH + 1000 });
     await recorder.recordOn(sessionId);
     expect(recorder.getActiveMeetingSessionId()).not.toBe(sessionId);
-    expect(finalized).not.toHaveBeenCalled();
+    expect([finalized.mock.calls, state().recordingStartedAt]).toEqual([[], EPOCH + 1000]);
     await recorder.stopMeetingRecording();
     expect(finalized.mock.calls).toEqual([[{ noteId: 7, startedAt: EPOCH + 1000 }]]);
   });

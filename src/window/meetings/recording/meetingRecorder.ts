@@ -134,7 +134,7 @@ export function createMeetingRecorder(needs: RecorderNeeds) {
     await endRecording(sessionId, true);
     for (let start = 0; start < RESTARTS && !current; start++) {
       if (start > 0) await delay(RESTART_AFTER_MS);
-      if (!current) await startRecording(recording.into);
+      if (!current) await startRecording({ ...recording.into, goesOn: true });
       if (getMeetingRecordingState().error === null) return;
     }
     if (!current) tellFinalized(recording.into.noteId, startedAt);

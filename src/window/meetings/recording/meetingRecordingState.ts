@@ -13,10 +13,10 @@ export interface StartRecordingArgs {
   /** The user counts too. */
   expectedCount?: number | null;
   expectedCountIsExplicit?: boolean;
-  /** The recording may end by itself with its meeting. */
-  autoEndEligible?: boolean;
   /** It is started for a meeting, so the others are to be told. */
   meetingContext?: boolean;
+  /** After a sleep of the computer, or the loss of a page: for the user it is still the same recording. */
+  goesOn?: boolean;
   /** The user has agreed to end a running recording for it. */
   endsRunning?: boolean;
 }

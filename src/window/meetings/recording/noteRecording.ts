@@ -159,8 +159,9 @@ export class NoteRecording {
       ]),
     );
     this.#beganAt = Math.min(this.#beganAt, answer.linesBeganAt ?? this.#beganAt);
-    // What was said in this call until now was heard by the recording before
-    if (this.#formerCapture) setMeetingRecordingState({ recordingStartedAt: this.#beganAt });
+    // An earlier recording has heard this call until now
+    if (this.#formerCapture || this.#args.goesOn)
+      setMeetingRecordingState({ recordingStartedAt: this.#beganAt });
     const hasSystemAudio = await this.#step(this.#settleSources(answer, access));
     await this.#step(capture.listen());
     await this.#formerCapture?.close();
@@ -178,8 +179,9 @@ export class NoteRecording {
   }
 
   async #startService(): Promise<MeetingStartResult> {
-    const { noteId, autoEndEligible = false } = this.#args;
-    const options = { ...resolveNoteRecordingOptions(), noteId, sessionId: this.sessionId, autoEndEligible };
+    const { sessionId } = this;
+    const { noteId } = this.#args;
+    const options = { ...resolveNoteRecordingOptions(), noteId, sessionId, autoEndEligible: true };
     this.#serviceMayRecord = true;
     const answer = await bridge.meetingTranscriptionStart(options);
     this.#serviceMayRecord = answer.success;
