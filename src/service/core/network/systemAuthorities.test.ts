@@ -6,7 +6,7 @@ import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import tls from 'node:tls';
-import { expect, it, vi } from 'vitest';
+import { expect, it } from 'vitest';
 import { trustSystemAuthorities } from './systemAuthorities.ts';
 
 it("connects to a server that only the system's authorities vouch for, and reads them once", async () => {
@@ -28,13 +28,12 @@ it("connects to a server that only the system's authorities vouch for, and reads
   const { createSecureContext } = tls;
   try {
     await expect(fetch(address)).rejects.toThrow();
-    const createContext = vi.spyOn(tls, 'createSecureContext');
     trustSystemAuthorities([join(folder, 'missing.pem'), cert]);
     for (let connection = 0; connection < 2; connection++) {
       const response = await fetch(address, { headers: { connection: 'close' } });
       expect(await response.text()).toBe('welcome');
+      rmSync(cert, { force: true });
     }
-    expect(createContext).toHaveBeenCalledOnce();
   } finally {
     tls.createSecureContext = createSecureContext;
     server.closeAllConnections();

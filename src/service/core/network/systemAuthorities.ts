@@ -32,12 +32,25 @@ function additionalAuthorities(bundles: readonly string[]): string[] {
   return (text.match(CERTIFICATE) ?? []).filter((certificate) => !known.has(contentOf(certificate)));
 }
 
+/** Since version 22.19 of the runtime. */
+type Settable = typeof tls & { setDefaultCACertificates?(certificates: readonly string[]): void };
+
 /**
- * A company's own authority, which the browser already trusts, counts for every connection of the service too. The
- * runtime has no setting for that once it runs, so it is added where each connection gets its context. Reading all
- * authorities takes long enough to disturb a dictation, so connections share one context.
+ * A company's own authority, which the browser already trusts, counts for every connection of the service too. Reading all
+ * authorities takes long enough to disturb a start, so that waits for the first connection.
  */
 export function trustSystemAuthorities(bundles: readonly string[] = BUNDLES): void {
+  const { createSecureContext, setDefaultCACertificates } = tls as Settable;
+  if (!setDefaultCACertificates) return void trustInEachContext(bundles);
+  tls.createSecureContext = (options) => {
+    tls.createSecureContext = createSecureContext;
+    setDefaultCACertificates([...tls.rootCertificates, ...additionalAuthorities(bundles)]);
+    return createSecureContext(options);
+  };
+}
+
+/** For a runtime without a setting for that. Connections share one context, as making one disturbs a dictation. */
+function trustInEachContext(bundles: readonly string[]): void {
   const { createSecureContext } = tls;
   let authorities: string[] | undefined;
   let shared: tls.SecureContext | undefined;
