@@ -31,6 +31,9 @@ const onDesktop = {
 /** It counts milliseconds of sound, which a browser loses while other tests take the processors from it. */
 const ALONE = 'tests/desktop/recording.e2e.ts';
 
+/** They need packages of their own, which `scripts/test` installs. */
+const CLIENTS = 'tests/servers/providers/*.test.ts';
+
 export default defineConfig({
   test: {
     sequence: { sequencer: LongestFirst },
@@ -45,8 +48,10 @@ export default defineConfig({
             'scripts/**/*.test.ts',
             'tests/servers/**/*.test.ts',
           ],
+          exclude: [CLIENTS],
         },
       },
+      { test: { ...patience, name: 'clients', environment: 'node', include: [CLIENTS] } },
       {
         oxc: { jsx: { runtime: 'automatic' } },
         test: {

@@ -25,6 +25,7 @@ it('names all that is missing in one command, then builds Orvane, which writes w
   const notCommitted = [
     '.git',
     'node_modules',
+    'tests/servers/providers/node_modules',
     'dist',
     'build',
     ...['bin', 'cli', 'notices'].map((name) => `resources/${name}`),
