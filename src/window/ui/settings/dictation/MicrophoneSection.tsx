@@ -1,11 +1,21 @@
 import { useTranslation } from 'react-i18next';
+import { parakeetModels } from '../../../../shared/config/modelRegistry/speechModels.ts';
 import { forMachine } from '../../../machine.ts';
 import { usePanelShown } from '../../../panel/usePanelShown.ts';
-import { MIC_WARM_HOLD_CHOICES, useSettingsStore } from '../../../settings/index.ts';
+import { jobRoute, MIC_WARM_HOLD_CHOICES, useSettingsStore } from '../../../settings/index.ts';
+import { languagesNotHeard } from '../../../speech/languagesNotHeard.ts';
 import { CardRow } from '../../kit/cards/index.ts';
 import { GlobeIcon } from '../../kit/icons/index.ts';
-import { SettingsCardSection, SettingsSelectRow } from '../shared/index.ts';
+import { useSettingsNavigation } from '../settingsNavigation.ts';
+import {
+  LinkText,
+  SettingsCardSection,
+  SettingsSelectRow,
+  SettingsWarningStrip,
+  sheetCaption,
+} from '../shared/index.ts';
 import { LanguageSelector } from '../widgets/LanguageSelector.tsx';
+import { spokenLanguageName } from '../widgets/languageOptions.ts';
 import { SpokenLanguages } from '../widgets/SpokenLanguages.tsx';
 import { MicrophoneLevelMeter } from './MicrophoneLevelMeter.tsx';
 import { MicrophonePicker } from './MicrophonePicker.tsx';
@@ -15,6 +25,29 @@ const CHINESE_SCRIPTS = [
   ['simplified', 'settings.language.chineseScriptSimplified'],
   ['traditional', 'settings.language.chineseScriptTraditional'],
 ] as const;
+
+/** Whoever chooses a language is told there that his model doesn't know it. */
+function LanguageWarning() {
+  const { t, i18n } = useTranslation();
+  const { openPicker } = useSettingsNavigation();
+  const settings = useSettingsStore();
+  const { mode, model } = jobRoute(settings, 'dictation');
+  const names = languagesNotHeard(settings, model).map((code) => spokenLanguageName(code, i18n.language));
+  if (mode !== 'local' || names.length === 0) return null;
+  const text = t('settingsView.dictation.languageNotHeard', {
+    model: parakeetModels[model]?.name,
+    languages: new Intl.ListFormat(i18n.language).format(names),
+  });
+  const caption = sheetCaption(
+    t('settingsView.pages.dictation'),
+    t('settingsView.dictation.steps.transcribeLower'),
+  );
+  return (
+    <SettingsWarningStrip>
+      <LinkText text={text} onClick={() => openPicker('dictation', caption, 'dictation')} />
+    </SettingsWarningStrip>
+  );
+}
 
 export function MicrophoneSection({ active }: { active: boolean }) {
   const { t } = useTranslation();
@@ -71,6 +104,7 @@ export function MicrophoneSection({ active }: { active: boolean }) {
           <SpokenLanguages />
         </CardRow>
       )}
+      <LanguageWarning />
       <SettingsSelectRow
         nested
         id="chinese-script"
