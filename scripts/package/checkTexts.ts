@@ -1,12 +1,13 @@
 // Refuses packages in which a language would show some of its texts in English.
-import { readdirSync, readFileSync } from 'node:fs';
+import { existsSync, readdirSync, readFileSync } from 'node:fs';
 import { missingTexts } from '../../src/locales/checkTranslation.ts';
 import { mergeTexts } from '../../src/locales/translationTree.ts';
 import { SUPPORTED_UI_LANGUAGES } from '../../src/shared/uiLanguage.ts';
 
 function textsOf(language: string) {
   const folder = `src/locales/${language}/translation`;
-  return mergeTexts(readdirSync(folder).map((area) => JSON.parse(readFileSync(`${folder}/${area}`, 'utf8'))));
+  const areas = existsSync(folder) ? readdirSync(folder) : [];
+  return mergeTexts(areas.map((area) => JSON.parse(readFileSync(`${folder}/${area}`, 'utf8'))));
 }
 
 const english = textsOf('en');

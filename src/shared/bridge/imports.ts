@@ -7,11 +7,13 @@ import type {
 } from './importRecords.ts';
 import { push, request } from './member.ts';
 
+export type TranscriptFormat = 'txt' | 'srt' | 'md' | 'json';
+
 /** Each asks for the file to write; a cancelled dialog is no success and no error. */
 export const exportMembers = {
   /** What its page shows; the notes of one's own or the summary. */
   exportNote: request<(noteId: number, format: 'txt' | 'md', shown: NoteTab) => IpcResult>(),
-  exportTranscript: request<(noteId: number, format: 'txt' | 'srt' | 'json' | 'md') => IpcResult>(),
+  exportTranscript: request<(noteId: number, format: TranscriptFormat) => IpcResult>(),
   exportDictionary: request<(words: string[]) => IpcResult & { count?: number }>(),
 };
 

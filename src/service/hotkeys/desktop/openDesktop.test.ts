@@ -13,6 +13,7 @@ test.each([
     { XDG_SESSION_TYPE: 'wayland', HYPRLAND_INSTANCE_SIGNATURE: 'one', PATH: '/nowhere' },
     shell(false),
   ],
+  ['a labwc', { XDG_SESSION_TYPE: 'wayland', XDG_CURRENT_DESKTOP: 'labwc:wlroots' }, shell(false)],
 ])('%s leaves the hotkeys to the shell', async (_, session, expected) => {
   const environment = { DBUS_SESSION_BUS_ADDRESS: 'unix:path=/nowhere', ...session };
   const needs = { platform: 'linux', environment, translate: String, logger: silentLogger } as const;

@@ -1,4 +1,4 @@
-import { getLinuxSessionInfo, type LinuxDesktop } from '../../../shared/linuxSession.ts';
+import { getLinuxSessionInfo, isWlroots, type LinuxDesktop } from '../../../shared/linuxSession.ts';
 import { type DesktopSession, type DesktopShortcuts, SHELL_ONLY } from '../desktopShortcuts.ts';
 import type { DesktopNeeds } from './desktopNeeds.ts';
 
@@ -16,11 +16,11 @@ const DESKTOPS: Partial<
 export async function openDesktopShortcuts(needs: DesktopNeeds): Promise<DesktopSession> {
   const { platform, environment, logger } = needs;
   if (platform !== 'linux') return SHELL_ONLY;
-  const { desktop } = getLinuxSessionInfo(environment);
+  const session = getLinuxSessionInfo(environment);
   // They hand the shell's keys only to X11 programs
-  const shellReachesDesktop = desktop !== 'hyprland' && desktop !== 'sway';
+  const shellReachesDesktop = !isWlroots(session);
   try {
-    const shortcuts = await (await DESKTOPS[desktop]?.())?.open(needs);
+    const shortcuts = await (await DESKTOPS[session.desktop]?.())?.open(needs);
     if (shortcuts) return { shortcuts, shellReachesDesktop };
   } catch (error) {
     logger.warn('The desktop does not bind hotkeys', { error: String(error) }, 'hotkey');

@@ -1,3 +1,4 @@
+import type { TranscriptFormat } from '../../../shared/bridge/imports.ts';
 import type { NoteItem } from '../../../shared/bridge/noteRecords.ts';
 import { meetingStartEpochMs } from '../../../shared/meetings/view/meetingTimes.ts';
 import type { NoteTab } from '../../../shared/meetings/view/noteTabs.ts';
@@ -15,15 +16,16 @@ import {
 import type { Translate } from '../../../shared/translate.ts';
 import { shownNameOf } from '../../storage/notes/shownName.ts';
 
-type Extension = 'txt' | 'srt' | 'json' | 'md';
-
 export interface ExportFile {
   title: string;
-  extension: Extension;
+  extension: TranscriptFormat;
   text: string;
 }
 
-const FORMATTERS = { txt: formatTxt, srt: formatSrt, json: formatJson, md: formatMd };
+const FORMATTERS = { txt: formatTxt, srt: formatSrt, json: formatJson, md: formatMd } satisfies Record<
+  TranscriptFormat,
+  unknown
+>;
 
 /** Holds the text that its page shows. */
 export async function noteFile(
@@ -46,7 +48,7 @@ export async function noteFile(
 
 export function transcriptFile(
   note: NoteItem,
-  format: Extension,
+  format: TranscriptFormat,
   names: SpeakerNames,
   translate: Translate,
   audioOrigin: number | null,

@@ -1,4 +1,5 @@
 import type { ReactNode } from 'react';
+import type { TranscriptFormat } from '../../../../shared/bridge/imports.ts';
 import type { NoteItem } from '../../../../shared/bridge/noteRecords.ts';
 import type { NoteTab } from '../../../../shared/meetings/view/index.ts';
 import type { NoteActionState } from '../../../reasoning/noteActions/index.ts';
@@ -21,7 +22,7 @@ export interface NotePageProps {
   onStopRecording(): Promise<unknown>;
 
   onExportNote(format: 'md' | 'txt', shown: NoteTab): Promise<unknown>;
-  onExportTranscript(format: 'txt' | 'srt' | 'md' | 'json'): Promise<unknown>;
+  onExportTranscript(format: TranscriptFormat): Promise<unknown>;
   onDeleteNote(noteId: number): void;
   folderName: string | null;
   onMoveToFolder(noteId: number, folderId: number): void;

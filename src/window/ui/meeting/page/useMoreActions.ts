@@ -1,5 +1,6 @@
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
+import type { TranscriptFormat } from '../../../../shared/bridge/imports.ts';
 import { turnsToText } from '../../../../shared/meetings/view/index.ts';
 import { isAppOwnedTitle, placeholderTitles } from '../../../../shared/notes/autoNoteTitle.ts';
 import { noteLabelKey } from '../../../../shared/notes/noteKind.ts';
@@ -24,12 +25,12 @@ import type { MeetingNote } from './useMeetingNote.ts';
 
 export type NoteDialog = 'reprocess' | 'delete';
 
-const TRANSCRIPT_FORMATS = [
-  ['txt', 'notes.editor.asTranscriptText'],
-  ['srt', 'notes.editor.asSubtitles'],
-  ['md', 'notes.editor.asTranscriptMarkdown'],
-  ['json', 'notes.editor.asJson'],
-] as const;
+const TRANSCRIPT_FORMATS: Readonly<Record<TranscriptFormat, string>> = {
+  txt: 'notes.editor.asTranscriptText',
+  srt: 'notes.editor.asSubtitles',
+  md: 'notes.editor.asTranscriptMarkdown',
+  json: 'notes.editor.asJson',
+};
 
 const NOTE_FORMATS = [
   ['md', 'notes.editor.asMarkdown'],
@@ -39,9 +40,9 @@ const NOTE_FORMATS = [
 /** Of what is on the screen. */
 export const exportOptionsOf = (page: MeetingNote, t: Translate): MenuEntry[] =>
   page.tabs.active === 'transcript' && page.contents.hasTranscript
-    ? TRANSCRIPT_FORMATS.map(([format, key]) => ({
+    ? Object.entries(TRANSCRIPT_FORMATS).map(([format, key]) => ({
         label: t(key),
-        onSelect: () => page.onExportTranscript(format),
+        onSelect: () => page.onExportTranscript(format as TranscriptFormat),
       }))
     : NOTE_FORMATS.map(([format, key]) => ({
         label: t(key),
