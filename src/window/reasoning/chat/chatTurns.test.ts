@@ -585,7 +585,7 @@ it('gives up on a silent provider, but never on its own user, who reads what a t
     toolResults.length > 0
       ? { text: 'Done.' }
       : { toolCall: { name: 'update_dictionary', input: { add: ['Zavrel'] } } };
-  ended = ask('Learn the name Zavrel');
+  ended = ask('Learn the name of the maker');
   while (!answer()?.toolCalls?.[0]?.proposal) await vi.advanceTimersByTimeAsync(10);
   await vi.advanceTimersByTimeAsync(3_600_000);
   turns.decide(answer()?.toolCalls?.[0]?.id ?? '', true);

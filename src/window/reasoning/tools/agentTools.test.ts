@@ -200,11 +200,17 @@ describe('what a planted order could want', () => {
     ]);
   });
 
-  it('needs no question for a note that was dictated', async () => {
-    const { use, sent, asked } = toolsWith(shared);
+  it('needs no question for a note, a word and a snippet that were dictated', async () => {
+    const { use, sent, asked, settings } = toolsWith(shared);
     await use('get_note', { id: 2 });
     await use('create_note', { title: 'Milk', content: 'I need milk and bread.' });
+    await use('update_dictionary', { add: ['Milk'] });
+    await use('update_snippets', { add: [{ trigger: 'bread', replacement: 'milk and bread' }] });
     expect([sent('saveNote').length, asked]).toEqual([1, []]);
+    expect([settings.state.customDictionary, settings.state.snippets.length]).toEqual([
+      ['iphone', 'Milk'],
+      3,
+    ]);
   });
 
   it("needs no question where only the user's own notes were read, and he spoke of the one that changes", async () => {

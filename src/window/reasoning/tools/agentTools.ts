@@ -91,8 +91,8 @@ export const buildAgentToolRegistry = ({
   listFoldersTool(bridge),
   copyTool(bridge, reading),
   ...(getVocabulary().snippets.length > 0 ? [getSnippetTool(getVocabulary)] : []),
-  updateDictionaryTool(getVocabulary),
-  updateSnippetsTool(getVocabulary),
+  updateDictionaryTool(getVocabulary, reading),
+  updateSnippetsTool(getVocabulary, reading),
   ...(calendarConnected
     ? [remembered(calendarEventsTool(bridge, reading), reading), calendarAvailabilityTool(bridge)]
     : []),

@@ -71,6 +71,10 @@ export function authorOf(
   return isTakenOut ? 'others' : 'model';
 }
 
+/** The user has said each of them himself, and needs no question. */
+export const areSaid = (texts: readonly string[], reading: Reading): boolean =>
+  texts.every((text) => authorOf(text, reading) === 'user');
+
 /** The user looks at that note, or has called it by its name. */
 export function isMeant(
   { id, title }: { id: number; title: string },

@@ -8,10 +8,12 @@ import {
   failed,
   failedWith,
   parameters,
+  type Reading,
   type Say,
   shown,
   succeeded,
 } from './agentTool.ts';
+import { areSaid } from './ownOrders.ts';
 
 /** Asked at every call: an earlier call of the same reply may have changed it. */
 export type GetVocabulary = () => Pick<
@@ -37,7 +39,7 @@ const listOfWords = (description: string) => ({
   items: { type: 'string' },
 });
 
-export const updateDictionaryTool = (getVocabulary: GetVocabulary): AgentTool => ({
+export const updateDictionaryTool = (getVocabulary: GetVocabulary, reading: Reading): AgentTool => ({
   name: 'update_dictionary',
   acts: true,
   description:
@@ -64,7 +66,8 @@ export const updateDictionaryTool = (getVocabulary: GetVocabulary): AgentTool =>
       return failedWith((say) => report(say, '. ', reasons) || say('nothingToChange'));
     }
     const details = [...added.map((word) => `+ ${word}`), ...removed.map((word) => `− ${word}`)].join('\n');
-    if (!(await askUser({ question: shown('askDictionary'), details }))) return declined();
+    const isWanted = areSaid([...added, ...removed], reading);
+    if (!isWanted && !(await askUser({ question: shown('askDictionary'), details }))) return declined();
     updateCustomDictionary({ add: added, remove: removed });
     return succeeded({ added, removed, alreadyPresent, notFound }, report(shown, '; ', { added, removed }));
   },
@@ -108,7 +111,7 @@ function snippetsOf(given: unknown): Snippet[] {
   return [...new Map(usable.map((snippet) => [keyOf(snippet.trigger), snippet])).values()];
 }
 
-export const updateSnippetsTool = (getVocabulary: GetVocabulary): AgentTool => ({
+export const updateSnippetsTool = (getVocabulary: GetVocabulary, reading: Reading): AgentTool => ({
   name: 'update_snippets',
   acts: true,
   description:
@@ -147,7 +150,9 @@ export const updateSnippetsTool = (getVocabulary: GetVocabulary): AgentTool => (
       ...additions.map(({ trigger, replacement }) => `+ ${trigger} → ${replacement}`),
       ...removed.map((trigger) => `− ${trigger}`),
     ].join('\n');
-    if (!(await askUser({ question: shown('askSnippets'), details }))) return declined();
+    const texts = additions.flatMap(({ trigger, replacement }) => [trigger, replacement]);
+    const isWanted = areSaid([...texts, ...removed], reading);
+    if (!isWanted && !(await askUser({ question: shown('askSnippets'), details }))) return declined();
     const isGone = isAmong([...removed, ...replaced]);
     setSnippets([...snippets.filter(({ trigger }) => !isGone(trigger)), ...additions]);
     const added = triggersOf(additions).filter((trigger) => !isAmong(stored)(trigger));

@@ -41,22 +41,27 @@ function chooseProvider(job: ModelJob): void {
   } else if (job !== 'postMeeting') toOpenAi(job);
 }
 
+async function useProviders(): Promise<void> {
+  getSettings().switchCloudTranscriptionProvider('dictation', 'mistral');
+  applySpeechChoiceToAllScopes('byok');
+  setResolvedLLMConfig('chatIntelligence', { mode: 'providers', provider: 'anthropic', model: 'claude-x' });
+  await applyAssistantChoiceToAllScopes('byok');
+}
+
+function useThisComputerAlone(): void {
+  applySpeechChoiceToAllScopes('local');
+  leaveRemoteAssistants();
+}
+
 const FIRST_RUNS: Record<string, () => unknown> = {
-  'this computer, and no model for the assistant': () => {
-    applySpeechChoiceToAllScopes('local');
-    leaveRemoteAssistants();
-  },
+  'this computer, and no model for the assistant': useThisComputerAlone,
+  'this computer, after a provider': () => useProviders().then(useThisComputerAlone),
   'this computer, and a model for the assistant': async () => {
     applySpeechChoiceToAllScopes('local');
     selectLocalModel('assistant', { provider: 'qwen', modelId: 'qwen3-4b-q4_k_m' });
     await applyAssistantChoiceToAllScopes('local');
   },
-  'a provider': async () => {
-    getSettings().switchCloudTranscriptionProvider('dictation', 'mistral');
-    applySpeechChoiceToAllScopes('byok');
-    setResolvedLLMConfig('chatIntelligence', { mode: 'providers', provider: 'anthropic', model: 'claude-x' });
-    await applyAssistantChoiceToAllScopes('byok');
-  },
+  'a provider': useProviders,
   nothing: () => undefined,
 };
 
