@@ -5,6 +5,7 @@ import { version } from '../../package.json';
 import { PRODUCT_SLUG } from '../shared/brand.ts';
 import { type CliCommand, type CliRoute, cliRoutes, type FieldType } from '../shared/cli/cliRoutes.ts';
 import type { Fields } from '../shared/looseJson.ts';
+import { sqliteDatetime } from '../shared/notes/noteWhen.ts';
 import { callBridge } from './callBridge.ts';
 import { requireConsent } from './consent.ts';
 import { listForTools } from './listForTools.ts';
@@ -33,6 +34,13 @@ const inputOf = ({ fields = {} }: CliRoute): Record<string, z.ZodType> =>
 
 const PART = { part: z.number().int().positive().optional().describe('Which part of a long one (1)') };
 
+/** The database keeps its times in UTC, and doesn't say so. */
+const withZones = (answer: unknown): unknown =>
+  JSON.parse(JSON.stringify(answer), (field, value) => {
+    const utc = /(?:_at|^timestamp)$/.test(field) && sqliteDatetime(value);
+    return utc ? `${utc.replace(' ', 'T')}Z` : value;
+  });
+
 const IN_PARTS: readonly CliCommand[] = ['notes get', 'transcripts get'];
 
 /** Serves until its input ends. It starts without the application too: each call then says that it is not running. */
@@ -60,7 +68,7 @@ export async function serveMcp(): Promise<void> {
         }, PULSE_MS);
         try {
           await requireConsent(server, command, values);
-          const answer = await callBridge(route, values, signal);
+          const answer = withZones(await callBridge(route, values, signal));
           const short = readForTools(command, listForTools(command, answer, values), values);
           const texts = Array.isArray(short) ? listInParts(short, values.limit) : [JSON.stringify(short)];
           return { content: texts.map((text) => ({ type: 'text', text })) };

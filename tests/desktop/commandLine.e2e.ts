@@ -179,7 +179,11 @@ it("serves an AI tool that has the settings' configuration, also after a restart
     [
       {
         ...{ id, title: 'From a tool', note_type: 'personal', labels: [] },
-        ...{ folder_id: expect.any(Number), created_at: expect.any(String), updated_at: expect.any(String) },
+        ...{
+          folder_id: expect.any(Number),
+          created_at: expect.stringMatching(/T.*Z$/),
+          updated_at: expect.any(String),
+        },
         passage: expect.stringMatching(/^….*Oak at last.*…$/),
       },
     ],

@@ -186,6 +186,38 @@ const ALL = [dictates, hearsAgain, writesMeetings, sumsUp, takesFiles, chats(TID
 const key = (slot: keyof typeof KEYS) => ({ 'API key': KEYS[slot] });
 const CORTI = { 'Client ID': CORTI_CLIENT_ID, 'Client secret': KEYS['corti-client-secret'] };
 
+/** None of the job's words leave this computer. */
+const here = (job: () => Promise<void>) => async () => {
+  const before = server.requests.length + server.sessions.length;
+  await job();
+  expect(server.requests.length + server.sessions.length).toBe(before);
+};
+
+// Before there are notes, as their first page goes with the first one
+it('keeps dictations on this computer for who has chosen that, and picks a provider for his notes', async () => {
+  await beginAnew();
+  await useThisComputer();
+  await button('Start using Orvane').click();
+  await panel.evaluate(() => localStorage.removeItem('notesOnboardingComplete'));
+  await goTo('Notes');
+  await see('Configure an AI model');
+  await button('Choose a model').click();
+  await picker().getByRole('radio', { name: 'On this computer', checked: true }).waitFor();
+  await inPicker('radio', /^Qwen/).waitFor();
+  await panel.screenshot({ path: 'build/pictures/notes-first-model.png' });
+  await inPicker('radio', 'Your API key').click();
+  await inPicker('radio', 'OpenAI').click();
+  await enterKey(picker(), KEYS.openai);
+  await inPicker('radio', /^GPT/).click();
+  await inPicker('button', /^Use /).click();
+  await see('AI model configured');
+  await panel.screenshot({ path: 'build/pictures/notes-first-done.png' });
+  await button('Get Started').click();
+  await here(dictates)();
+  await here(chats('No chat model is set.'))();
+  await sumsUpAt(OPENAI, here(writesMeetings))();
+});
+
 it.each<[string, () => Promise<void>, Array<() => Promise<void>>]>([
   ['OpenAI', () => useProvider('OpenAI', key('openai')), ALL],
   ['Groq', () => useProvider('Groq', key('groq')), SPEAKS],
@@ -370,35 +402,4 @@ it.each<[string, () => Promise<void>, Array<() => Promise<void>>]>([
   await choose();
   for (const job of jobs) await job();
   expect([server.world.complaints, keysAtLoopback()]).toEqual([[], []]);
-});
-
-/** None of the job's words leave this computer. */
-const here = (job: () => Promise<void>) => async () => {
-  const before = server.requests.length + server.sessions.length;
-  await job();
-  expect(server.requests.length + server.sessions.length).toBe(before);
-};
-
-it('keeps dictations on this computer for who has chosen that, and picks a provider for his notes', async () => {
-  await beginAnew();
-  await useThisComputer();
-  await button('Start using Orvane').click();
-  await panel.evaluate(() => localStorage.removeItem('notesOnboardingComplete'));
-  await goTo('Notes');
-  await see('Configure an AI model');
-  await button('Choose a model').click();
-  await picker().getByRole('radio', { name: 'On this computer', checked: true }).waitFor();
-  await inPicker('radio', /^Qwen/).waitFor();
-  await panel.screenshot({ path: 'build/pictures/notes-first-model.png' });
-  await inPicker('radio', 'Your API key').click();
-  await inPicker('radio', 'OpenAI').click();
-  await enterKey(picker(), KEYS.openai);
-  await inPicker('radio', /^GPT/).click();
-  await inPicker('button', /^Use /).click();
-  await see('AI model configured');
-  await panel.screenshot({ path: 'build/pictures/notes-first-done.png' });
-  await button('Get Started').click();
-  await here(dictates)();
-  await here(chats('No chat model is set.'))();
-  await sumsUpAt(OPENAI, here(writesMeetings))();
 });

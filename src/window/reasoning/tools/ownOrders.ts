@@ -71,9 +71,9 @@ export function authorOf(
   return isTakenOut ? 'others' : 'model';
 }
 
-/** The user has said each of them himself, and needs no question. */
+/** The user has said all of it himself, and needs no question. */
 export const areSaid = (texts: readonly string[], reading: Reading): boolean =>
-  texts.every((text) => authorOf(text, reading) === 'user');
+  texts.flatMap(wordsIn).every(saidBy(reading));
 
 /** The user looks at that note, or has called it by its name. */
 export function isMeant(
