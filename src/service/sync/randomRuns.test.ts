@@ -8,9 +8,9 @@ const HARD_SEEDS: Record<Company, number[]> = {
   alone: [],
   rejoining: [201],
   sharing: [52, 61, 108, 258, 435],
-  team: [17, 73, 418, 430, 505, 518, 755],
+  team: [17, 73, 418, 430, 505, 518, 755, 2180, 2238],
   minutes: [71, 140, 271, 347, 610, 677, 869],
-  secrets: [],
+  secrets: [18, 32],
 };
 
 const runs = (['alone', 'rejoining', 'sharing', 'team', 'minutes', 'secrets'] as const).flatMap((company) => {

@@ -92,7 +92,7 @@ it.each([true, false])(
   },
 );
 
-it('shares no note that was deleted from the folder, and no earlier version, on whichever device they still lie', async () => {
+it('shares what the page shows: nothing deleted, no earlier version, and nothing that another device still holds alone', async () => {
   const { ada, ben, syncing } = await team();
   const adasOther = await syncing(ADA);
   for (const title of ['Pay', 'Gone']) ada.write(title, 'private', 'Later');
@@ -103,7 +103,7 @@ it('shares no note that was deleted from the folder, and no earlier version, on 
   await settle(ada, adasOther);
   ada.database.deletedNotes.purgeDeletedNotes([ada.note('Gone').id]);
   adasOther.edit('Agenda', { content: 'public' });
-  adasOther.write('Draft', 'private', 'Later');
+  for (const title of ['Draft', 'Idea']) adasOther.write(title, 'private', 'Later');
   adasOther.database.deletedNotes.deleteNotes([adasOther.note('Draft').id]);
 
   await ada.bridge.syncShareFolder(ada.folderId('Later'));
@@ -111,7 +111,9 @@ it('shares no note that was deleted from the folder, and no earlier version, on 
   expect(ben.notes()).toEqual(['Later/Agenda: public', 'Launch/Plan: first']);
   for (const device of [ada, adasOther]) {
     device.database.deletedNotes.restoreNote(device.note('Pay').id);
-    expect(device.notes()).toContain('Personal/Pay: private');
+    expect(device.notes()).toEqual(
+      expect.arrayContaining(['Personal/Idea: private', 'Personal/Pay: private']),
+    );
   }
 });
 

@@ -1,6 +1,7 @@
 import { createHash } from 'node:crypto';
 import { StandInCloud } from '../../../../tests/servers/cloud/standInCloud.ts';
 import type { NoteItem } from '../../../shared/bridge/noteRecords.ts';
+import { allNotes, GivenLines, linesOf, textOf } from './givenLines.ts';
 import { readByTeam } from './readByTeam.ts';
 import { TestClock, TestDevice } from './testDevice.ts';
 
@@ -54,14 +55,6 @@ function numbersOf(seed: number): () => number {
   let drawn = 0;
   return () => createHash('sha256').update(`${seed} ${drawn++}`).digest().readUInt32BE() / 2 ** 32;
 }
-
-const allNotes = (device: TestDevice) =>
-  device.database.sql<NoteItem>('SELECT * FROM notes ORDER BY id').all();
-
-const textOf = ({ title, content, enhanced_content, transcript }: NoteItem) =>
-  [title, content, enhanced_content, transcript].join();
-
-const linesOf = (note: NoteItem): string[] => textOf(note).match(/<\d+>/g) ?? [];
 
 const sharedFoldersOf = ({ database }: TestDevice) =>
   database
@@ -126,10 +119,7 @@ class RandomRun {
   /** Each line that was typed, the id of the note it went into, and on whose devices its writer looks for it. */
   readonly #typed = new Map<string, { noteId: string; devices: readonly TestDevice[] }>();
   readonly #purged = new Set<string>();
-  /** By person, the folders and notes that they have put where the team reads. */
-  readonly #given = new Map<TestDevice, Set<string>>();
-  /** Lines that stood there, or were on their way. */
-  readonly #shown = new Set<string>();
+  readonly #given = new GivenLines((device) => (this.#own.includes(device) ? 'Ada' : device.userData));
   readonly #random: () => number;
   #made = 0;
   #recoveryKey: string | undefined;
@@ -169,7 +159,7 @@ class RandomRun {
 
   #lineOf(device: TestDevice): TestDevice['line'] {
     return (send) => {
-      this.#show(device);
+      this.#given.look(device);
       return send();
     };
   }
@@ -299,54 +289,19 @@ class RandomRun {
     const line = `<${this.#typed.size}>`;
     const devices = this.#own.includes(device) ? this.#own : [device];
     this.#typed.set(line, { noteId: note.client_note_id, devices });
-    if (this.#isShared(device, note.folder_id)) this.#shown.add(line);
+    this.#given.typed(device, note, line);
     device.database.notes.updateNote(note.id, { [into]: (note[into] ?? '') + line }, BY_HAND);
     return `${into} ${line}`;
   }
 
-  /** Also of a folder that was deleted. */
-  #isShared({ database }: TestDevice, folderId: number | null): boolean {
-    const shared = database.sql('SELECT 1 FROM folders WHERE id = ? AND shared_space_id IS NOT NULL');
-    return shared.get(folderId) !== undefined;
-  }
-
-  #givenBy(device: TestDevice): Set<string> {
-    const [person = device] = this.#own.includes(device) ? this.#own : [device];
-    const given = this.#given.get(person) ?? new Set();
-    this.#given.set(person, given);
-    return given;
-  }
-
-  #give(device: TestDevice, folderId: number): void {
-    const given = this.#givenBy(device);
-    given.add(device.database.containers.getLiveFolder(folderId)?.client_folder_id ?? '');
-    const notes = allNotes(device).filter(
-      ({ folder_id, deleted_at }) => folder_id === folderId && !deleted_at,
-    );
-    for (const note of notes) given.add(note.client_note_id);
-    this.#show(device);
-  }
-
-  /** What stands in a note goes with it, also from a device that has not heard yet where it lies now. */
-  #show(device: TestDevice): void {
-    const given = this.#givenBy(device);
-    for (const note of allNotes(device).filter(({ deleted_at }) => deleted_at === null)) {
-      const folder = note.folder_id && device.database.containers.getLiveFolder(note.folder_id);
-      const isGiven = given.has(note.client_note_id) || (folder && given.has(folder.client_folder_id));
-      if (!isGiven) continue;
-      given.add(note.client_note_id);
-      for (const line of linesOf(note)) this.#shown.add(line);
-    }
-  }
-
   /** A program leaves out what was in a note, and writes a line of its own. */
   #rewrite({ database }: TestDevice, note: NoteItem): string {
-    return `${linesOf(note)} ${database.notes.updateNote(note.id, { content: 'x' }).keptId}`;
+    return `${linesOf(textOf(note))} ${database.notes.updateNote(note.id, { content: 'x' }).keptId}`;
   }
 
   /** By a slip. Whoever does that to his own words has the keys that bring them back. */
   #clear(device: TestDevice, note: NoteItem): string {
-    const lines = note.content.match(/<\d+>/g) ?? [];
+    const lines = linesOf(note.content);
     if (lines.length < 5) return '';
     const isOwn = (line: string) => this.#typed.get(line)?.devices.includes(device);
     for (const line of lines.filter(isOwn)) this.#purged.add(line);
@@ -372,15 +327,14 @@ class RandomRun {
   #move(device: TestDevice, id: number, folder: string): string {
     const folderId = device.folderId(folder);
     const { note } = device.database.notes.updateNote(id, { folder_id: folderId }, BY_HAND);
-    if (note) this.#givenBy(device)[this.#isShared(device, folderId) ? 'add' : 'delete'](note.client_note_id);
-    this.#show(device);
+    if (note) this.#given.moved(device, note);
     return folder;
   }
 
   /** A delete for good may take with it what was typed into that note anywhere, and the lines that it held here. */
   #purge({ database }: TestDevice, note: NoteItem): void {
     this.#purged.add(note.client_note_id);
-    for (const line of textOf(note).match(/<\d+>/g) ?? []) this.#purged.add(line);
+    for (const line of linesOf(textOf(note))) this.#purged.add(line);
     database.deletedNotes.purgeDeletedNotes([note.id]);
   }
 
@@ -413,7 +367,7 @@ class RandomRun {
   async #share(device: TestDevice, folderId: number) {
     if (this.#offline.has(device)) return 'offline';
     const { success } = await device.bridge.syncShareFolder(folderId);
-    if (success) this.#give(device, folderId);
+    if (success) this.#given.shared(device, folderId);
     await device.sync();
     return success;
   }
@@ -466,8 +420,8 @@ class RandomRun {
 
   #findGivenAway(): string[] {
     const [reader] = this.#members.values();
-    const read = new Set(reader && readByTeam(this.#cloud, reader).match(/<\d+>/g));
-    return [...read].filter((line) => !this.#shown.has(line));
+    const read = new Set(reader && linesOf(readByTeam(this.#cloud, reader)));
+    return [...read].filter((line) => !this.#given.has(line));
   }
 }
 
