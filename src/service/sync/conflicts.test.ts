@@ -70,6 +70,8 @@ it.each(['the later', 'the earlier'])(
     const write = (...lines: object[]) => ({ transcript: JSON.stringify(lines) });
     a.edit('Plan', write(said(1, 'Koval Chick')));
     await syncEach(a, b);
+    // The meeting has ended there meanwhile, and its pass keeps what is corrected
+    a.lockedTranscripts.add(a.note('Plan').id);
     a.edit('Plan', write(said(1, 'Koval Chick'), said(9, 'Go on.')));
     b.edit('Plan', write({ ...said(1, 'Kowalczyk'), textEdited: true }));
     await (first === 'the later' ? settle(b, a) : settle(a, b));

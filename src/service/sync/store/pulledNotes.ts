@@ -1,4 +1,5 @@
 import { type Fields, fieldsOf, isRecord, parseJson, textOf, textOrNull } from '../../../shared/looseJson.ts';
+import { joinTranscripts } from '../../../shared/meetings/transcript/joinTranscripts.ts';
 import { columnsOf, speakersIn } from '../noteFields.ts';
 import { partsOf, withTranscriptOf } from '../noteParts.ts';
 import { contentHash, PERSONAL } from '../syncPayload.ts';
@@ -192,7 +193,9 @@ export class PulledNotes {
 
   #holdTranscript(note: NoteRow, payload: Fields): boolean {
     const { database, rows, isTranscriptLocked } = this.#needs;
-    if (!isTranscriptLocked(note.id)) return false;
+    // The pass keeps what was corrected in the lines that it is made from, also while it runs
+    const isOfSameLines = () => joinTranscripts(textOrNull(payload.transcript), note.transcript) !== null;
+    if (!isTranscriptLocked(note.id) || isOfSameLines()) return false;
     const baseHash = transcriptHash(rows.noteFields(note));
     if (baseHash === transcriptHash(payload)) return false;
     database
