@@ -54,13 +54,6 @@ export const EnterIcon = createIcon(
     <path d="M4 14h11a5 5 0 0 0 5-5V4" {...SECOND} />
   </>,
 );
-export const ExternalLinkIcon = createIcon(
-  'external-link',
-  <>
-    <path d="M15 3h6v6M21 3l-9 9" />
-    <path d="M10 5H6.5A2.5 2.5 0 0 0 4 7.5v10A2.5 2.5 0 0 0 6.5 20h10a2.5 2.5 0 0 0 2.5-2.5V14" {...SECOND} />
-  </>,
-);
 export const FindIcon = createIcon(
   'find',
   <>
@@ -90,14 +83,6 @@ export const PreviewIcon = createIcon(
 export const RefreshArrowsIcon = createIcon(
   'refresh-arrows',
   <path d="M4.1 11A8 8 0 0 1 19.2 8.5M20 3.5v5h-5M19.9 13A8 8 0 0 1 4.8 15.5M4 20.5v-5h5" />,
-);
-export const RotateCwIcon = createIcon('rotate-cw', <path d="M20 4.5v5h-5M19.6 9.5A8 8 0 1 0 19.9 13" />);
-export const SaveIcon = createIcon(
-  'save',
-  <>
-    <path d="M6.5 4H15l5 5v8.5a2.5 2.5 0 0 1-2.5 2.5h-11A2.5 2.5 0 0 1 4 17.5v-11A2.5 2.5 0 0 1 6.5 4z" />
-    <path d="M8 20v-6h8v6M8 4v4h5" {...SECOND} />
-  </>,
 );
 export const SidebarIcon = createIcon(
   'sidebar',

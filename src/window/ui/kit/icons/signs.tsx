@@ -17,7 +17,6 @@ export const ArrowRightIcon = createIcon(
   </>,
 );
 export const ChevronDownIcon = createIcon('chevron-down', <path d="M6 9l6 6 6-6" />);
-export const ChevronLeftIcon = createIcon('chevron-left', <path d="M15 6l-6 6 6 6" />);
 export const ChevronRightIcon = createIcon('chevron-right', <path d="M9 6l6 6-6 6" />);
 export const ChevronUpIcon = createIcon('chevron-up', <path d="M6 15l6-6 6 6" />);
 

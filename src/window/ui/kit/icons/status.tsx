@@ -1,7 +1,6 @@
 import { createIcon, SECOND, SOLID } from './createIcon.tsx';
 
 const RING = <circle cx="12" cy="12" r="9" />;
-const PLATE = <rect x="4" y="4" width="16" height="16" rx="4" />;
 const TICK = <path d="M8 12.5l2.7 2.7L16 9.5" />;
 const CROSS = <path d="M9 9l6 6M15 9l-6 6" />;
 const exclamation = (top: number, bottom: number) => (
@@ -16,13 +15,6 @@ export const AllDoneIcon = createIcon(
   <>
     <path d="M2 12.5L6.5 17l8-10" />
     <path d="M12.5 16l1 1 8-10" {...SECOND} />
-  </>,
-);
-export const CautionIcon = createIcon(
-  'caution',
-  <>
-    <path d="M8.3 3h7.4L21 8.3v7.4L15.7 21H8.3L3 15.7V8.3z" />
-    {exclamation(7.5, 12.5)}
   </>,
 );
 export const ErrorIcon = createIcon(
@@ -68,20 +60,6 @@ export const StatusOkIcon = createIcon(
   'status-ok',
   <>
     {RING}
-    {TICK}
-  </>,
-);
-export const TestFailedIcon = createIcon(
-  'test-failed',
-  <>
-    {PLATE}
-    {CROSS}
-  </>,
-);
-export const TestPassedIcon = createIcon(
-  'test-passed',
-  <>
-    {PLATE}
     {TICK}
   </>,
 );
