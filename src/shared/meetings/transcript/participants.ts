@@ -13,9 +13,7 @@ export const isExplicitSpeakerCount = (count: unknown): count is number =>
   typeof count === 'number' && Number.isInteger(count) && count > 0;
 
 /** The others, and the owner. */
-export function resolveParticipantExpectedSpeakerCount(
-  participants: readonly Attendee[],
-): number | undefined {
+function resolveParticipantExpectedSpeakerCount(participants: readonly Attendee[]): number | undefined {
   const others = participants.filter((attendee) => attendee?.self !== true).length;
   return others > 0 ? others + 1 : undefined;
 }
@@ -31,16 +29,3 @@ export const resolveInitialSpeakerCountOverride = (
   expectedCount?: number | null,
   isExplicit?: boolean | null,
 ): boolean => isExplicit ?? expectedCount != null;
-
-/** The count only rises: removing an invitee must not push it below the voices already found. */
-export function resolveParticipantSpeakerCountSync(edit: {
-  recordingNoteId: number | null;
-  noteId: number;
-  userTouchedStepper: boolean;
-  currentExpectedCount: number;
-  participants: readonly Attendee[];
-}): number | undefined {
-  if (edit.recordingNoteId !== edit.noteId || edit.userTouchedStepper) return undefined;
-  const count = resolveParticipantExpectedSpeakerCount(edit.participants);
-  return count !== undefined && count > edit.currentExpectedCount ? count : undefined;
-}

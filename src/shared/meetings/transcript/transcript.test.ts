@@ -1,7 +1,7 @@
 import { describe, expect, it, vi } from 'vitest';
 import { cleanTranscriptText } from './cleanTranscriptText.ts';
 import { findMatches } from './findMatches.ts';
-import { resolveExpectedSpeakerCount, resolveParticipantSpeakerCountSync } from './participants.ts';
+import { resolveExpectedSpeakerCount } from './participants.ts';
 import type { TranscriptSegment } from './segmentFields.ts';
 import { assignSpeakerColors, speakerColorVar } from './speakerPalette.ts';
 import { speakerStats, timelineSpans } from './speakerStats.ts';
@@ -272,23 +272,9 @@ it('colours the others in the order of their first words', () => {
   );
 });
 
-it('expects the stored count, else the invited and the owner, and only ever more during a recording', () => {
+it('expects the stored count, else the invited and the owner', () => {
   const participants = [{ self: true }, {}, {}];
   const countOf = (stored: number, list = JSON.stringify(participants)) =>
     resolveExpectedSpeakerCount({ expected_speaker_count: stored, participants: list });
   expect([countOf(5), countOf(2.5), countOf(0, '{}'), countOf(0, '[')]).toEqual([5, 3, undefined, undefined]);
-  const edit = {
-    recordingNoteId: 7,
-    noteId: 7,
-    userTouchedStepper: false,
-    currentExpectedCount: 2,
-    participants,
-  };
-  const others = [{}, { currentExpectedCount: 3 }, { userTouchedStepper: true }, { noteId: 8 }];
-  expect(others.map((other) => resolveParticipantSpeakerCountSync({ ...edit, ...other }))).toEqual([
-    3,
-    undefined,
-    undefined,
-    undefined,
-  ]);
 });

@@ -4,7 +4,6 @@ import type { NoteItem } from '../../../shared/bridge/noteRecords.ts';
 import { parseAttendeeList } from '../../../shared/calendar/attendees.ts';
 import { bridge } from '../../bridge/index.ts';
 import { inBackground } from '../../inBackground.ts';
-import { syncExpectedCountFromParticipants } from '../recording/sessionSpeakerConfig.ts';
 import { useRefusalToast } from './useRefusalToast.ts';
 import { useStandIn } from './useStandIn.ts';
 
@@ -27,7 +26,6 @@ export function useParticipants({
 
   async function save(edited: CalendarAttendee[]): Promise<void> {
     shown.show(edited);
-    syncExpectedCountFromParticipants(noteId, edited);
     const answer = await bridge
       .updateNote(noteId, { participants: JSON.stringify(edited) })
       .catch(() => null);

@@ -16,7 +16,7 @@ export interface MeetingRecordingStopResult {
 
 export interface RecordingFinalizedEvent {
   noteId: number;
-  startedAt: number | null;
+  startedAt: number;
 }
 
 interface RecorderNeeds {
@@ -84,18 +84,16 @@ export function createMeetingRecorder(needs: RecorderNeeds) {
   }
 
   async function finalize(recording: NoteRecording, isBreak: boolean): Promise<MeetingRecordingStopResult> {
-    const { recordingNoteId: noteId } = getMeetingRecordingState();
-    const startedAt = recording.beganAt;
     const diarizationSessionId = await recording.stop();
     void logger.info('Meeting transcription stopped', { isBreak }, 'meeting');
-    if (!isBreak) tellFinalized(noteId, startedAt);
+    if (!isBreak) tellFinalized(recording);
     return { diarizationSessionId, stopped: true };
   }
 
-  function tellFinalized(noteId: number | null, startedAt: number | null): void {
+  function tellFinalized({ into: { noteId }, beganAt: startedAt }: NoteRecording): void {
     for (const listener of finalizedListeners) {
       try {
-        if (noteId !== null) listener({ noteId, startedAt });
+        listener({ noteId, startedAt });
       } catch (error) {
         void logger.warn('Recording finalized listener failed', { error: messageOf(error) }, 'meeting');
       }
@@ -130,14 +128,13 @@ export function createMeetingRecorder(needs: RecorderNeeds) {
     if (recording?.sessionId !== sessionId) return;
     void logger.info('Recording on after a break', { sessionId }, 'meeting');
     recording.makeWay();
-    const startedAt = recording.beganAt;
     await endRecording(sessionId, true);
     for (let start = 0; start < RESTARTS && !current; start++) {
       if (start > 0) await delay(RESTART_AFTER_MS);
       if (!current) await startRecording({ ...recording.into, goesOn: true });
       if (getMeetingRecordingState().error === null) return;
     }
-    if (!current) tellFinalized(recording.into.noteId, startedAt);
+    if (!current) tellFinalized(recording);
   }
 
   return {

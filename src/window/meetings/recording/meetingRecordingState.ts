@@ -5,7 +5,7 @@ import { DEFAULT_EXPECTED_SPEAKER_COUNT, MAX_SPEAKER_COUNT } from '../../../shar
 import type { MicrophoneState } from '../capture/meetingMicrophone.ts';
 
 export interface StartRecordingArgs {
-  noteId: number | null;
+  noteId: number;
   noteTitle?: string | null;
   folderId?: number | null;
   /** Without one, the user's setting. */

@@ -16,7 +16,6 @@ export {
 export {
   setSessionDiarizationEnabled,
   setSessionExpectedCount,
-  syncExpectedCountFromParticipants,
 } from './sessionSpeakerConfig.ts';
 
 const { recordOn, ...recorder } = createMeetingRecorder({

@@ -1,5 +1,4 @@
 import type { NoteUpdates } from '../../../shared/bridge/noteRecords.ts';
-import { resolveParticipantSpeakerCountSync } from '../../../shared/meetings/transcript/participants.ts';
 import { messageOf } from '../../../shared/messageOf.ts';
 import { bridge } from '../../bridge/index.ts';
 import { logger } from '../../logger.ts';
@@ -45,15 +44,4 @@ export function setSessionExpectedCount(count: number): void {
   const sessionExpectedCount = clampSpeakerCount(count);
   setMeetingRecordingState({ sessionExpectedCount, userTouchedStepper: true });
   tellServiceAndNote({ expected_speaker_count: sessionExpectedCount });
-}
-
-/** The service raises its own count by the same rule, so it isn't told. */
-export function syncExpectedCountFromParticipants(
-  noteId: number,
-  participants: ReadonlyArray<{ self?: boolean | null }>,
-): void {
-  const state = getMeetingRecordingState();
-  const currentExpectedCount = state.sessionExpectedCount;
-  const count = resolveParticipantSpeakerCountSync({ ...state, noteId, currentExpectedCount, participants });
-  if (count !== undefined) setMeetingRecordingState({ sessionExpectedCount: clampSpeakerCount(count) });
 }
