@@ -10,6 +10,7 @@ import {
   beginsAsOrder,
   changesText,
   goesOnTelling,
+  hasBareVerb,
   isPlainOrder,
   mayBeNoQuestion,
   mayBeThing,
@@ -218,9 +219,10 @@ function ruleOf(address: Address): AddressRule {
     return isOrder ? 'an order follows' : 'only told of';
   }
   if (isCalled && (rest === '' || (isOwn && hasComma))) return 'called';
-  if (!hasComma || goesOnTelling(rest)) return 'only told of';
+  const isNobodyElse = isOwn && (beginsSentence || isGreeted);
+  if (hasComma ? goesOnTelling(rest) : !isNobodyElse || !hasBareVerb(rest)) return 'only told of';
   if (isCalled) return 'called';
-  return isOwn && (beginsSentence || isGreeted) ? 'nobody else is called so' : 'only told of';
+  return isNobodyElse ? 'nobody else is called so' : 'only told of';
 }
 
 function locateAddress({
