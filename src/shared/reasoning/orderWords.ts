@@ -183,6 +183,9 @@ export const hasBareVerb = (text: string): boolean =>
 export const mayBeNoQuestion = (text: string): boolean =>
   UNMARKED_QUESTION.test(plainOf(text)) && !QUESTION.test(plainOf(text));
 
+/** Behind a name that nobody bears, and a pause: whatever goes on telling nothing. */
+export const mayBeOrder = (text: string): boolean => text !== '' && (beginsAsOrder(text) || !goesOnTelling(text));
+
 /** Whether somebody is asked or told here to do something. */
 export function beginsAsOrder(text: string): boolean {
   const plain = plainOf(text);

@@ -5,7 +5,7 @@ import anyAscii from 'any-ascii';
 import { editDistance } from '../../../shared/editDistance.ts';
 import { latinLetters } from '../../../shared/latinLetters.ts';
 import { literalPattern } from '../../../shared/literalPattern.ts';
-import { beginsAsOrder, isPlainOrder } from '../../../shared/reasoning/orderWords.ts';
+import { beginsAsOrder, isPlainOrder, mayBeOrder } from '../../../shared/reasoning/orderWords.ts';
 import { SURE_OF_WORD } from '../../../shared/speech/howHeard.ts';
 import { soundsSame } from '../../../shared/speech/soundsSame.ts';
 import { sumOf } from '../../../shared/sumOf.ts';
@@ -159,15 +159,17 @@ const restBehind = (words: readonly string[], { start, count }: Run): string =>
 const mayTellToAdd = (words: readonly string[], run: Run): boolean =>
   mayBeCall(words, run) && !beginsAsOrder(run.text) && LIKE_ADD.test(restBehind(words, run));
 
-/** Whether an order follows these, so that they may have called the assistant: "Or then, write …". */
-const mayCallSomebody = (words: readonly string[], run: Run): boolean =>
-  (mayBeCall(words, run) && beginsAsOrder(restBehind(words, run))) || mayTellToAdd(words, run);
+/** Whether an order may follow these, so that they may have called the assistant: "Or then, write …". */
+function mayCallSomebody(words: readonly string[], run: Run): boolean {
+  const begins = BEGINS_ANEW.test(run.text) ? mayBeOrder : beginsAsOrder;
+  return (mayBeCall(words, run) && begins(restBehind(words, run))) || mayTellToAdd(words, run);
+}
 
-/** Whether the assistant is called here by its own name, and told or asked something. */
-export function callsAssistant(text: string, name: string): boolean {
+/** Whether the assistant is called here by its own name, and told or asked something. Behind a pause, any words may do that. */
+export function callsAssistant(text: string, name: string, beginsBehindPause = beginsAsOrder): boolean {
   const words = wordsOf(text);
   return runsOf(words, wordCount(name)).some((run) => {
-    const begins = BEGINS_ANEW.test(run.text) ? beginsAsOrder : isPlainOrder;
+    const begins = BEGINS_ANEW.test(run.text) ? beginsBehindPause : isPlainOrder;
     return run.letters === lettersOf(name) && mayBeCall(words, run) && begins(restBehind(words, run));
   });
 }

@@ -1,3 +1,4 @@
+import { beginsAsOrder, mayBeOrder } from '../../../shared/reasoning/orderWords.ts';
 import { callsAssistant, isAsLong } from './dictionaryWords.ts';
 import { isNameDoubted, parseWhisperResult, surenessOf } from './whisperResult.ts';
 
@@ -64,7 +65,8 @@ function sureOrder(answer: unknown, hearings: Hearings): string | undefined {
   if (!verb || sure === undefined) return undefined;
   const isTold = EASY_S.test(verb) && sure < SURE_OF_S;
   const order = isTold ? text.replace(`${name} ${verb}`, () => `${name}, ${verb.slice(0, -1)}`) : text;
-  const isOrder = order.includes(`${name}, `) && callsAssistant(order, name);
+  const isOrder =
+    order.includes(`${name}, `) && callsAssistant(order, name, isTold ? beginsAsOrder : mayBeOrder);
   return isOrder && (isTold || sure >= leastFor(verb, hearings)) ? order : undefined;
 }
 
