@@ -154,6 +154,7 @@ export function buildApplication(given: Ground, scope: Scope) {
       account,
       labels,
       effects: notes.effects,
+      meetings: meetings.postMeeting,
       dialogs: ground.shell.dialogs,
       isTranscriptLocked: (noteId) => transcriptBusyState(noteId) !== null,
     }),

@@ -8,6 +8,7 @@ export interface RemoteChangeNeeds {
   database: DatabaseManager;
   effects: NoteEffects;
   labels: { noteChanged(noteId: number): void };
+  meetings: { notePulled(noteId: number): void };
   push: Push;
 }
 
@@ -26,7 +27,7 @@ function followFolders({ folders }: SyncEffects, { database, effects, push }: Re
 /** Answers whether Recently deleted changed. */
 function followNotes(
   { notes, isBulk }: SyncEffects,
-  { database, effects, labels, push }: RemoteChangeNeeds,
+  { database, effects, labels, meetings, push }: RemoteChangeNeeds,
 ): boolean {
   const trashed: number[] = [];
   let touchesTrash = false;
@@ -42,6 +43,7 @@ function followNotes(
     } else if (isLive) effects.noteAdded(note);
     else trashed.push(id);
     if (isLive) labels.noteChanged(id);
+    if (isLive && before === 'live') meetings.notePulled(id);
     touchesTrash ||= !isLive || before === 'trashed';
   }
   for (const id of trashed) afterAnswer(() => push.broadcastToWindows('onNoteDeleted', { id }));

@@ -7,7 +7,10 @@ import {
   timelineOrigin,
   tracksOf,
 } from '../../../shared/meetings/audioMeta.ts';
-import type { StoredTranscriptSegment } from '../../../shared/meetings/transcript/segmentFields.ts';
+import {
+  isEpochStamp,
+  type StoredTranscriptSegment,
+} from '../../../shared/meetings/transcript/segmentFields.ts';
 import { hasTranscript } from '../../../shared/notes/noteWhen.ts';
 import { keepWords, type RecordedStretch } from '../alignment/keepWords.ts';
 import { placeEveryLine } from '../alignment/placeLines.ts';
@@ -36,6 +39,29 @@ function keptWords({ text }: ArchivedSession, model: string, asked: AskedFor): R
 /** Whether some of what was said has no words yet. */
 export const lacksWords = (note: Pick<NoteItem, 'transcript'>, { sessions }: MeetingAudioMeta): boolean =>
   !hasTranscript(note) || sessions.some(({ text }) => text?.isWhole === false);
+
+/** A line is stamped by a provider, or when its text came back, so it may lie a little outside of its recording. */
+const LINE_SLACK_MS = 120_000;
+
+/** Of each line that no pass has written anew: whether its sound is in the archive. */
+function haveSound({ transcript }: Pick<NoteItem, 'transcript'>, { sessions }: MeetingAudioMeta): boolean[] {
+  const extents = sessions.flatMap((session) => tracksOf(session).map(([, track]) => extentOf(track)));
+  return storedLines(transcript).flatMap(({ timestamp = 0 }) =>
+    isEpochStamp(timestamp)
+      ? extents.some(([start, end]) => timestamp >= start - LINE_SLACK_MS && timestamp <= end + LINE_SLACK_MS)
+      : [],
+  );
+}
+
+/** Lines of a recording that was made on another device, or whose audio never reached the archive. */
+export const hasLinesWithoutAudio = (note: Pick<NoteItem, 'transcript'>, meta: MeetingAudioMeta): boolean =>
+  haveSound(note, meta).includes(false);
+
+/** Somebody has corrected the lines from before the pass, as their device had not got its own yet. */
+export const wasPassUndone = (note: Pick<NoteItem, 'transcript'>, meta: MeetingAudioMeta): boolean => {
+  const lines = meta.reprocessedAt ? haveSound(note, meta) : [];
+  return lines.length > 0 && !lines.includes(false);
+};
 
 /** What is known of a recording's words once a pass has been over them. */
 export const textAfterPass = (session: ArchivedSession, model: string, asked: AskedFor): RecordedText => ({

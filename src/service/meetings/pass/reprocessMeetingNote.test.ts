@@ -7,6 +7,7 @@ import { storedLines } from '../alignment/recordedNoteType.ts';
 import { MeetingAudioArchive } from '../archive/meetingAudioArchive.ts';
 import { TimeLimitError } from '../engines/runHelper.ts';
 import { rawTrack, scratchFolder, tones } from '../testing/madeAudio.ts';
+import { wasPassUndone } from './keepNoteWords.ts';
 import { type JobNeeds, reprocessMeetingNote } from './reprocessMeetingNote.ts';
 
 const START = 1_800_000_000_000;
@@ -311,6 +312,21 @@ test('lines of a recording whose audio is not here are given up only when the us
   request({});
   await run();
   expect(read()).toHaveLength(3);
+});
+
+test('a correction from a device that still had the lines from before a pass calls for another one, which keeps it', async () => {
+  const { id, archive, read, write, run } = await meeting([live(START + 300, 'speaker_0')]);
+  const isUndone = () => {
+    const [note, meta] = [bed.database.notes.getNote(id), archive.read(id)];
+    return note && meta && wasPassUndone(note, meta);
+  };
+  const [before, , after] = [isUndone(), await run(), isUndone()];
+  write([live(START + 3_600_000, 'speaker_0')]);
+  const withOthersRecording = isUndone();
+  write([{ ...live(START + 300, 'speaker_0'), text: 'Thirst', textEdited: true }]);
+  expect([before, after, withOthersRecording, isUndone()]).toEqual([false, false, false, true]);
+  await run();
+  expect(read().map((line) => line.split(': ')[1])).toEqual(['Thirst', 'Second', 'Mine']);
 });
 
 test('a goodbye after the call stays in the note', async () => {

@@ -1,22 +1,17 @@
 import type { NoteItem } from '../../../shared/bridge/noteRecords.ts';
-import { type MeetingAudioMeta, tracksOf } from '../../../shared/meetings/audioMeta.ts';
+import type { MeetingAudioMeta } from '../../../shared/meetings/audioMeta.ts';
 import { FLUID_DIARIZER_ID, FLUID_ENGINE_ID } from '../../../shared/meetings/engineIds.ts';
-import { isEpochStamp } from '../../../shared/meetings/transcript/segmentFields.ts';
 import { messageOf } from '../../../shared/messageOf.ts';
 import { normalizeStoredSpeakerCount } from '../../../shared/speakers/speakerCount.ts';
 import { countBucket } from '../../../shared/telemetry/telemetryShared.ts';
-import { storedLines } from '../alignment/recordedNoteType.ts';
-import { evaluateArchiveCoverage, extentOf } from '../archive/meetingAudioCoverage.ts';
+import { evaluateArchiveCoverage } from '../archive/meetingAudioCoverage.ts';
 import type { LogMeetingEvent } from '../capture/records.ts';
 import { assertNotCancelled, TimeLimitError } from '../engines/runHelper.ts';
-import { type AskedFor, keepNoteWords, textAfterPass } from './keepNoteWords.ts';
+import { type AskedFor, hasLinesWithoutAudio, keepNoteWords, textAfterPass } from './keepNoteWords.ts';
 import type { PassOptions, PassProgress } from './passOptions.ts';
 import { type PassResult, reprocessMeeting } from './reprocessMeeting.ts';
 import { type ReprocessPlan, resolvePlan } from './reprocessPlan.ts';
 import { type SavingNeeds, saveRebuiltNote } from './saveRebuiltNote.ts';
-
-/** A line is stamped by a provider, or when its text came back, so it may lie a little outside of its recording. */
-const LINE_SLACK_MS = 120_000;
 
 /** Null: there was nothing to do, and nothing is recorded. */
 export type JobResult =
@@ -212,14 +207,4 @@ class Job {
       outcome,
     });
   }
-}
-
-/** Lines of a recording that was made on another device, or whose audio never reached the archive. */
-function hasLinesWithoutAudio(note: NoteItem, { sessions }: MeetingAudioMeta): boolean {
-  const extents = sessions.flatMap((session) => tracksOf(session).map(([, track]) => extentOf(track)));
-  const hasAudio = (time: number) =>
-    extents.some(([start, end]) => time >= start - LINE_SLACK_MS && time <= end + LINE_SLACK_MS);
-  return storedLines(note.transcript).some(
-    ({ timestamp = 0 }) => isEpochStamp(timestamp) && !hasAudio(timestamp),
-  );
 }

@@ -4,7 +4,7 @@ import { MeetingPlayback } from '../archive/meetingPlayback.ts';
 import { gatherEngineDeps } from '../engines/gatherEngineDeps.ts';
 import { QwenDownloads } from '../engines/qwenDownloads.ts';
 import type { LocalFileOptions } from '../engines/transcribeLocalFile.ts';
-import { lacksWords } from '../pass/keepNoteWords.ts';
+import { lacksWords, wasPassUndone } from '../pass/keepNoteWords.ts';
 import type { JobResult } from '../pass/reprocessMeetingNote.ts';
 import { transcriptionContextFor } from '../pass/transcriptionContext.ts';
 import { scheduleAfterStart } from './afterStart.ts';
@@ -20,7 +20,7 @@ import { WrapUps } from './wrapUps.ts';
 
 /** All that happens to a meeting after its stop: its speakers, its kept audio, its playback and the pass over it. */
 export function createPostMeeting(needs: PostMeetingNeeds) {
-  const { hub, database, speech, speakers } = needs;
+  const { hub, database, archive, speech, speakers } = needs;
   const common = { ...needs, push: hub.push, notes: database.notes };
   const engines = new PassEngines(() =>
     gatherEngineDeps({
@@ -72,8 +72,15 @@ export function createPostMeeting(needs: PostMeetingNeeds) {
     requests,
     engines,
     playback,
+    /** Another device has changed it. What was corrected there stays in what the pass writes. */
+    notePulled(noteId: number): void {
+      const meta = archive.read(noteId);
+      const note = meta && database.notes.getNote(noteId);
+      const isBusy = needs.isNoteRecording(noteId) || wrapUps.holds(noteId) || queue.holds(noteId);
+      if (note && !isBusy && wasPassUndone(note, meta)) queue.queueMeetingReprocess(noteId);
+    },
     /** Answers the players of the windows. */
-    serveMedia: createMediaProtocolHandler({ archive: needs.archive, playback }),
+    serveMedia: createMediaProtocolHandler({ archive, playback }),
     requestNoteAutoTitle: noteFollowUps(needs).requestNoteAutoTitle,
     async transcribeLocalFile(path: string, options: LocalFileOptions) {
       const { transcribeLocalFile } = await import('../engines/transcribeLocalFile.ts');

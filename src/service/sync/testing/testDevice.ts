@@ -215,6 +215,7 @@ export class TestDevice {
       account,
       effects: createNotes({ ...common, neighbours: { ...idleNeighbours, canDeleteFolder } }).effects,
       labels: idleNeighbours.labels,
+      meetings: { notePulled: () => undefined },
       isTranscriptLocked: (id) => this.lockedTranscripts.has(id),
       dialogs: { save: async () => this.savesTo },
       sleep: async (milliseconds) => void this.sleeps.push(milliseconds),
