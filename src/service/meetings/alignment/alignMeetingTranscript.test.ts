@@ -28,6 +28,28 @@ async function said(system: Made | null, mic: Made, hungUpAt?: number): Promise<
   return segments.map(({ speaker, text, afterCall }) => `${speaker}${afterCall ? ' (after)' : ''}: ${text}`);
 }
 
+test('an echo counts as one also after most of the call was heard through a headset', async () => {
+  const call: Made = {
+    levels: [
+      [0, 70, -20],
+      [80, 110, -20],
+    ],
+    turns: [[0, 110, 'speaker_0']],
+    words: [[90, 'Hello,']],
+  };
+  const microphone: Made = {
+    levels: [
+      [80, 110, -28],
+      [112, 114, -25],
+    ],
+    words: [
+      [90.3, 'yellow'],
+      [112, 'Hi'],
+    ],
+  };
+  expect(await said(call, microphone)).toEqual(['remote_speaker_0: Hello,', 'you: Hi']);
+});
+
 /** The call speaks from second 10 to 40, and reaches the microphone 20 dB down. */
 const CALL: Made = { levels: [[10, 40, -20]], turns: [[10, 40, 'speaker_0']], words: [[20, 'Hello,']] };
 const ECHO: Stretch<number> = [10, 40, -40];

@@ -108,7 +108,7 @@ export async function alignMeetingTranscript(
     silentDropped: system.words.length - callWords.length,
     afterCall: words.filter(isAfterCall).length,
     ...(judge.farEndEchoes.size > 0 && { farEndEchoDropped: judge.farEndEchoes.size }),
-    coupling: judge.coupling,
+    coupling: judge.coupling.usual,
   };
   const isOnlyEcho = (start: number, end: number) => judge.isOnlyEcho(lag.inStep({ start, end }));
   return { segments: paragraphsOf(words, isAfterCall), callEndedAt, echoes, isOnlyEcho, stats };

@@ -1,10 +1,15 @@
 import type { DiarizationSegment } from '../../../shared/bridge/speakerRecords.ts';
 import { TimeIndex } from '../../../shared/meetings/timeIndex.ts';
 import { YOU_SPEAKER_KEY } from '../../../shared/meetings/transcript/segmentFields.ts';
-import { isAudible, levelsBetween, SILENT_DBFS } from '../../../shared/meetings/words/loudness.ts';
+import {
+  FRAME_SECONDS,
+  isAudible,
+  levelsBetween,
+  SILENT_DBFS,
+} from '../../../shared/meetings/words/loudness.ts';
 import { onsetOf, type TimedWord } from '../../../shared/meetings/words/timedWords.ts';
 import type { CallWords } from './callWords.ts';
-import { estimateCoupling, type Levels, median, ownLevel } from './levels.ts';
+import { Coupling, type Levels, median, ownLevel } from './levels.ts';
 import { ROOM_PREFIX } from './records.ts';
 import { RoomEcho } from './roomEcho.ts';
 import { microphoneVoices } from './trueVoices.ts';
@@ -44,7 +49,7 @@ const judgedEnd = ({ start, end }: TimedWord) => Math.min(end, start + MAX_JUDGE
 
 /** Without headphones the microphone hears the call too. Tells for each of its words where it was spoken. */
 export class MicrophoneJudge {
-  readonly coupling: number;
+  readonly coupling: Coupling;
   /** Words of the call that are the user's own voice, played back by the far end. */
   readonly farEndEchoes = new Set<TimedWord>();
   readonly #session: Session;
@@ -57,7 +62,7 @@ export class MicrophoneJudge {
   constructor(session: Session) {
     const { systemLevels, micLevels, micTurns } = session;
     this.#session = session;
-    this.coupling = estimateCoupling(systemLevels, micLevels);
+    this.coupling = new Coupling(systemLevels, micLevels);
     this.#echo = new RoomEcho(systemLevels, micLevels, this.coupling);
     this.#turns = new TimeIndex(micTurns);
     this.#voices = microphoneVoices(micTurns, systemLevels);
@@ -116,14 +121,14 @@ export class MicrophoneJudge {
         (copy) => copy.end - TAIL_ECHO_LEAD_SECONDS <= start && start <= copy.end + TAIL_ECHO_GAP_SECONDS,
       );
     if (!followsCopy) return false;
-    const echo = peak(systemLevels, start - ECHO_AUDIO_SLACK_SECONDS, start) + this.coupling;
+    const echo = peak(systemLevels, start - ECHO_AUDIO_SLACK_SECONDS, start) + this.#couplingAt(start);
     return typical(micLevels, start, end) <= echo + TALK_OVER_MARGIN_DB;
   }
 
   #soundsLikeEcho({ start, end }: TimedWord): boolean {
     const { micLevels, systemLevels } = this.#session;
     const cause = peak(systemLevels, start - ECHO_AUDIO_SLACK_SECONDS, end + ECHO_AUDIO_LOOKAHEAD_SECONDS);
-    const [echo, level] = [cause + this.coupling, typical(micLevels, start, end)];
+    const [echo, level] = [cause + this.#couplingAt(start), typical(micLevels, start, end)];
     if (!isAudible(cause) || level > echo + TALK_OVER_MARGIN_DB) return false;
     const voice = this.#turns.near((start + end) / 2, 0)?.speaker;
     if (voice !== undefined && !this.#voices.room.has(voice)) return voice !== this.#voices.user;
@@ -140,8 +145,12 @@ export class MicrophoneJudge {
     const { micLevels, systemLevels } = this.#session;
     const call = levelsBetween(systemLevels, start, end);
     if (call.length === 0 || call.filter(isAudible).length < call.length / 2) return true;
-    const echo = typical(systemLevels, start, end) + this.coupling;
+    const echo = typical(systemLevels, start, end) + this.#couplingAt(start);
     return typical(micLevels, start, end) > echo + TALK_OVER_MARGIN_DB;
+  }
+
+  #couplingAt(seconds: number): number {
+    return this.coupling.at(seconds / FRAME_SECONDS);
   }
 
   #isOfCall(time: number): boolean {

@@ -1,5 +1,5 @@
 import { FRAME_SECONDS, isAudible, SILENT_DBFS } from '../../../shared/meetings/words/loudness.ts';
-import type { Levels } from './levels.ts';
+import type { Coupling, Levels } from './levels.ts';
 
 /** In frames, the likeliest first. Buffers delay the echo, and the two tracks' clocks drift either way. */
 const DELAYS = [0, 1, -1, 2, -2, 3, -3, 4, 5, 6, 7, 8, 9, 10, 11, 12];
@@ -21,10 +21,10 @@ const framesFrom = (first: number, end: number) =>
 export class RoomEcho {
   readonly #system: readonly number[];
   readonly #mic: Levels;
-  readonly #coupling: number;
+  readonly #coupling: Coupling;
   readonly #noise: number;
 
-  constructor(system: readonly number[], mic: Levels, coupling: number) {
+  constructor(system: readonly number[], mic: Levels, coupling: Coupling) {
     this.#system = system;
     this.#mic = mic;
     this.#coupling = coupling;
@@ -54,7 +54,8 @@ export class RoomEcho {
     );
     const misfits = DELAYS.map((delay) =>
       sounding.reduce((sum, at) => {
-        const misfit = (this.#mic[at + delay] ?? SILENT_DBFS) - (this.#system[at] ?? 0) - this.#coupling;
+        const misfit =
+          (this.#mic[at + delay] ?? SILENT_DBFS) - (this.#system[at] ?? 0) - this.#coupling.at(at);
         return sum + Math.min(Math.abs(misfit), LARGEST_MISFIT_DB);
       }, 0),
     );
@@ -67,6 +68,6 @@ export class RoomEcho {
       (age) =>
         (this.#system[frame - age] ?? Number.NEGATIVE_INFINITY) - Math.max(0, age - 1) * FADING_DB_PER_FRAME,
     );
-    return Math.max(...traces) + this.#coupling;
+    return Math.max(...traces) + this.#coupling.at(frame);
   }
 }
