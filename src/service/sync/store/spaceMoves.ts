@@ -92,12 +92,14 @@ export class SpaceMoves {
 
   /**
    * A move or a delete speaks only for the space that it came from. A note that has just slid into a team's space with
-   * its folder is still the personal one's: it may have left that folder before it was shared.
+   * its folder is still the personal one's: it may have left that folder before it was shared. So is one that this person is
+   * taking out.
    */
   speaksFor({ kind, local_id, space }: RecordKey, note: NoteRow): boolean {
     const { rows, records } = this.#ground;
     const here = rows.spaceOfNote(note);
-    return here === space || (space === PERSONAL && !records.find({ space: here, kind, local_id })?.seq);
+    if (here === space || space !== PERSONAL) return here === space;
+    return !records.find({ space: here, kind, local_id })?.seq || this.#isLeaving(note);
   }
 
   /** A note that two devices moved into two shared folders stands whole in both. All devices take the newer one. */
@@ -183,11 +185,19 @@ export class SpaceMoves {
         const key = { space: spaceOf(target), kind: 'note', local_id: note.client_note_id } as const;
         records.write(key, { dirty: 0, edited: 0, changed_at: null });
       }
-    } else if (space !== PERSONAL && !this.#isOwn(movedTo)) {
-      this.#folders.moveNote(note, this.#folders.defaultFolderFor(note.note_type), effects);
-      this.#folders.trashNote(note, effects);
-      this.#markEvicted(note, records.find(pulled)?.edited);
+    } else if (space !== PERSONAL) {
+      const isOwn = this.#isOwn(movedTo);
+      // This person may have taken it out, and then deleted it for good
+      const isGone = records.find({ ...pulled, space: PERSONAL })?.body_hash === TOMBSTONE_HASH;
+      if (!isOwn || isGone) this.takeOutDeleted(note, effects);
+      if (!isOwn) this.#markEvicted(note, records.find(pulled)?.edited);
     }
+  }
+
+  /** To Recently deleted, and out of a folder that others read. */
+  takeOutDeleted(note: NoteHead, effects: SyncEffects): void {
+    this.#folders.moveNote(note, this.#folders.defaultFolderFor(note.note_type), effects);
+    this.#folders.trashNote(note, effects);
   }
 
   /** The folder becomes a personal one. It keeps what this person wrote; the rest goes to Recently deleted. */
