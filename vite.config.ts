@@ -2,7 +2,7 @@ import tailwindcss from '@tailwindcss/vite';
 import react from '@vitejs/plugin-react';
 import { defineConfig } from 'vite';
 import { buildValues } from './scripts/buildValues.mjs';
-import { preloadViews } from './scripts/preloadViews.ts';
+import { preloadViews, VIEW_FILES } from './scripts/preloadViews.ts';
 import { devServerPort } from './src/service/windows/devServer.ts';
 
 const OTHER_LANGUAGE = /\/locales\/(?!en\/)([\w-]+)\/.*\.json$/;
@@ -30,6 +30,7 @@ export default defineConfig({
         codeSplitting: {
           groups: [
             { name: 'shared', tags: ['$initial'] },
+            ...VIEW_FILES,
             { debugName: 'languages', name: (id) => OTHER_LANGUAGE.exec(id)?.[1] },
           ],
         },

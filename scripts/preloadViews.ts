@@ -1,3 +1,4 @@
+import { join } from 'node:path';
 import type { Plugin, Rolldown } from 'vite';
 import { PAGE_QUERIES } from '../src/shared/windows/windowRole.ts';
 
@@ -6,6 +7,32 @@ const VIEWS = {
   [PAGE_QUERIES.pill]: '/ui/pill/PillPage.tsx',
   [PAGE_QUERIES['control-panel']]: '/ui/panel/AppRouter.tsx',
 };
+
+const WINDOW = join(import.meta.dirname, '../src/window');
+
+/** All that is there once the view has been loaded. */
+function modulesOf(view: string, graph: Rolldown.ChunkingContext): Set<string> {
+  const found = new Set([join(WINDOW, view)]);
+  for (const id of found)
+    for (const imported of graph.getModuleInfo(id)?.importedIds ?? []) found.add(imported);
+  return found;
+}
+
+let modulesByView: Array<Set<string>> | undefined;
+
+/**
+ * Each file takes its way through the service, so a view comes in two: what both need, and what it alone does. A group
+ * takes along what its modules import, so the common one goes first.
+ */
+export const VIEW_FILES = ['views', 'view'].map((kind) => ({
+  debugName: kind,
+  name(id: string, graph: Rolldown.ChunkingContext): string | null {
+    modulesByView ??= Object.values(VIEWS).map((view) => modulesOf(view, graph));
+    const [inPill, inPanel] = modulesByView.map((modules) => modules.has(id));
+    if (kind === 'views') return inPill && inPanel ? kind : null;
+    return inPill ? 'pill' : inPanel ? 'panel' : null;
+  },
+}));
 
 /** A chunk's file, its styles, and the same of all that it imports. */
 function filesOf(bundle: Rolldown.OutputBundle, name: string, found = new Set<string>()): Set<string> {
