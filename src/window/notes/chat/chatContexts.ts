@@ -25,7 +25,7 @@ export interface ChatContainer {
   folder?: Pick<FolderItem, 'id' | 'name'> | undefined;
   /** Those that are loaded, in the order of their list. */
   notes: ReadonlyArray<
-    Pick<NoteListItem, 'id' | 'folder_id' | 'note_type' | 'title' | 'updated_at' | 'preview'>
+    Pick<NoteListItem, 'id' | 'folder_id' | 'note_type' | 'title' | 'created_at' | 'updated_at' | 'preview'>
   >;
   total: number;
 }

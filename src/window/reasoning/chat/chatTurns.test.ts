@@ -14,7 +14,7 @@ type Answers = Parameters<typeof startReasoning>[1];
 
 const BUDGET = {
   ...{ id: 7, title: 'Budget', content: 'We have 40k.', enhanced_content: null },
-  ...{ note_type: 'personal', folder_id: 1 },
+  ...{ note_type: 'personal', folder_id: 1, updated_at: '2026-11-19 09:00:00' },
 } as NoteItem;
 const LAUNCH = { id: 5, name: 'Launch', shared_space_id: 'team' };
 const at = (chatAgentProvider: string, chatAgentModel: string): Stored => ({
@@ -99,7 +99,9 @@ it.each([
     expect(shown).toMatchObject({ agentState: 'idle', activeToolName: 'search_notes' });
     expect(questions[0]).toMatchObject({
       system: expect.not.stringContaining('40k'),
-      first: expect.stringContaining('<note id="7" title="Budget">\nWe have 40k.\n</note>'),
+      first: expect.stringContaining(
+        '<note id="7" title="Budget" date="Thursday, November 19, 2026">\nWe have 40k.\n</note>',
+      ),
       user: 'What is our budget?',
     });
   },

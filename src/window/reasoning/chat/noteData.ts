@@ -1,20 +1,17 @@
 // Notes hold the words of teammates, callers and whoever has written a file. A model reads them apart from its orders.
 import { localMoment } from '../../../shared/notes/localMoment.ts';
+import { noteWhen } from '../../../shared/notes/noteWhen.ts';
 import type { ChatTurn, NoteMention } from './chatRecords.ts';
 
-interface QuotedNote {
-  id: number;
-  title: string;
-  updated_at?: string;
-}
+type QuotedNote = Parameters<typeof noteWhen>[0] & { id: number; title: string };
 
 /** No text can end the block that it stands in, and go on as somebody else. */
 export const quoted = (text: string): string => text.replace(/<(?=\s*\/?\s*notes?\b)/gi, '&lt;');
 
 const attribute = (text: string) => quoted(text).replace(/\s+/g, ' ').replaceAll('"', '&quot;');
 
-export const quoteNote = ({ id, title, updated_at }: QuotedNote, text: string): string =>
-  `<note id="${id}" title="${attribute(title)}"${updated_at ? ` updated="${localMoment(updated_at, 'day')}"` : ''}>\n${quoted(text)}\n</note>`;
+export const quoteNote = (note: QuotedNote, text: string): string =>
+  `<note id="${note.id}" title="${attribute(note.title)}" date="${localMoment(noteWhen(note), 'day')}">\n${quoted(text)}\n</note>`;
 
 /** So that the next order may say "it". */
 export const mentionNotes = (notes: readonly NoteMention[]): string =>

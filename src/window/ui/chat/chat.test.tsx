@@ -90,7 +90,7 @@ it('tells the model of a note and of a folder', () => {
     id,
     ...{ folder_id: 2, note_type: 'personal' as const },
     title: 'T',
-    updated_at: 'now',
+    ...{ created_at: 'then', updated_at: 'now' },
     preview: 'x'.repeat(700),
   }));
   const blocks = describeContainer({
@@ -102,7 +102,7 @@ it('tells the model of a note and of a folder', () => {
   expect([blocks.length, blocks[0], blocks[1]]).toEqual([
     13,
     'The user is viewing the folder "Work" in the space "Me" (30 notes).',
-    `<note id="0" title="T" updated="now">\n${'x'.repeat(600)}\n</note>`,
+    `<note id="0" title="T" date="now">\n${'x'.repeat(600)}\n</note>`,
   ]);
 });
 
