@@ -76,25 +76,6 @@ const TEXT_ORDERS = [
   `ersetze?|écris|traduis|fais|haz|hazme|faz|scrivi|traduci|correggi|riassumi|fai|fammi`,
   `напиши|переведи|сделай|сократи|исправь|составь|перепиши|schrijf|vertaal|napisz|przetłumacz|zrób|streść|popraw`,
 ];
-/** These change a text that is there already: "Make this shorter", "Hazlo más corto". */
-const CHANGES = [
-  `(?:(?:can|could|would|will) you (?:please )?)?(?:rewrite|translate|summari[sz]e|shorten|lengthen|expand|condense|simplify|make|turn|change|convert|format|fix|correct|improve|polish|proofread|rephrase|reword|paraphrase|edit|soften|clean|tidy) (?:up )?(?:this|that|it|these|(?:the|my) (?:text|spelling|grammar|tone|above|last sentence))`,
-  `(?:write|say|put) (?:this|it)|(?:write|say|put) that(?= (?:in|into|as|more)\\b)`,
-  `(?:make|create|write) (?:an? )?(?:\\S+ ){1,3}(?:of|from) (?:this|that|it)(?=[.,!?]|$| (?:and|for|in|to|with|please)\\b)`,
-  `(?:delete|remove|forget) (?:this|that|it|(?:the|my) last sentence)`,
-  // Without a word for the text: "Translate to German"
-  `(?:rewrite|translate|summari[sz]e|shorten|simplify|proofread|rephrase|reword|format)(?= (?:in|into|to|as|more|please)\\b|[.,!?]|$)`,
-  `übersetze? (?:ins?|auf)|mache? (?:mir )?daraus|(?:kannst|könntest) du (?:das|es|den text) (?:\\S+ )*\\S*(?:übersetz|kürz|korrigier|verbesser|formulier|fass|schreib)e?n`,
-  `traduis (?:en|vers)|fais-en|traduce al|traduz para|traduci in|переведи на|vertaal (?:naar|in)|przetłumacz na|ترجم إلى`,
-  `(?:übersetz|kürz|korrigier|verbesser|formulier|mach|fass|schreib)e? (?:das|dies|es|den text)`,
-  `(?:traduis|raccourcis|corrige|résume|améliore|reformule|rends|simplifie)(?:-l(?:e|a|es)| (?:ça|cela|ceci|(?:ce|le) texte))`,
-  `(?:tradúce|corríge|acórta|resúme|mejóra|haz)l[oa]|(?:traduce|corrige|acorta|resume|mejora) (?:esto|eso|el texto)`,
-  `(?:traduz|corrige|encurta|resume|melhora|torna|faz)(?:-[oa]| (?:isto|isso|o texto))`,
-  `(?:traduci|correggi|accorcia|riassumi|migliora|rendi|fal)l[oa]|(?:traduci|correggi|accorcia|riassumi|migliora|rendi) (?:questo|il testo)`,
-  `(?:переведи|сократи|исправь|улучши|сделай|перепиши|перефразируй) (?:это|его|текст)`,
-  `(?:vertaal|verkort|verbeter|maak|corrigeer|herschrijf) (?:dit|dat|het|de tekst)|(?:przetłumacz|popraw|skróć|streść|zrób) to`,
-  `(?:ترجم|لخص|صحح|اختصر) (?:هذا|ذلك|النص)`,
-];
 /** Nobody else's doings are told with these: "Velmor schreibt", but "Velmor, schreibe". */
 const CLEAR_ORDERS = [
   ...TEXT_ORDERS,
@@ -114,10 +95,6 @@ const QUESTION = beginsWith(QUESTIONS, '[^.!]*[?؟]');
 const UNMARKED_QUESTION =
   /^(?:(?:what|when|where|why|how)(?:’s| (?:is|are|was|were|do|does|did|many|much|long|far))\b[^,]*|who \S+(?: (?!(?:is|are|was|were|has|have|had|will|can|does|did)\b)[^\s,]+)+)$/iu;
 const TEXT_ORDER = beginsWith([`(?:(?:can|could|would|will) you (?:please )?)?(?:${TEXT_ORDERS.join('|')})`]);
-const CHANGE = beginsWith(CHANGES);
-/** Chinese and Japanese name the text first, or not at all. */
-const CJK_CHANGE =
-  /^(?:(?:请|請)?(?:(?:把|将|將)(?:这|這|它|上)|翻?[译譯]成)|(?:(?:これ|それ|上の文)を|\p{L}+語に翻?訳))/u;
 /** Chinese has its verb before, Japanese behind what it is about. */
 const CHINESE =
   /^(?:请|請|帮|幫|给我|給我|写|寫|翻|总结|總結|改|解释|解釋|告诉|告訴|什么|什麼|怎么|怎麼|谁|誰)/u;
@@ -160,10 +137,6 @@ export const isPlainOrder = (text: string): boolean =>
 /** "Make this shorter", but not "Explain this". */
 export const asksForText = (text: string): boolean => TEXT_ORDER.test(plainOf(text));
 
-/** "Make this shorter", but not "Add this to my list". */
-export const changesText = (text: string): boolean =>
-  [CHANGE, CJK_CHANGE].some((beginning) => beginning.test(plainOf(text)));
-
 /** Behind a name without a comma: "Velmor test team". */
 export const mayBeThing = (text: string): boolean =>
   ENGLISH_ORDER.test(plainOf(text)) && !hasOrder(plainOf(text));
@@ -184,7 +157,8 @@ export const mayBeNoQuestion = (text: string): boolean =>
   UNMARKED_QUESTION.test(plainOf(text)) && !QUESTION.test(plainOf(text));
 
 /** Behind a name that nobody bears, and a pause: whatever goes on telling nothing. */
-export const mayBeOrder = (text: string): boolean => text !== '' && (beginsAsOrder(text) || !goesOnTelling(text));
+export const mayBeOrder = (text: string): boolean =>
+  text !== '' && (beginsAsOrder(text) || !goesOnTelling(text));
 
 /** Whether somebody is asked or told here to do something. */
 export function beginsAsOrder(text: string): boolean {

@@ -18,6 +18,22 @@ const QUESTION_RULE = `
 - Only when the instruction asks something about the selected text ("What does this mean?") and not for another text in \
 its place: begin the output with ${ANSWER_MARK} and answer the question. The selected text then stays as it is.`;
 
+const CHANGED_MARK = '<changed>';
+const CHANGED_TEXT = /^\s*<changed>\s*(\S.*?)\s*(?:<\/changed>\s*)?$/s;
+
+const DICTATION_RULES = `
+
+CHANGING A DICTATION:
+- The user message is a JSON object: "dictated" is what the user has just dictated into a document, "command" what he told you behind it.
+- If the command is to change that text (shorter, friendlier, corrected, with a heading, in another language, as a list): answer with \
+${CHANGED_MARK} and all of the changed text.
+- If it asks for anything else, also for words that are to follow the text: answer only <other>.`;
+
+export const buildDictationChangePrompt = (basePrompt: string): string => basePrompt.trim() + DICTATION_RULES;
+
+/** Null where something else was asked for. */
+export const readChangedDictation = (reply: string): string | null => CHANGED_TEXT.exec(reply)?.[1] ?? null;
+
 /** A small model may copy it with a slip, and set it as code, or all that it says in quotation marks or a code fence. */
 const MARKER_AT_END = /(`*)_{0,2}ORVANE_SELECTION_COMPLETE[\w-]*\1[\s.]*(```|[`"']|<\/answer>)?[\s.]*$/;
 const MARKER = /_{0,2}ORVANE_SELECTION_COMPLETE[\w-]*/g;

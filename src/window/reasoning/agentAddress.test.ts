@@ -164,18 +164,12 @@ it.each([
   ['Thanks, Velmor, add a line about the price.', 'en', 'Thanks.'],
   ['I am ill.\nSee you. Hey Velmor, write an apology to Anna.', 'en', 'I am ill.\nSee you.'],
   ['We meet at nine, Velmor, write that we may be late.', 'en', 'We meet at nine.'],
-  ['We meet at nine, Velmor, can you make this sound friendlier?', 'en', ''],
-  ['Wir kommen um neun. Velmor, übersetze das ins Englische.', 'de', ''],
   ['Wir kommen um neun. Velmor, schreibe einen Gruß.', 'de', 'Wir kommen um neun.'],
   ['明天见，Velmor，写一首诗', 'zh', '明天见。'],
-  ['We meet at nine. Velmor, translate to German.', 'en', ''],
-  ['We meet at nine. Velmor, make a list of that.', 'en', ''],
-  ['We meet at nine. Velmor, write a summary of this year.', 'en', 'We meet at nine.'],
-  ['Wir kommen um neun. Velmor, mach daraus eine Liste.', 'de', ''],
   ['Okay, so, Velmor, add a greeting.', 'en', ''],
   ['Good morning, Velmor, add a greeting.', 'en', ''],
   ['Velmor, Velmor, add a greeting.', 'en', ''],
   ['Velmor, add a greeting.', 'en', ''],
-])('of "%s" writes down what stands for itself', (transcript, language, text) => {
+])('knows what was dictated before the order of "%s"', (transcript, language, text) => {
   expect(heard(transcript, 'Velmor', language)?.dictated).toBe(text);
 });

@@ -8,7 +8,6 @@ import { latinLetters } from '../../shared/latinLetters.ts';
 import { literalPattern } from '../../shared/literalPattern.ts';
 import {
   beginsAsOrder,
-  changesText,
   goesOnTelling,
   hasBareVerb,
   isPlainOrder,
@@ -108,8 +107,10 @@ interface HeardText {
 export interface SpokenOrder {
   /** Without its greeting and the name; all that was said where nothing else would remain. */
   command: string;
-  /** What was dictated before it, and stands for itself. Empty where the command is to change that. */
+  /** What was dictated before it. */
   dictated: string;
+  /** The command without that. */
+  order: string;
 }
 
 /** What is put before a match comes from its first character, what follows it from its last. */
@@ -281,14 +282,13 @@ function locateAddress({
   return { rule };
 }
 
-function textBefore({ start, end, words }: AgentAddress, { text, agentName }: HeardText): string {
-  const order = words.slice(end).map(({ raw }) => raw);
+function textBefore({ start, words }: AgentAddress, { text, agentName }: HeardText): string {
   const before = text.slice(0, words[start]?.start).trim();
   const names = stemsOf(agentName);
   const isText = [...stemsOf(before)].some(
     (stem) => ![FILLERS, OPENINGS, names].some((words) => words.has(stem)),
   );
-  if (!isText || changesText(order.join(' '))) return '';
+  if (!isText) return '';
   // The pause before the name is heard as a comma
   return before.replace(/[,;،؛]$/, '.').replace(/[、，；]$/, '。');
 }
@@ -298,9 +298,7 @@ export function hearOrder(heard: HeardText): { rule: AddressRule; order: SpokenO
   const address = locateAddress(heard);
   if (!('words' in address)) return { ...address, order: null };
   const { start, end, words, rule } = address;
-  const command = words.toSpliced(start, end - start).map(({ raw }) => raw);
-  return {
-    rule,
-    order: { command: command.join(' ') || heard.text, dictated: textBefore(address, heard) },
-  };
+  const spoken = (part: readonly Word[]) => part.map(({ raw }) => raw).join(' ');
+  const command = spoken(words.toSpliced(start, end - start)) || heard.text;
+  return { rule, order: { command, dictated: textBefore(address, heard), order: spoken(words.slice(end)) } };
 }

@@ -42,9 +42,6 @@ const DOCUMENT_INSTRUCTION =
 const DICTATED_INSTRUCTION =
   'What the user says before his request stands in that text already, right before your answer. Go on from there, and never repeat it.';
 
-const AROUND_INSTRUCTION =
-  'Where the user says more than his request, that is the text to change: answer with all of it, changed.';
-
 export interface ChatQuestion {
   text: string;
   /** The answer is typed into another program. */
@@ -102,7 +99,7 @@ function agentSystemPrompt(
   const prompt = [
     isForDocument ? dictationPrompt('dictationAgent', settings, getAgentName()) : chatPrompt(settings),
     isForDocument && DOCUMENT_INSTRUCTION,
-    isForDocument && (hasDictated ? DICTATED_INSTRUCTION : AROUND_INSTRUCTION),
+    isForDocument && hasDictated && DICTATED_INSTRUCTION,
     instructions.length > 0 && `You have access to tools. ${instructions.join(' ')}`,
     DATA_INSTRUCTION,
     tools.some(({ name }) => name === 'get_calendar_availability') ? calendarContext() : today(),

@@ -1,10 +1,13 @@
+import { answerWithin } from '../../../shared/async/answerWithin.ts';
 import type { SelectionCapture } from '../../../shared/bridge/textInsertion.ts';
 import { messageOf } from '../../../shared/messageOf.ts';
 import {
+  buildDictationChangePrompt,
   buildSelectionEditSystemPrompt,
   buildSelectionEditUserPrompt,
   completionMarkerFor,
   getSelectionCaptureDisposition,
+  readChangedDictation,
   readSelectionReply,
   type SelectionReply,
   withEndsOf,
@@ -17,6 +20,9 @@ import type { AssistantConversationDirective } from '../types.ts';
 import type { AssistantRoute, ModelCall } from './reasoningRoute.ts';
 
 const EDIT_LIMITS = { maxTokens: 8192, contextSize: 16_384, temperature: 0.2, requireCompleteOutput: true };
+
+/** What was dictated before a command must not wait for ever to be written. */
+const CHANGE_WITHIN_MS = 6000;
 
 const EDIT_NOT_APPLIED = 'hooks.audioRecording.selectionEditing.notAppliedTitle';
 const EDIT_FAILURES = {
@@ -82,6 +88,17 @@ async function rewrite(
   return { text: kind.isAnswer ? text : withoutRemark(text, { from: selected }), ...kind };
 }
 
+/** What was dictated before the command, as that wants it. Null where the command asks for something else. */
+async function changeDictated(route: AssistantRoute, needs: AssistantCommandNeeds): Promise<string | null> {
+  const { model, config, dictated, order } = route;
+  if (!dictated || !route.selectionEditReachable) return null;
+  const systemPrompt = buildDictationChangePrompt(config.systemPrompt);
+  const asked = JSON.stringify({ dictated, command: order });
+  const reply = needs.ask(asked, { model, config: { ...config, ...EDIT_LIMITS, systemPrompt } });
+  // Without an answer the text is written as it is, and the panel tells what is wrong
+  return readChangedDictation(await answerWithin(reply, CHANGE_WITHIN_MS, '').catch(() => ''));
+}
+
 function refusalOf(capture: SelectionCapture): Error {
   if (capture.status === 'too_large')
     return selectionEditError(
@@ -115,18 +132,22 @@ export async function processAgentCommand(text: string, route: AssistantRoute, n
     throw selectionEditError('unavailable', 'Selection edit could not safely read the selection', cause);
   });
   if (dictation.isCancelled) return text;
-  const refineBefore = async () => route.dictated && { dictated: await needs.refine(route.dictated) };
-  if (capture.status === 'editable') {
-    const place = needs.getSettings().autoPasteEnabled && { deliverySessionId: capture.sessionId };
-    return bankPanelCommand({ ...place, ...(await refineBefore()) });
+  async function writeBefore(directive: Partial<AssistantConversationDirective> | false): Promise<string> {
+    if (!route.dictated) return bankPanelCommand({ ...directive });
+    const [changed, dictated] = await Promise.all([
+      changeDictated(route, needs),
+      needs.refine(route.dictated),
+    ]);
+    return changed ?? bankPanelCommand({ ...directive, dictated });
   }
+  if (capture.status === 'editable')
+    return writeBefore(needs.getSettings().autoPasteEnabled && { deliverySessionId: capture.sessionId });
   if (capture.status !== 'selected' && capture.status !== 'readable') {
     if (route.selectionEditReachable && getSelectionCaptureDisposition(capture) !== 'standalone')
       throw refusalOf(capture);
     // Where no program was in front there is nothing to hide
     const isHidden = capture.status === 'unavailable' && capture.code !== 'target_unavailable';
-    const remark = isHidden && { remark: 'assistant.panel.selectionHidden' };
-    return bankPanelCommand({ ...remark, ...(await refineBefore()) });
+    return writeBefore(isHidden && { remark: 'assistant.panel.selectionHidden' });
   }
   const command = {
     transcript: route.command,

@@ -43,7 +43,7 @@ export interface AssistantRoute extends ModelCall, SpokenOrder {
 type WrittenRoute = (({ kind: 'cleanup' } & ModelCall) | { kind: 'skip' }) & { callsInVain?: true };
 export type ReasoningRoute = (TranslationRoute | AssistantRoute | WrittenRoute) & {
   /** Why it was taken for an order to the assistant, or not. For the log. */
-  order?: string;
+  rule?: string;
 };
 
 export interface SpokenText {
@@ -143,9 +143,9 @@ export function resolveReasoningRoute(dictation: SpokenText): ReasoningRoute {
   });
   if (kind === 'translation') return translationRoute(dictation);
   if (kind === 'agent') {
-    const asked = voiceAgentRequested || !order ? { command: text, dictated: '' } : order;
-    return { ...assistantRoute(dictation, asked), order: heard.rule };
+    const asked = voiceAgentRequested || !order ? { command: text, dictated: '', order: text } : order;
+    return { ...assistantRoute(dictation, asked), rule: heard.rule };
   }
   const callsInVain = order !== null && settings.useDictationAgent && !translationRequested;
-  return { ...written, order: heard.rule, ...(callsInVain && { callsInVain }) };
+  return { ...written, rule: heard.rule, ...(callsInVain && { callsInVain }) };
 }

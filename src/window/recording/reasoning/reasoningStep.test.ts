@@ -125,6 +125,18 @@ it.each<[string, Stored, string, object]>([
   expect(await dictation('dictation', stored).say(spoken)).toEqual(outcome);
 });
 
+it.each([
+  ['<changed>\nSee you tomorrow at 9.', { text: 'See you tomorrow at 9.' }],
+  ['<other>', forPanel('see you at nine make it nicer', { dictated: 'See you at nine.' })],
+  ['Gladly! See you tomorrow.', forPanel('see you at nine make it nicer', { dictated: 'See you at nine.' })],
+])('writes what was dictated before an order as that has changed it: %j', async (changed, outcome) => {
+  const { say, model } = dictation('dictation', { ...CLEANUP, ...ASSISTANT });
+  model.reply = (question) =>
+    question.system.includes('CHANGING A DICTATION') ? { text: changed } : replyTo(question);
+  const said = await say('see you at nine hey Velmor, make it nicer');
+  expect(said).toEqual({ text: 'see you at nine hey Velmor, make it nicer', ...outcome });
+});
+
 it('leaves it to the panel of an assistant that is called by its name to say that its key is missing', async () => {
   const { say } = dictation('dictation', ASSISTANT, { getSecretKeyStatus: () => ({}) as never });
   expect(await say('Hey Velmor, help')).toEqual({ text: 'Hey Velmor, help', ...forPanel('help') });

@@ -95,7 +95,7 @@ export class ReasoningStep implements ReasoningPart {
     if (dictation.isCancelled) return text;
     const more = { screenContext, ...(spokenLanguage && { detectedLanguage: spokenLanguage }) };
     const route = resolveReasoningRoute(this.#factsOf(text, dictation, more));
-    Object.assign(dictation.decisions, { route: route.kind, order: route.order });
+    Object.assign(dictation.decisions, { route: route.kind, order: route.rule });
     if (translationRequested && route.kind !== 'translation') {
       logger.warn(
         'Translation requested but unreachable, falling back',
