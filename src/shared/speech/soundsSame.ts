@@ -12,8 +12,9 @@ const SAME_SOUND: readonly (readonly [letters: RegExp, sound: string])[] = [
   [/(.)\1+/g, '$1'],
 ];
 
-const soundOf = (letters: string): string =>
+/** A name in small Latin letters as it is spoken. */
+export const spokenName = (letters: string): string =>
   SAME_SOUND.reduce((sound, [pattern, letter]) => sound.replace(pattern, letter), letters);
 
 /** Whether two names in small Latin letters differ in their spelling alone. */
-export const soundsSame = (name: string, other: string): boolean => soundOf(name) === soundOf(other);
+export const soundsSame = (name: string, other: string): boolean => spokenName(name) === spokenName(other);

@@ -131,12 +131,14 @@ test.each([
   ['We met the Hofmanns.', 'We met the Hofmanns.'],
   ['My appointment with Astrofsky is at noon.', 'My appointment with Ostrowski is at noon.'],
   ['Ask Astrofski.', 'Ask Astrofski.'],
+  ['Send it to Hoofman Brandt.', 'Send it to Hofmann Brandt.'],
+  ['It is with Straffski.', 'It is with Ostrowski.'],
   ['The key cloak is here.', 'The key cloak is here.'],
   ['Ask Ada Fenn.', 'Ask Ada Fenn.'],
   ['I have the Key. Cloak it.', 'I have the Key. Cloak it.'],
 ])('writes "%s" with the names of the dictionary: "%s"', (text, written) => {
-  const dictionary = `${DICTIONARY}, Cook, Hill, Brandt, Ostrowski, Kettering and Sons`;
-  const heard = { known: KNOWN, doubted: new Set(['Astrofsky']) };
+  const dictionary = `${DICTIONARY}, Grant, Cook, Hill, Brandt, Ostrowski, Kettering and Sons`;
+  const heard = { known: KNOWN, doubted: new Set(['to', 'Hoofman', 'Brandt', 'Astrofsky', 'Straffski']) };
   expect(spellNames(text, dictionary, heard)).toBe(written);
 });
 

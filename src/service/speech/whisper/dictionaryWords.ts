@@ -7,7 +7,7 @@ import { latinLetters } from '../../../shared/latinLetters.ts';
 import { literalPattern } from '../../../shared/literalPattern.ts';
 import { beginsAsOrder, isPlainOrder, mayBeOrder } from '../../../shared/reasoning/orderWords.ts';
 import { SURE_OF_WORD } from '../../../shared/speech/howHeard.ts';
-import { soundsSame } from '../../../shared/speech/soundsSame.ts';
+import { spokenName } from '../../../shared/speech/soundsSame.ts';
 import { sumOf } from '../../../shared/sumOf.ts';
 
 /** Sounds that are taken for each other become one letter. Vowels are what is most often heard otherwise. */
@@ -39,8 +39,10 @@ const SURE_OF_NO_NAME = 0.9;
 const DOUBTED = 0.25;
 /** In place of its sureness, for a word that stands as it was taught. */
 const SPELLED = Infinity;
-/** How many of its letters may be others in a long name that is the one all the same. */
+/** How many of its letters may be others in a long name that is the one all the same: "Kettering and Suns". */
 const SAME_NAME = 0.1;
+/** The same where the model wasn't sure of what it wrote: "Astrofski" for "Ostrowski". */
+const DOUBTED_NAME = 0.25;
 /** A name may fall into more words than it has, or into a character for each of its syllables. */
 const MORE_WORDS = 2;
 const MORE_CHARACTERS = 5;
@@ -81,12 +83,11 @@ const lettersOf = (text: string): string =>
 const soundOf = (letters: string): string =>
   ALIKE.reduce((sound, [pattern, letter]) => sound.replace(pattern, letter), letters);
 
-/** One letter of a long name may be another: "Kettering and Suns". Not one more, which makes another word of it. */
-const isSameName = (letters: string, other: string): boolean =>
-  soundsSame(letters, other) ||
-  (letters.length === other.length &&
-    letters.at(-1) === other.at(-1) &&
-    editDistance(letters, other) <= SAME_NAME * letters.length);
+/** How many letters of a spoken name are others. Another last one makes another word of it: "the Hofmanns". */
+function misheardShare(heard: string, name: string): number {
+  if (heard === name) return 0;
+  return heard.at(-1) === name.at(-1) ? editDistance(heard, name) / name.length : 1;
+}
 
 interface Spoken {
   letters: string;
@@ -186,6 +187,8 @@ export interface HeardText {
   text: string;
   /** From 0 to 1, how sure the model was of each of its words. Empty where that is not known. */
   sureness: readonly number[];
+  /** With the names that were spelled without another hearing. */
+  spelled?: string;
 }
 
 /**
@@ -193,7 +196,7 @@ export interface HeardText {
  * again. Empty for nothing.
  */
 export function wordsToHearAgain(
-  { text, sureness }: HeardText,
+  { text, sureness, spelled = text }: HeardText,
   dictionary: string,
   assistantName = '',
   known: ReadonlySet<string> = new Set(),
@@ -206,7 +209,7 @@ export function wordsToHearAgain(
       .slice(start, start + count)
       .some((share, at) => share < SURE_OF_WORD || isNamed(words[start + at] ?? '', start + at));
   const isSpelled = (term: string) =>
-    text.includes(term) || (!/\p{Lu}/u.test(term) && text.toLowerCase().includes(term));
+    spelled.includes(term) || (!/\p{Lu}/u.test(term) && spelled.toLowerCase().includes(term));
   const allRuns = runsOf(words, MOST_WORDS);
   const runs = allRuns.filter(isDoubtful).map((run) => ({ ...run, ...spokenAs(run.letters) }));
   const mayBeSaid = (term: string) => {
@@ -311,25 +314,33 @@ export function spellNames(
   { known, doubted }: { known: ReadonlySet<string>; doubted: ReadonlySet<string> },
 ): string {
   const words = wordsOf(text);
-  const isDoubted = (word: string) => doubted.has(word.replace(SIGNS_BEHIND, ''));
-  const isName = (word: string) => !known.has(word.replace(SIGNS_BEHIND, '').toLowerCase());
-  const hasCapital = (word: string) => /^\p{Lu}/u.test(word);
-  for (const term of termsOf(dictionary)) {
-    const [letters, count] = [lettersOf(term), wordCount(term)];
-    const sound = soundOf(letters);
-    const run = runsOf(words, count + MORE_WORDS).find((run) => {
-      const heard = words.slice(run.start, run.start + run.count);
-      const mayBeName = heard.some(isName) || (run.count > count && heard.every(hasCapital));
-      const isSpelled = run.text.startsWith(term) || run.text.toLowerCase().startsWith(term);
-      if (!mayBeName || isSpelled || !areParts(words, run)) return false;
-      const isNearly =
-        sound.length > SURE_SOUND &&
-        heard.every(isDoubted) &&
-        soundOf(run.letters) === sound &&
-        editDistance(run.letters, letters) <= MAY_BE_HEARD_AS * letters.length;
-      return isNearly || isSameName(run.letters, letters);
-    });
-    if (run) words.splice(run.start, run.count, term + (SIGNS_BEHIND.exec(run.text)?.[0] ?? ''));
+  const plain = words.map((word) => word.replace(SIGNS_BEHIND, ''));
+  const terms = termsOf(dictionary).map((term) => ({
+    term,
+    most: wordCount(term) + MORE_WORDS,
+    name: spokenName(lettersOf(term)),
+  }));
+  const heard = runsOf(words, MOST_WORDS).flatMap((run) => {
+    const parts = plain.slice(run.start, run.start + run.count);
+    const isName = parts.some((word) => !known.has(word.toLowerCase()));
+    const hasCapitals = parts.every((word) => /^\p{Lu}/u.test(word));
+    if (!(isName || hasCapitals) || !areParts(words, run)) return [];
+    const limit = parts.every((word) => doubted.has(word)) ? DOUBTED_NAME : SAME_NAME;
+    const name = spokenName(run.letters);
+    return terms
+      .filter(({ most }) => run.count <= most && (isName || run.count > most - MORE_WORDS))
+      .map((term) => ({ ...run, term: term.term, share: misheardShare(name, term.name) }))
+      .filter(({ share }) => share <= limit);
+  });
+  const isTaken = words.map(() => false);
+  for (const { start, count, text, term } of heard.sort(
+    (one, other) => one.share - other.share || other.count - one.count,
+  )) {
+    if (isTaken.slice(start, start + count).includes(true)) continue;
+    isTaken.fill(true, start, start + count);
+    if (text.startsWith(term) || text.toLowerCase().startsWith(term)) continue;
+    words.fill('', start, start + count);
+    words[start] = term + (SIGNS_BEHIND.exec(text)?.[0] ?? '');
   }
   return words.join('');
 }

@@ -28,9 +28,14 @@ async function hear(
 
 test('the dictionary is read only for the second hearing, what shows how to write for both', async () => {
   const style = '以下是简体中文。 ';
-  expect(await hear(`${style}Grafana, 王晓明`, '请问一下王小明。', '请问一下王晓明。')).toEqual({
+  expect(await hear(`${style}Grafana, Kowalczyk`, 'Ask Kovalchik.', 'Ask Kowalczyk.')).toEqual({
+    text: 'Ask Kowalczyk.',
+    prompts: [style, `${style}Kowalczyk`],
+  });
+  // What sounds the same needs no other hearing
+  expect(await hear(`${style}Grafana, 王晓明`, '请问一下王小明。', '')).toEqual({
     text: '请问一下王晓明。',
-    prompts: [style, `${style}王晓明`],
+    prompts: [style],
   });
 });
 
@@ -161,8 +166,8 @@ test('an order that was heard without the rest replaces nothing', async () => {
 });
 
 test('an order stays where the second hearing has read other names alone', async () => {
-  const heard = await hear('Hofmann', 'Orvane write to Hoffman.', ' Or vain write to Hofmann.');
-  expect(heard).toEqual({ text: 'Orvane write to Hofmann.', prompts: ['', 'Hofmann'] });
+  const heard = await hear('Kowalczyk', 'Orvane write to Kovalchik.', ' Or vain write to Kowalczyk.');
+  expect(heard).toEqual({ text: 'Orvane write to Kowalczyk.', prompts: ['', 'Kowalczyk'] });
 });
 
 test('what was heard stays where the server ends before it has heard it again, and not where the user does', async () => {

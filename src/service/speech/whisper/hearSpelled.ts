@@ -44,15 +44,18 @@ export async function hearSpelled(
   const heard = parseWhisperResult(answer);
   if (!heard.success) return heard;
   const { text } = heard;
-  const first = { text, sureness: surenessOf(answer, text) };
   // German nouns have their capitals, however they were taught
   const isGerman = fieldsOf(answer).language === 'german';
   const answers = [answer];
   const doubted = new Set(
     wordsHeard(text, answers).flatMap(([word, sure]) => (sure < SURE_OF_WORD ? [word] : [])),
   );
+  // Who only sounds like the assistant is somebody else
+  const names = dictionary.split(', ').filter((term) => term !== assistantName);
+  const spell = (words: string) => spellNames(words, names.join(', '), { known, doubted });
+  const first = { text, sureness: surenessOf(answer, text), spelled: spell(text) };
   const written = (words: string, decidedBy: string) => {
-    const named = spellNames(words, dictionary, { known, doubted });
+    const named = spell(words);
     const text = isGerman ? named : setCapitals(named, dictionary, known);
     return {
       ...heard,
