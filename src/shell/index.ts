@@ -460,5 +460,11 @@ export {
   type PortalOptions,
   portalToken,
 } from './freedesktop/portal.ts';
-export { type BusOptions, type Call, readProperty, SessionBus } from './freedesktop/sessionBus.ts';
+export {
+  type BusOptions,
+  type Call,
+  hasScreenReader,
+  readProperty,
+  SessionBus,
+} from './freedesktop/sessionBus.ts';
 export { untilAtRest } from './programAtWork.ts';

@@ -178,3 +178,12 @@ export async function readProperty(
   const [answer] = await bus.call({ destination, path, ...get }, milliseconds);
   return Object(answer).value;
 }
+
+/** A text may wait for it. */
+const ANSWER_MS = 500;
+
+/** Whether the user has told his desktop to read the screen out. */
+export async function hasScreenReader(bus: Pick<SessionBus, 'call'>): Promise<boolean> {
+  const status = { destination: 'org.a11y.Bus', path: '/org/a11y/bus', interface: 'org.a11y.Status' };
+  return (await readProperty(bus, status, 'ScreenReaderEnabled', ANSWER_MS)) === true;
+}

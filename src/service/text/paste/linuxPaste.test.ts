@@ -83,8 +83,8 @@ it.each<[string, Partial<LinuxSessionInfo> | undefined, string[]]>([
 });
 
 it.each<[string, Partial<FakeKeyboard>, string, string[]]>([
-  ['presses them once the user has agreed', { state: 'granted' }, 'portal', ['paste']],
-  ['has him asked, and waits', { state: 'unasked' }, 'portal', ['paste']],
+  ['presses them once the user has agreed', { state: 'granted' }, 'portal', ['plain']],
+  ['has him asked, and waits', { state: 'unasked' }, 'portal', ['plain']],
   ['respects a refusal', { state: 'refused' }, 'PASTE_SIMULATION_FAILED', []],
   [
     'presses them itself for X11 programs where the answer lasts for one start',
@@ -104,7 +104,7 @@ it('takes no window for the one in front that GNOME names while a native program
   const programs = new FakePrograms({ 'linux-fast-paste': { stdout: 'WINDOW 7\n' } });
   const keyboard = Object.assign(new FakeKeyboard(), { remembers: false });
   const { outcome } = await aPaste(programs, { desktop: 'gnome', xwaylandAvailable: true }, keyboard)();
-  expect([outcome, keyboard.pressed]).toMatchObject([{ method: 'portal' }, ['paste']]);
+  expect([outcome, keyboard.pressed]).toMatchObject([{ method: 'portal' }, ['insert']]);
 });
 
 it('asks nobody for keys who has set up a keyboard himself', async () => {

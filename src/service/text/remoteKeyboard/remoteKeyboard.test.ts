@@ -10,7 +10,7 @@ import { RemoteKeyboard } from './remoteKeyboard.ts';
 
 const OBJECT = '/org/freedesktop/portal/desktop';
 const SESSIONS = `${OBJECT}/session/`;
-const KEYSYMS: Record<number, string> = { 65505: 'Shift', 65379: 'Insert' };
+const KEYSYMS: Record<number, string> = { 65505: 'Shift', 65507: 'Control', 65379: 'Insert', 118: 'v' };
 const AGREED = { code: 0, devices: 1 };
 
 let desktop: VirtualDesktop;
@@ -20,6 +20,7 @@ let session = '';
 let version = 2;
 /** What the user does with the question. */
 let answer = AGREED;
+let hasScreenReader = false;
 let isStuck = false;
 let isUserAway = false;
 /** What the desktop was told, in order. */
@@ -36,7 +37,7 @@ function servePortal(message: Message): boolean {
   else if (member === 'NotifyKeyboardKeysym')
     heard.push(`${KEYSYMS[Number(body[2])]} ${body[3] === 1 ? 'down' : 'up'}`);
   else if (member === 'Get') {
-    reply('v', new Variant('u', version));
+    reply('v', path === OBJECT ? new Variant('u', version) : new Variant('b', hasScreenReader));
     return true;
   }
   if (path?.startsWith(SESSIONS) || member === 'NotifyKeyboardKeysym') {
@@ -65,6 +66,7 @@ beforeAll(async () => {
   await once(bus, 'connect');
   bus.addMethodHandler(servePortal);
   await bus.requestName('org.freedesktop.portal.Desktop', 0);
+  await bus.requestName('org.a11y.Bus', 0);
 });
 afterAll(async () => {
   bus.disconnect();
@@ -93,14 +95,25 @@ function aKeyboard(on: TextDesktop = 'gnome'): RemoteKeyboard {
 it('asks the user once, and presses the keys that a program pastes on', async () => {
   const first = aKeyboard();
   expect(await first.permission()).toBe('unasked');
-  await first.press('paste');
+  await first.press('plain');
   const keys = ['Shift down', 'Insert down', 'Insert up', 'Shift up'];
   expect(heard).toEqual(['asked with nothing', ...keys]);
   heard = [];
   const next = aKeyboard();
   expect(await next.permission()).toBe('granted');
-  await next.press('paste');
+  await next.press('plain');
   expect(heard).toEqual(['asked with kept', 'Shift down', 'Insert down', 'Insert up', 'Shift up']);
+});
+
+it('presses no key beside a screen reader that this one keeps for its commands', async () => {
+  hasScreenReader = true;
+  const keyboard = aKeyboard();
+  await keyboard.press('plain');
+  await keyboard.press('terminal');
+  hasScreenReader = false;
+  expect(heard.filter((key) => key.endsWith('down'))).toEqual(
+    ['Control', 'v', 'Control', 'Shift', 'v'].map((key) => `${key} down`),
+  );
 });
 
 it.each([
@@ -108,7 +121,7 @@ it.each([
   ['shares nothing', { code: 0, devices: 0 }],
 ])('respects a user who %s, until he is asked from the settings', async (_, refusal) => {
   answer = refusal;
-  await expect(aKeyboard().press('paste')).rejects.toThrow(/^The user/);
+  await expect(aKeyboard().press('plain')).rejects.toThrow(/^The user/);
   expect([await aKeyboard().permission(), heard]).toEqual(['refused', ['asked with nothing']]);
   answer = AGREED;
   expect(await aKeyboard().request()).toEqual({ permission: 'granted', askedBy: 'gnome' });
@@ -117,13 +130,13 @@ it.each([
 it('takes a question that the desktop itself ended for no answer', async () => {
   answer = { code: 2, devices: 0 };
   const keyboard = aKeyboard();
-  await expect(keyboard.press('paste')).rejects.toThrow('did not carry out Start');
+  await expect(keyboard.press('plain')).rejects.toThrow('did not carry out Start');
   expect(await keyboard.permission()).toBe('unasked');
 });
 
 it('does not wait for a desktop that has got stuck as for a user who reads its question', async () => {
   isStuck = true;
-  await expect(aKeyboard().press('paste')).rejects.toThrow('timeout');
+  await expect(aKeyboard().press('plain')).rejects.toThrow('timeout');
 });
 
 it('waits long for an answer only once, unless the user is asked from the settings', async () => {
@@ -138,7 +151,7 @@ it('waits long for an answer only once, unless the user is asked from the settin
     await use().catch(() => undefined);
     return Math.max(...waits.mock.calls.flat());
   };
-  const press = () => keyboard.press('paste');
+  const press = () => keyboard.press('plain');
   expect([await longest(press), await longest(press)]).toEqual([120_000, 15_000]);
   expect(await longest(() => keyboard.request())).toBe(120_000);
   waits.mockRestore();
@@ -156,7 +169,7 @@ it('opens ahead of a text without asking, and closes where a sign would stay on 
 
   version = 1; // it would ask again
   const old = aKeyboard();
-  await old.press('paste');
+  await old.press('plain');
   old.rest();
   expect(await old.permission()).toBe('granted');
 });
@@ -166,7 +179,7 @@ it('opens another session when the desktop has ended the one before', async () =
   await keyboard.request();
   heard = [];
   bus.send(Message.newSignal(session, 'org.freedesktop.portal.Session', 'Closed', 'a{sv}', [{}]));
-  await expect.poll(() => keyboard.press('paste').then(() => heard)).toContain('asked with kept');
+  await expect.poll(() => keyboard.press('plain').then(() => heard)).toContain('asked with kept');
 });
 
 it('is not there on other desktops', async () => {

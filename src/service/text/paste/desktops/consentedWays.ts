@@ -19,7 +19,7 @@ export async function* consentedWays(
   const portal: PasteWay = {
     method: 'portal',
     chord,
-    press: (afterQuestion) => keyboard.press('paste', afterQuestion),
+    press: (afterQuestion) => keyboard.press(chord, afterQuestion),
   };
   const permission = await keyboard.permission();
   if (permission === 'granted') yield portal;
