@@ -12,12 +12,13 @@ const linesOf = (transcript: string): TranscriptSegment[] =>
     ? parseTranscriptSegments(transcript)
     : [{ id: 'text', source: 'mic', text: transcript }];
 
-/** All that stands in a text now, and below it what an earlier version of it held. A transcript keeps to its times. */
+/** All that stands in a text now, and below it what only an earlier version held. A transcript keeps to its times. */
 export function addedBelow(name: NoteText, now: string, earlier: string): string {
   if (name === 'transcript' && [now, earlier].some((transcript) => transcript.startsWith('['))) {
     const lines = linesOf(now);
     const missing = linesOf(earlier).filter(({ text }) => !lines.some((line) => line.text === text));
     return serializeTranscriptSegments(missing.reduce(insertByTime, lines));
   }
-  return stillStands(earlier, now) ? now : `${now.trimEnd()}\n\n${earlier}`;
+  const paragraphs = earlier.split(/\n\s*\n/).filter((paragraph) => !stillStands(paragraph, now));
+  return paragraphs.length === 0 ? now : [now.trimEnd(), ...paragraphs].join('\n\n');
 }

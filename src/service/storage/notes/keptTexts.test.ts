@@ -122,16 +122,20 @@ test('what was written since stays, with the old texts below it', () => {
   const { notes } = bed.database;
   const { keptId = 0 } = notes.updateNote(
     id,
-    { content: 'Wet', enhanced_content: 'Rain', transcript: spoken({ text: 'Hello', speakerName: 'Ana' }) },
+    {
+      content: 'Monday, rain\n\nWet',
+      enhanced_content: 'Rain',
+      transcript: spoken({ text: 'Hello', speakerName: 'Ana' }),
+    },
     { act: 'a' },
   );
   const later = spoken({ text: 'Hello', speakerName: 'Anna' }, { text: 'Bye' });
-  notes.updateNote(id, { content: 'Wet, and windy', transcript: later }, typing);
+  notes.updateNote(id, { content: 'Monday, rain\n\nWet, and windy', transcript: later }, typing);
   for (let time = 0; time < 2; time++) {
     const { note, isBelow } = notes.takeBackTexts(keptId);
     expect(note).toMatchObject({
       title: 'Diary',
-      content: `Wet, and windy\n\n${DIARY.content}`,
+      content: 'Monday, rain\n\nWet, and windy\n\nTuesday, sun',
       enhanced_content: DIARY.enhanced_content,
     });
     expect(JSON.parse(note?.transcript ?? '')).toMatchObject([
