@@ -42,12 +42,13 @@ export class CalendarReminderScheduler extends EventEmitter<{ reminder: [event: 
     return this.#meeting && Date.parse(this.#meeting.end_time) > Date.now() ? this.#meeting : null;
   }
 
-  /** The event that a call which begins now most likely belongs to. */
-  findMeetingAtHand(): CalendarEvent | null {
+  /** The event that a call which begins now most likely belongs to. One that has been recorded is over before its time. */
+  findMeetingAtHand(isRecorded: (event: CalendarEvent) => boolean = () => false): CalendarEvent | null {
     const ahead = this.#calendars
       .getUpcomingEvents(IMMINENT_THRESHOLD_MINUTES)
       .filter(({ start_time }) => Date.parse(start_time) > Date.now());
-    return this.activeMeeting ?? ahead.find(isReminderEligible) ?? ahead[0] ?? null;
+    const likeliest = [this.activeMeeting, ahead.find(isReminderEligible), ...ahead];
+    return likeliest.find((event) => event && !isRecorded(event)) ?? null;
   }
 
   /** Reminds of all that is due. The timer only looks again, so an event that was moved or deleted meanwhile stays silent. */

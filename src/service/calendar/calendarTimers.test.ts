@@ -84,6 +84,9 @@ test('follows a meeting that was moved, knows the one at hand, and outlives its 
     (minutes) => vi.advanceTimersByTime(minutes * MINUTE) && scheduler.findMeetingAtHand()?.id,
   );
   expect([atHand, reminded]).toEqual([['blocked', 'talk', 'talk'], ['talk at 09:19']]);
+  // It ended early, and whoever calls in the minutes before the next one means that
+  vi.advanceTimersByTime(32 * MINUTE);
+  expect(scheduler.findMeetingAtHand(({ id }) => id === 'talk')?.id).toBe('later');
   bed.database.close();
   expect(() => vi.runAllTimers()).not.toThrow();
 });

@@ -83,7 +83,7 @@ export function createMeetingDetection(
     effects: needs.notes.effects,
     window: windows.meetingPrompt,
     notices: windows.meetingNotices,
-    findMeetingAtHand: () => reminders.findMeetingAtHand(),
+    findMeetingAtHand: (isRecorded) => reminders.findMeetingAtHand(isRecorded),
     showMeetingNote: windows.controlPanel.queueMeetingNoteNavigation,
     showNote: (noteId) => windows.controlPanel.queueNoteNavigation({ noteId, folderId: null }),
     openExternalUrl: windows.openExternalUrl,

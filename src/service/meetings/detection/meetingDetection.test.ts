@@ -22,7 +22,7 @@ const pass = (seconds: number) => vi.advanceTimersByTimeAsync(seconds * 1000);
 beforeEach(() => void vi.useFakeTimers());
 afterEach(() => void vi.useRealTimers());
 
-function openDesktop(findMeetingAtHand: () => CalendarEvent | null = () => null) {
+function openDesktop(atHand: CalendarEvent | null = null) {
   const { hub, pushed } = fakeHub();
   const shell = new FakeShell();
   shell.on('opened', (window) => setTimeout(() => (window as FakeWindow).finishLoading()));
@@ -63,7 +63,7 @@ function openDesktop(findMeetingAtHand: () => CalendarEvent | null = () => null)
     showMeetingNote: async (place) => void opened.push(place),
     showNote: async (noteId) => void opened.push({ noteId }),
     openExternalUrl: async (url) => links.push(url),
-    findMeetingAtHand,
+    findMeetingAtHand: (isRecorded) => (atHand && !isRecorded(atHand) ? atHand : null),
     notices: {
       async tell(notice) {
         told.push(notice?.title);
@@ -472,7 +472,7 @@ test.each(['stopped', 'cut off by a quit'])(
   'a call in the time of an event whose recording was %s, by its prompt and by the key',
   async (end) => {
     const event = storeEvent();
-    const { engine, use, opened, window } = openDesktop(() => event);
+    const { engine, use, opened, window } = openDesktop(event);
     engine.handleCalendarReminder(event);
     await pass(90);
     await engine.handleNotificationResponse('calendar:e', 'join');
