@@ -1,3 +1,4 @@
+import { createHash } from 'node:crypto';
 import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -24,4 +25,12 @@ it.each([
   const url = new URL(path, 'https://app.orvane.localhost');
   const response = await pageFiles(join(root, 'window'))({ url, method: 'GET', headers: {} });
   expect([response.status, response.headers?.['content-type']]).toEqual([status, type]);
+});
+
+it('lets the page run its own lines, and no other that might get into it', async () => {
+  writeFileSync(join(root, 'window', 'index.html'), '<script>\nfetchAhead();</script><p>');
+  const url = new URL('/', 'https://app.orvane.localhost');
+  const { headers } = await pageFiles(join(root, 'window'))({ url, method: 'GET', headers: {} });
+  const hash = createHash('sha256').update('\nfetchAhead();').digest('base64');
+  expect(headers?.['content-security-policy']).toMatch(`script-src 'self' 'sha256-${hash}' blob:`);
 });

@@ -1,3 +1,4 @@
+import { createHash } from 'node:crypto';
 import { readFile } from 'node:fs/promises';
 import { extname, join, normalize, sep } from 'node:path';
 import type { PageRequest, PageResponse } from '../../shell/index.ts';
@@ -21,9 +22,15 @@ const MEDIA_TYPES: Readonly<Record<string, string>> = {
   '.woff2': 'font/woff2',
 };
 
-/** Only what was built for it. The worklets that cut sound into pieces are made in the page. */
-const CONTENT_SECURITY_POLICY =
-  "script-src 'self' blob: 'wasm-unsafe-eval'; object-src 'none'; base-uri 'none'";
+/**
+ * Only what was built for it. The worklets that cut sound into pieces are made in the page, and the few lines that fetch a
+ * view ahead stand in it.
+ */
+function securityPolicyOf(body: Buffer, type: string): string {
+  const inline = type === '.html' ? /<script>(.*?)<\/script>/s.exec(body.toString())?.[1] : undefined;
+  const known = inline ? ` 'sha256-${createHash('sha256').update(inline).digest('base64')}'` : '';
+  return `script-src 'self'${known} blob: 'wasm-unsafe-eval'; object-src 'none'; base-uri 'none'`;
+}
 
 const NOT_FOUND: PageResponse = { status: 404, headers: { 'content-type': 'text/plain' }, body: 'Not found' };
 
@@ -40,13 +47,15 @@ export function pageFiles(folder: string): (request: PageRequest) => Promise<Pag
     try {
       const path = fileBelow(folder, pathname === '/' ? '/index.html' : pathname);
       if (!path) return NOT_FOUND;
+      const body = await readFile(path);
+      const type = extname(path);
       const headers = {
-        'content-type': MEDIA_TYPES[extname(path)] ?? 'application/octet-stream',
+        'content-type': MEDIA_TYPES[type] ?? 'application/octet-stream',
         // The names of built assets change with their content.
-        'content-security-policy': CONTENT_SECURITY_POLICY,
+        'content-security-policy': securityPolicyOf(body, type),
         'cache-control': pathname.startsWith('/assets/') ? 'max-age=31536000, immutable' : 'no-store',
       };
-      return { status: 200, headers, body: await readFile(path) };
+      return { status: 200, headers, body };
     } catch {
       return NOT_FOUND;
     }
