@@ -43,28 +43,3 @@ export const wordsOf = (text: string): Set<string> =>
 export const weightOfFigures = (text: string): number =>
   (text.match(DIGIT)?.length ?? 0) * WEIGHT_OF_DIGIT +
   Math.max(0, (text.match(MARK)?.length ?? 0) - 1) * WEIGHT_OF_MARK;
-
-/** The most words that two texts have in the same order, as pairs of their places. */
-export function sharedWords(
-  one: readonly SpokenWord[],
-  other: readonly SpokenWord[],
-): Array<[number, number]> {
-  const width = other.length + 1;
-  const longest = new Uint16Array((one.length + 1) * width);
-  const at = (row: number, column: number) => longest[row * width + column] ?? 0;
-  const isSame = (row: number, column: number) => one[row]?.stem === other[column]?.stem;
-  for (let row = one.length - 1; row >= 0; row--) {
-    for (let column = other.length - 1; column >= 0; column--) {
-      longest[row * width + column] = isSame(row, column)
-        ? at(row + 1, column + 1) + 1
-        : Math.max(at(row + 1, column), at(row, column + 1));
-    }
-  }
-  const pairs: Array<[number, number]> = [];
-  for (let [row, column] = [0, 0]; row < one.length && column < other.length; ) {
-    if (isSame(row, column)) pairs.push([row++, column++]);
-    else if (at(row + 1, column) >= at(row, column + 1)) row++;
-    else column++;
-  }
-  return pairs;
-}

@@ -6,6 +6,7 @@ import { editDistance } from '../../../shared/editDistance.ts';
 import { latinLetters } from '../../../shared/latinLetters.ts';
 import { literalPattern } from '../../../shared/literalPattern.ts';
 import { beginsAsOrder, isPlainOrder, mayBeOrder } from '../../../shared/reasoning/orderWords.ts';
+import { sharedInOrder } from '../../../shared/sharedInOrder.ts';
 import { SURE_OF_WORD } from '../../../shared/speech/howHeard.ts';
 import { spokenName } from '../../../shared/speech/soundsSame.ts';
 import { sumOf } from '../../../shared/sumOf.ts';
@@ -440,26 +441,12 @@ function changedStretches(
 ): Stretch[] {
   const plain = (word = '') => word.replace(SIGNS_BEHIND, '');
   const isSame = (row: number, column: number) => isSameWord(plain(words[row]), plain(others[column]));
-  /** How many words are shared from these two on. */
-  const shared = Array.from({ length: words.length + 1 }, () => new Uint16Array(others.length + 1));
-  const sharedFrom = (row: number, column: number) => shared[row]?.[column] ?? 0;
-  for (let row = words.length - 1; row >= 0; row--) {
-    for (let column = others.length - 1; column >= 0; column--) {
-      const most = isSame(row, column)
-        ? sharedFrom(row + 1, column + 1) + 1
-        : Math.max(sharedFrom(row + 1, column), sharedFrom(row, column + 1));
-      shared[row]?.fill(most, column, column + 1);
-    }
-  }
   const stretches: Stretch[] = [];
-  let [from, otherFrom, row, column] = [0, 0, 0, 0];
-  while (row < words.length || column < others.length) {
-    if (row < words.length && column < others.length && isSame(row, column)) {
-      if (row > from || column > otherFrom) stretches.push({ from, to: row, otherFrom, otherTo: column });
-      [from, otherFrom] = [++row, ++column];
-    } else if (sharedFrom(row + 1, column) >= sharedFrom(row, column + 1) && row < words.length) row++;
-    else column++;
+  const end = [words.length, others.length] as const;
+  let [from, otherFrom] = [0, 0];
+  for (const [to, otherTo] of [...sharedInOrder(...end, isSame), end]) {
+    if (to > from || otherTo > otherFrom) stretches.push({ from, to, otherFrom, otherTo });
+    [from, otherFrom] = [to + 1, otherTo + 1];
   }
-  if (row > from || column > otherFrom) stretches.push({ from, to: row, otherFrom, otherTo: column });
   return stretches;
 }

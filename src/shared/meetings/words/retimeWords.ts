@@ -1,4 +1,5 @@
 import { clamp } from '../../clamp.ts';
+import { sharedInOrder } from '../../sharedInOrder.ts';
 import { FLUID_EMISSION_LAG_SECONDS, type TimedWord } from './timedWords.ts';
 
 const MATCH_BLOCK = 200;
@@ -81,21 +82,5 @@ function commonRun(words: readonly TimedWord[], reference: readonly TimedWord[],
     keys[row] !== '' &&
     keys[row] === referenceKeys[column] &&
     Math.abs((words[row]?.start ?? 0) - (reference[column]?.start ?? 0)) <= reach;
-  const width = reference.length + 1;
-  const lengths = new Uint16Array((words.length + 1) * width);
-  const lengthFrom = (row: number, column: number) => lengths[row * width + column] ?? 0;
-  for (let row = words.length - 1; row >= 0; row--) {
-    for (let column = reference.length - 1; column >= 0; column--) {
-      lengths[row * width + column] = isSame(row, column)
-        ? lengthFrom(row + 1, column + 1) + 1
-        : Math.max(lengthFrom(row + 1, column), lengthFrom(row, column + 1));
-    }
-  }
-  const pairs: Pair[] = [];
-  for (let row = 0, column = 0; row < words.length && column < reference.length; ) {
-    if (isSame(row, column)) pairs.push([row++, column++]);
-    else if (lengthFrom(row + 1, column) >= lengthFrom(row, column + 1)) row++;
-    else column++;
-  }
-  return pairs;
+  return sharedInOrder(words.length, reference.length, isSame);
 }
