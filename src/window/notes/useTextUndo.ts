@@ -1,9 +1,10 @@
 import { useCallback } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useToast } from '../ui/kit/toasts/index.ts';
+import type { TextsBack } from './textsBack.ts';
 
 /** Runs what brings replaced texts back, and tells how that went. */
-export function useTextUndo(): (takeBack: () => Promise<boolean>) => Promise<boolean> {
+export function useTextUndo(): (takeBack: () => Promise<TextsBack>) => Promise<boolean> {
   const { t } = useTranslation();
   const { toast } = useToast();
   return useCallback(
@@ -11,10 +12,11 @@ export function useTextUndo(): (takeBack: () => Promise<boolean>) => Promise<boo
       // What is still on its way would be saved over the text that comes back
       const { noteDrafts } = await import('./openNoteDrafts.ts');
       await noteDrafts.flush();
-      const isBack = await takeBack().catch(() => false);
-      if (isBack) toast({ title: t('notes.trash.takenBack'), variant: 'success' });
+      const back = await takeBack().catch(() => false);
+      const said = t(back === 'below' ? 'notes.trash.takenBackBelow' : 'notes.trash.takenBack');
+      if (back) toast({ title: said, variant: 'success' });
       else toast({ title: t('notes.trash.couldNotTakeBack'), variant: 'destructive' });
-      return isBack;
+      return back !== false;
     },
     [t, toast],
   );

@@ -1,6 +1,7 @@
 import type { Snippet } from '../../../shared/bridge/dictionary.ts';
 import type { Bridge } from '../../../shared/bridge/index.ts';
 import type { NoteUpdates } from '../../../shared/bridge/noteRecords.ts';
+import { type TextsBack, takeBackTexts } from '../../notes/textsBack.ts';
 import type { SettingsState } from '../../settings/index.ts';
 
 type Placed = Pick<NoteUpdates, 'title' | 'folder_id'>;
@@ -19,7 +20,7 @@ const isSame = (one: Snippet) => (other: Snippet) =>
   one.trigger === other.trigger && one.replacement === other.replacement;
 
 /** Answers whether all of it is back. What the user has changed himself since stays. */
-export async function undoToolUse(undo: ToolUndo, needs: ToolUndoNeeds): Promise<boolean> {
+export async function undoToolUse(undo: ToolUndo, needs: ToolUndoNeeds): Promise<TextsBack> {
   if ('lost' in undo) {
     const { snippets, setSnippets } = needs.getVocabulary();
     const stay = snippets.filter((snippet) => !undo.written.some(isSame(snippet)));
@@ -28,7 +29,7 @@ export async function undoToolUse(undo: ToolUndo, needs: ToolUndoNeeds): Promise
     return true;
   }
   const { noteId, keptId, before, after } = undo;
-  const isBack = !keptId || (await needs.bridge.takeBackNoteTexts(keptId)).success;
+  const back = !keptId || (await takeBackTexts(needs.bridge, keptId));
   const note = await needs.bridge.getNote(noteId);
   if (!note || note.deleted_at) return false;
   const changes: Placed = {
@@ -36,6 +37,6 @@ export async function undoToolUse(undo: ToolUndo, needs: ToolUndoNeeds): Promise
     ...(after.folder_id !== undefined &&
       note.folder_id === after.folder_id && { folder_id: before.folder_id }),
   };
-  if (Object.keys(changes).length === 0) return isBack;
-  return (await needs.bridge.updateNote(noteId, changes)).success && isBack;
+  if (Object.keys(changes).length === 0) return back;
+  return (await needs.bridge.updateNote(noteId, changes)).success && back;
 }

@@ -3,6 +3,7 @@ import { useTranslation } from 'react-i18next';
 import type { Bridge } from '../../../shared/bridge/index.ts';
 import { bridge } from '../../bridge/index.ts';
 import { hearOverruled } from '../../notes/openNoteDrafts.ts';
+import { takeBackTexts } from '../../notes/textsBack.ts';
 import { useAttempt } from '../../notes/useAttempt.ts';
 import { useTextUndo } from '../../notes/useTextUndo.ts';
 import { noteActions, queueNoteAutoTitle } from '../../reasoning/noteActions/index.ts';
@@ -45,7 +46,7 @@ export function NoteWorkHost() {
   }, [hasFailures, t, toast]);
 
   const offer = useEffectEvent((title: string, keptId: number) =>
-    undoToast(title, () => takeBack(async () => (await bridge.takeBackNoteTexts(keptId)).success)),
+    undoToast(title, () => takeBack(() => takeBackTexts(bridge, keptId))),
   );
   useEffect(() => {
     if (hasReplaced)

@@ -4,6 +4,7 @@ import type { SyncStatus } from '../../../shared/bridge/accountRecords.ts';
 import { forgetKnownTrouble, isKnownTrouble, noteKnownTrouble } from '../../account/knownTrouble.ts';
 import { useSyncStatus } from '../../account/syncStatus.ts';
 import { bridge } from '../../bridge/index.ts';
+import { takeBackTexts } from '../../notes/textsBack.ts';
 import { useTextUndo } from '../../notes/useTextUndo.ts';
 import { openSettings } from '../../panel/panelNavigation.ts';
 import { ToastActionButton, useToast } from '../kit/toasts/index.ts';
@@ -50,7 +51,7 @@ function useOverruledToasts(): void {
     for (const { title, keptId } of overruled) {
       const undo = () => {
         dismiss(id);
-        void takeBack(async () => (await bridge.takeBackNoteTexts(keptId)).success);
+        void takeBack(() => takeBackTexts(bridge, keptId));
       };
       const id = toast({
         title: t('settingsPage.sync.overruled', { title }),

@@ -108,7 +108,11 @@ export function NoteFolderPicker({
   return (
     <DropdownMenu open={isOpen} onOpenChange={setOpen}>
       <DropdownMenuTrigger asChild>
-        <Button variant="ghost" size="sm" className={classNames('note-fact', isShared ? 'max-w-80' : 'max-w-44')}>
+        <Button
+          variant="ghost"
+          size="sm"
+          className={classNames('note-fact', isShared ? 'max-w-80' : 'max-w-44')}
+        >
           <Sign size={13} className="flex-none" />
           <bdi className="truncate">{folderName ?? t('notes.editor.noFolder')}</bdi>
           {isShared && <span className="flex-none font-medium">· {t('notes.sharing.othersRead')}</span>}

@@ -86,7 +86,7 @@ export function useSpokenCommand(
     const undos = acts.flatMap(({ undo }) => undo ?? []).reverse();
     async function undoAll(): Promise<boolean> {
       let isBack = true;
-      for (const undo of undos) isBack = (await undoToolUse(undo, UNDO_NEEDS)) && isBack;
+      for (const undo of undos) isBack = (await undoToolUse(undo, UNDO_NEEDS)) !== false && isBack;
       return isBack;
     }
     if (undos.length > 0) offerUndo(answer, () => takeBack(undoAll));
