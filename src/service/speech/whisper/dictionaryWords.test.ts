@@ -1,11 +1,7 @@
 import { expect, it, test } from 'vitest';
-import {
-  callsAssistant,
-  setCapitals,
-  spellNames,
-  takeSpelling,
-  wordsToHearAgain,
-} from './dictionaryWords.ts';
+import { callsAssistant } from './assistantCall.ts';
+import { takeSpelling, wordsToHearAgain } from './dictionaryWords.ts';
+import { setCapitals, spellNames } from './taughtSpelling.ts';
 
 const DICTIONARY =
   'Grafana, Keycloak, Zavrel, Kowalczyk, Orvane, TensorFlow, Asana, Hofmann, OKR, Кузнецов, 王晓明, my signature';
@@ -99,7 +95,6 @@ test.each([
   ['nothing that comes of the dictionary', 'Not today.', 'Not today. Grafana, Keycloak', 'Not today.'],
   ['nothing else where no blanks part the words', '今日は。', '今日は晴れです。', '今日は。'],
   ['a name there', 'グラファナが開きません。', 'Grafanaが開きません。', 'Grafanaが開きません。'],
-  ['a name that sounds the same', '请问一下王小明。', '请问王晓明。', '请问一下王晓明。'],
 ])('the second hearing changes %s', (_what, text, second, result) => {
   expect(takeSpelling({ text, sureness: [] }, second, DICTIONARY)).toBe(result);
 });
@@ -131,6 +126,7 @@ test.each([
   ['We met the Hofmanns.', 'We met the Hofmanns.'],
   ['My appointment with Astrofsky is at noon.', 'My appointment with Ostrowski is at noon.'],
   ['Ask Astrofski.', 'Ask Astrofski.'],
+  ['请问一下王小明。', '请问一下王晓明。'],
   ['Send it to Hoofman Brandt.', 'Send it to Hofmann Brandt.'],
   ['It is with Straffski.', 'It is with Ostrowski.'],
   ['The key cloak is here.', 'The key cloak is here.'],

@@ -1,5 +1,6 @@
 import { beginsAsOrder, mayBeOrder } from '../../../shared/reasoning/orderWords.ts';
-import { callsAssistant, isAsLong } from './dictionaryWords.ts';
+import { callsAssistant } from './assistantCall.ts';
+import { isAsLong } from './heardWords.ts';
 import { isNameDoubted, parseWhisperResult, surenessOf } from './whisperResult.ts';
 
 interface Hearings {

@@ -2,7 +2,12 @@ import { isAbortError } from '../../../shared/async/abortError.ts';
 import { fieldsOf, textOf } from '../../../shared/looseJson.ts';
 import { SURE_OF_WORD } from '../../../shared/speech/howHeard.ts';
 import type { LocalTranscriptionResult } from '../localTranscriptionResult.ts';
+import { callsAssistant, mayBeCalled, surenessInPlaceOf, timesHeard } from './assistantCall.ts';
+import { takeSpelling, wordsToHearAgain } from './dictionaryWords.ts';
+import { isAsLong } from './heardWords.ts';
+import { hearOrder } from './hearOrder.ts';
 import { languageCode } from './languageNames.ts';
+import { setCapitals, spellNames } from './taughtSpelling.ts';
 import type { InferenceOptions } from './whisperInference.ts';
 import { isNameDoubted, parseWhisperResult, surenessOf, wordsHeard } from './whisperResult.ts';
 
@@ -22,23 +27,8 @@ export async function hearSpelled(
 ): Promise<LocalTranscriptionResult> {
   const [, style = '', dictionary = ''] = /^(.*。\s*)?(.*)$/s.exec(prompt) ?? [];
   if (!dictionary && !assistantName) return parseWhisperResult(await ask({ initialPrompt: style }));
-  const [
-    answer,
-    {
-      callsAssistant,
-      isAsLong,
-      setCapitals,
-      spellNames,
-      mayBeCalled,
-      surenessInPlaceOf,
-      takeSpelling,
-      timesHeard,
-      wordsToHearAgain,
-    },
-    known = new Set<string>(),
-  ] = await Promise.all([
+  const [answer, known = new Set<string>()] = await Promise.all([
     ask({ initialPrompt: style, withSureness: true }),
-    import('./dictionaryWords.ts'),
     knownWords,
   ]);
   const heard = parseWhisperResult(answer);
@@ -98,7 +88,6 @@ export async function hearSpelled(
   const isNamed = assistantName !== undefined && again.text.includes(assistantName);
   if (!isNamed || !listensForAssistant || !isAsLong(text, again.text))
     return written(spelled, 'spelled by the second hearing');
-  const { hearOrder } = await import('./hearOrder.ts');
   // The full stop before an order is the prompt's
   const calling = (words: string) =>
     callsAssistant(words, assistantName)
