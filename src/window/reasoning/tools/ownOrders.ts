@@ -8,6 +8,8 @@ const FIGURE = /\p{N}/u;
 const TELLING = /(?:\p{N}.*){3}|^(?=.*\p{L})(?:.*\p{N}){2}|[\p{L}\p{N}]\.\p{L}{2}/u;
 /** So many words in a row are no chance. */
 const TAKEN_OVER = 3;
+/** German writes every noun as others write a name. */
+const MOST_NAMES = 0.15;
 /** The model may find a heading for it. */
 const SAID_SHARE = 0.75;
 
@@ -21,12 +23,13 @@ function saidBy({ said = '' }: Reading): (word: Word) => boolean {
 /** Whether words come from what the model has read. Of a picture or a page nobody else knows the words. */
 function readBy({ read = '', hasSeenMore }: Reading) {
   const words = wordsIn(read);
-  const names = new Set(words.filter(({ isName }) => isName).map(({ text }) => text));
+  const capitals = words.filter(({ isName }) => isName).map(({ text }) => text);
+  const names = new Set(capitals.length < MOST_NAMES * words.length ? capitals : []);
   const inARow = (row: readonly Word[]) => ` ${row.map(({ text }) => text).join(' ')} `;
   const all = inARow(words);
   return {
     holds: (row: readonly Word[]) => hasSeenMore || all.includes(inARow(row)),
-    names: ({ text, isName }: Word) => names.has(text) || (hasSeenMore && isName),
+    names: ({ text, isName }: Word) => isName && (hasSeenMore || names.has(text)),
   };
 }
 
@@ -54,8 +57,9 @@ export function authorOf(
   const had = new Set([...old, ...wordsIn(known)].map(({ text }) => text));
   const isKnown = (word: Word) => had.has(word.text) || isSaid(word);
   const isTakenOver = (row: Word[], { words }: Sentence) =>
-    row.some(({ text }) => TELLING.test(text)) ||
-    (read.holds(row) && (row.length >= TAKEN_OVER || row.length === words.length || row.some(read.names)));
+    row.some((word) => TELLING.test(word.text) || read.names(word)) ||
+    (read.holds(row) &&
+      (row.length >= TAKEN_OVER || row.length === words.length || row.some(({ isName }) => isName)));
   const sentences = sentencesOf(after);
   if (sentences.some((sentence) => newRows(sentence, isKnown).some((row) => isTakenOver(row, sentence))))
     return 'others';
