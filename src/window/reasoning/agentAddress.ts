@@ -42,24 +42,14 @@ const OPENINGS = stemsOf(`
   buongiorno buonasera ora adesso senti per favore  доброе утро добрый день вечер здравствуй теперь и пожалуйста
   goedemorgen goedemiddag en nu alsjeblieft  dzień dobry i teraz proszę  صباح الخير مرحبا الآن من فضلك`);
 
-const FULL_WIDTH_MARKS: Readonly<Record<string, string>> = {
-  '、': ', ',
-  '，': ', ',
-  '。': '. ',
-  '！': '! ',
-  '？': '? ',
-  '；': '; ',
-  '：': ': ',
-  '（': ' (',
-  '）': ') ',
-  '「': ' "',
-  '『': ' "',
-  '」': '" ',
-  '』': '" ',
-};
-const FULL_WIDTH_MARK = new RegExp(`[${Object.keys(FULL_WIDTH_MARKS).join('')}]`, 'g');
+const FULL_WIDTH = '、，。！？；：（）「」『』';
+const HALF_WIDTH = ',,.!?;:()""""';
+const OPENING_MARK = /[（「『]/g;
+const FULL_WIDTH_MARK = new RegExp(`[${FULL_WIDTH}]`, 'g');
 const CJK = String.raw`[\u3040-\u30ff\u3400-\u4dbf\u4e00-\u9fff]`;
 const BEFORE_OTHER_SCRIPT = new RegExp(`${CJK}(?=[A-Za-z0-9])|[A-Za-z0-9](?=${CJK})`, 'g');
+/** Parts two words that no blank parts. No text has it. */
+const GAP = '\ue000';
 const PUNCTUATION = /[.,!?;:'"()،؛؟]/g;
 const MARKED = /[,،!?:]["')\]]*$/;
 const SENTENCE_END = /[.!?…]["')\]]*$/;
@@ -69,12 +59,6 @@ const IN_OTHER_LETTERS = /\p{Script=Cyrillic}/u;
 
 /** Fewer consonants are those of many words. */
 const SURE_SOUND = 3;
-
-/** A text, and for each of its characters the place in the transcript that it came from. */
-interface TracedText {
-  text: string;
-  origins: number[];
-}
 
 interface Word {
   raw: string;
@@ -113,38 +97,26 @@ export interface SpokenOrder {
   order: string;
 }
 
-/** What is put before a match comes from its first character, what follows it from its last. */
-function replaceTraced(source: TracedText, pattern: RegExp, replace: (match: string) => string): TracedText {
-  const origins: number[] = [];
-  let copied = 0;
-  const text = source.text.replace(pattern, (match: string, index: number) => {
-    const replacement = replace(match);
-    const shift = Math.max(0, replacement.indexOf(match));
-    for (; copied < index; copied++) origins.push(source.origins[copied] ?? 0);
-    for (let at = 0; at < replacement.length; at++) {
-      origins.push(source.origins[index + Math.min(Math.max(0, at - shift), match.length - 1)] ?? 0);
-    }
-    copied += match.length;
-    return replacement;
-  });
-  return { text, origins: origins.concat(source.origins.slice(copied)) };
-}
-
 /** Chinese and Japanese have no spaces, so the name, the marks and changes of script have to part the words. */
-function spaceOut(source: TracedText, name: string): TracedText {
-  const literalName = new RegExp(literalPattern(name), 'gi');
-  const named = replaceTraced(source, literalName, (match) => ` ${match} `);
-  const marked = replaceTraced(named, FULL_WIDTH_MARK, (mark) => FULL_WIDTH_MARKS[mark] ?? mark);
-  return replaceTraced(marked, BEFORE_OTHER_SCRIPT, (character) => `${character} `);
-}
+const spaceOut = (text: string, name: string): string =>
+  text
+    .replace(new RegExp(literalPattern(name), 'gi'), `${GAP}$&${GAP}`)
+    .replace(OPENING_MARK, `${GAP}$&`)
+    .replace(FULL_WIDTH_MARK, `$&${GAP}`)
+    .replace(BEFORE_OTHER_SCRIPT, `$&${GAP}`);
 
-const wordsOf = ({ text, origins }: TracedText): Word[] =>
-  [...text.matchAll(/\S+/g)].map(({ 0: raw, index }) => ({
-    raw,
-    plain: raw.replace(PUNCTUATION, '').toLowerCase(),
-    start: origins[index] ?? 0,
-    end: (origins[index + raw.length - 1] ?? 0) + 1,
-  }));
+function wordsOf(spaced: string): Word[] {
+  let gaps = 0;
+  return [...spaced.matchAll(/\ue000|[^\s\ue000]+/g)].flatMap(({ 0: part, index }) => {
+    if (part === GAP) {
+      gaps++;
+      return [];
+    }
+    const raw = part.replace(FULL_WIDTH_MARK, (mark) => HALF_WIDTH.charAt(FULL_WIDTH.indexOf(mark)));
+    const [plain, start] = [raw.replace(PUNCTUATION, '').toLowerCase(), index - gaps];
+    return { raw, plain, start, end: start + part.length };
+  });
+}
 
 /** A word without its later vowels, which are what speech recognition gets wrong in a name that it does not know. */
 const soundOf = (word: string): string =>
@@ -190,8 +162,7 @@ function hearWords(transcript: string, agentName: string, language: string) {
   const hasSpaces = language !== 'ja' && language !== 'zh';
   const text = hasSpaces ? transcript : transcript.normalize('NFC');
   const name = hasSpaces ? agentName : agentName.normalize('NFC');
-  const source = { text, origins: Array.from({ length: text.length }, (_, index) => index) };
-  return { text, name, words: wordsOf(hasSpaces ? source : spaceOut(source, name)) };
+  return { text, name, words: wordsOf(hasSpaces ? text : spaceOut(text, name)) };
 }
 
 interface Address {
