@@ -82,6 +82,21 @@ it('hands a second launch over to the first, which then opens its control panel'
   expect(await first.quit()).toBe(0);
 });
 
+it('comes back behind the window that its user goes on writing in', async () => {
+  const editor = desktop.start('mousepad', ['--disable-server', join(desktop.home, 'letter.txt')]);
+  const letter = await desktop.window('letter.txt');
+  const application = startApplication(desktop, ['--reopen-unfocused']);
+  const panel = await desktop.window('orvane-control-panel');
+  const fromBelow = async () => {
+    const [, numbers = ''] = (await desktop.run('xprop', ['-root', '_NET_CLIENT_LIST_STACKING'])).split('#');
+    const windows = numbers.split(',').map((number) => String(Number(number)));
+    return windows.filter((window) => window === letter || window === panel);
+  };
+  await expect.poll(fromBelow).toEqual([panel, letter]);
+  await application.quit();
+  editor.kill();
+});
+
 it('goes on when nobody reads its log any more', async () => {
   const first = startApplication(desktop, ['--log-level=debug', '--hidden']);
   await first.waitFor(READY);

@@ -124,16 +124,13 @@ export class AppWindow extends EventEmitter<ShellWindowEvents> implements ShellW
   }
 
   async show(): Promise<void> {
-    await this.showInactive();
+    await this.#appear();
     this.focus();
   }
 
   async showInactive(): Promise<void> {
-    if (this.#destroyed) return;
-    const appears = !this.#visible;
-    this.#visible = true;
-    await this.#desktop.show();
-    if (appears) this.emit('show');
+    await this.#appear();
+    await this.#desktop.leaveFront();
   }
 
   async hide(): Promise<void> {
@@ -290,6 +287,14 @@ export class AppWindow extends EventEmitter<ShellWindowEvents> implements ShellW
     if (minimized !== was.minimized) this.emit(minimized ? 'minimize' : 'restore');
     if (maximized !== was.maximized) this.emit(maximized ? 'maximize' : 'unmaximize');
     if (fullScreen !== was.fullScreen) this.emit(fullScreen ? 'enter-full-screen' : 'leave-full-screen');
+  }
+
+  async #appear(): Promise<void> {
+    if (this.#destroyed) return;
+    const appears = !this.#visible;
+    this.#visible = true;
+    await this.#desktop.show();
+    if (appears) this.emit('show');
   }
 
   #applyLimits(): void {

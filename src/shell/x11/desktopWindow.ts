@@ -182,6 +182,13 @@ export class DesktopWindow extends EventEmitter<{ bounds: []; states: []; focus:
     });
   }
 
+  /** Some window managers show a new window above the one that the user goes on writing in. That one comes forward again. */
+  async leaveFront(): Promise<void> {
+    if (this.#floating) return;
+    const [front = 0] = await this.#server.numbers(this.#server.root, '_NET_ACTIVE_WINDOW');
+    if (front && front !== this.id) this.#server.tell(front, '_NET_ACTIVE_WINDOW', [FROM_PAGER, 0, 0]);
+  }
+
   /** Taken from the screen and from the window manager's care. */
   hide(): Promise<void> {
     return this.#requests.run(async () => {
