@@ -28,7 +28,7 @@ function stopBed(speakers: Partial<AtStopNeeds['speakers']> = {}) {
       diarizeRecording: () => Promise.reject(new Error('No memory')),
       ...speakers,
     },
-    saveVoices: (_noteId, { segments }) => voices.push(...segments),
+    saveVoices: (_noteId, found) => voices.push(...(found?.segments ?? [])),
     onArchived: () => events.push('queued'),
     push: hub.push,
     trackTelemetry: () => undefined,

@@ -42,7 +42,8 @@ export interface AtStopNeeds {
   effects: Pick<NoteEffects, 'noteUpdated'>;
   speakers: Pick<Speakers, 'canDiarizeRecording' | 'diarizeRecording'>;
   wrapUps: WrapUps;
-  saveVoices(noteId: number, found: FoundVoices): void;
+  /** Null where nobody tells them apart. */
+  saveVoices(noteId: number, found: FoundVoices | null): void;
   onArchived(noteId: number): void;
   push: Push;
   trackTelemetry(event: 'meeting_recording_stopped', properties: Record<string, string | boolean>): void;
@@ -110,6 +111,7 @@ export class AtStop {
     const owner = note && noteId;
     // Its stop would have told, and not every call gets a pass
     if (note && transcriptHasSystemAudio(note.transcript)) this.classifyRecordedNote(noteId, true);
+    this.#saveVoices(owner, null);
     await wrapUps.track(
       this.#archiveMeetingAudio(owner, tracks, (id) => archive.recover(id, tracks)),
       owner,
@@ -119,21 +121,36 @@ export class AtStop {
 
   /** The window waits for it, whatever the diarizer does. */
   async #tellSpeakers(stopped: StoppedRecording): Promise<void> {
-    const { speakers, saveVoices, push, logger } = this.#needs;
-    const { diarizationSessionId: sessionId, noteId, pcmPath, segments, window } = stopped;
-    let found: FoundVoices | undefined;
-    try {
-      if (pcmPath && speakers.canDiarizeRecording(stopped.speakerConfig)) {
-        found = await speakers.diarizeRecording({ ...stopped, pcmPath });
-        if (noteId !== null) saveVoices(noteId, found);
-      }
-    } catch (error) {
-      logger.warn('Background diarization failed', { error: messageOf(error) }, 'speaker');
-    }
+    const { push } = this.#needs;
+    const { diarizationSessionId: sessionId, noteId, segments, window } = stopped;
+    const found = await this.#findVoices(stopped);
+    this.#saveVoices(noteId, found);
     const lines = withIds(found?.segments ?? segments);
     afterAnswer(() =>
       push.to(window, 'onMeetingDiarizationComplete', { ...found, sessionId, noteId, segments: lines }),
     );
+  }
+
+  async #findVoices({ pcmPath, ...stopped }: StoppedRecording): Promise<FoundVoices | null> {
+    const { speakers, logger } = this.#needs;
+    if (!pcmPath || !speakers.canDiarizeRecording(stopped.speakerConfig)) return null;
+    return speakers.diarizeRecording({ ...stopped, pcmPath }).catch((error) => {
+      logger.warn('Background diarization failed', { error: messageOf(error) }, 'speaker');
+      return null;
+    });
+  }
+
+  #saveVoices(noteId: number | null, found: FoundVoices | null): void {
+    const { saveVoices, logger } = this.#needs;
+    try {
+      if (noteId !== null) saveVoices(noteId, found);
+    } catch (error) {
+      logger.error(
+        'The voices of a recording were not saved',
+        { noteId, error: messageOf(error) },
+        'speaker',
+      );
+    }
   }
 
   async #archiveMeetingAudio(

@@ -1,5 +1,6 @@
 import { expect, it } from 'vitest';
 import type { StoredTranscriptSegment } from '../../../shared/meetings/transcript/segmentFields.ts';
+import { hasGuessedVoice } from '../../../shared/meetings/view/index.ts';
 import { fakeHub } from '../../core/hub/testing/fakeHub.ts';
 import { storageTestBed } from '../../storage/testing/storageTestBed.ts';
 import { NoteLines } from '../noteLines.ts';
@@ -16,36 +17,36 @@ const said = (text: string, index: number, more: object = {}): StoredTranscriptS
 });
 
 /** Lays voices over a note's lines. Answers each line with who said it, and the people who were named. */
-function lay(lines: StoredTranscriptSegment[], segments: StoredTranscriptSegment[]) {
+function lay(lines: StoredTranscriptSegment[], segments?: StoredTranscriptSegment[]) {
   const { notes } = bed.database;
   const noteId = notes.saveNote('Call', '').note.id;
   const participants = JSON.stringify([{ email: 'anna@firm.test', displayName: 'Anna' }]);
   notes.updateNote(noteId, { transcript: JSON.stringify(lines), participants }, { origin: 'recording' });
   const named: object[] = [];
-  saveFoundVoices(
-    noteId,
-    { segments, speakerEmbeddings: {} },
-    {
+  saveFoundVoices(noteId, segments ? { segments, speakerEmbeddings: {} } : null, {
+    ...bed,
+    noteLines: new NoteLines({
       ...bed,
-      noteLines: new NoteLines({
-        ...bed,
-        notes,
-        effects: { writeCopies: () => undefined },
-        push: fakeHub().hub.push,
-      }),
-      speakers: {
-        people: {
-          saveNoteSpeakerEmbeddings: () => ({ success: true }),
-          setSpeakerMapping: (naming) => {
-            named.push(naming);
-            return { success: true, profileId: null, correction: null };
-          },
+      notes,
+      effects: { writeCopies: () => undefined },
+      push: fakeHub().hub.push,
+    }),
+    speakers: {
+      people: {
+        saveNoteSpeakerEmbeddings: () => ({ success: true }),
+        setSpeakerMapping: (naming) => {
+          named.push(naming);
+          return { success: true, profileId: null, correction: null };
         },
       },
     },
-  );
+  });
   const stored: StoredTranscriptSegment[] = JSON.parse(notes.getNote(noteId)?.transcript ?? '[]');
-  return { named, lines: stored.map(({ text, speaker, speakerName }) => [text, speakerName ?? speaker]) };
+  return {
+    named,
+    stored,
+    lines: stored.map(({ text, speaker, speakerName }) => [text, speakerName ?? speaker]),
+  };
 }
 
 it('gives the name of a turn to the voice that spoke in it, and to no other', () => {
@@ -76,4 +77,9 @@ it('leaves corrected words, and lines of another recording with the same words',
     ['Kowalczyk', 'speaker_2'],
     ['Okay.', undefined],
   ]);
+});
+
+it('takes a guessed voice for one where nobody tells them apart, so that a name is given to all of it', () => {
+  const guess = { speaker: 'speaker_0', speakerIsPlaceholder: true, speakerStatus: 'provisional' };
+  expect(lay([said('Hello.', 0, guess)]).stored.some(hasGuessedVoice)).toBe(false);
 });

@@ -3,7 +3,10 @@ import type {
   StoredTranscriptSegment,
   TranscriptSegment,
 } from '../../../shared/meetings/transcript/segmentFields.ts';
-import { withVoice } from '../../../shared/meetings/transcript/transcriptSegments.ts';
+import {
+  applyTranscriptSpeakerPatch,
+  withVoice,
+} from '../../../shared/meetings/transcript/transcriptSegments.ts';
 import { nameVoices, returnSpeakers, settleTurnNames } from '../../../shared/meetings/view/index.ts';
 import { personNamed } from '../../../shared/speakers/knownPeople.ts';
 import type { Speakers } from '../../speakers/createSpeakers.ts';
@@ -43,9 +46,22 @@ function layVoices(lines: readonly TranscriptSegment[], found: FoundVoices['segm
   return { lines: nameVoices(freed, names), names };
 }
 
-/** Writes into a note who has spoken in a recording of it. What the user called a turn is now the name of its voice. */
-export function saveFoundVoices(noteId: number, found: FoundVoices, needs: FoundVoicesNeeds): void {
+/** From now on a name is that of a voice, not of one turn alone. */
+const settleGuess = (line: TranscriptSegment): TranscriptSegment =>
+  line.speakerStatus === 'provisional'
+    ? applyTranscriptSpeakerPatch(line, { speakerStatus: 'confirmed' })
+    : line;
+
+/**
+ * Writes into a note who has spoken in a recording of it. What the user called a turn is now the name of its voice. Where
+ * nobody tells the voices apart, what was guessed of them stands.
+ */
+export function saveFoundVoices(noteId: number, found: FoundVoices | null, needs: FoundVoicesNeeds): void {
   const { noteLines, database, speakers } = needs;
+  if (!found) {
+    noteLines.change(noteId, (lines) => lines.map(settleGuess));
+    return;
+  }
   let names: ReadonlyMap<string, string> = new Map();
   noteLines.change(noteId, (lines) => {
     const laid = layVoices(lines, found.segments);

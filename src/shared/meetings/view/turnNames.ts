@@ -1,6 +1,7 @@
 // While nobody tells the voices of a recording apart, a name that the user gives belongs to one turn alone.
 import { groupBy } from '../../groupBy.ts';
 import {
+  isEpochStamp,
   isTranscriptSpeakerLocked,
   type StoredTranscriptSegment,
   type TranscriptSegment,
@@ -13,9 +14,9 @@ type Segments = readonly TranscriptSegment[];
 export const isNamedByTurn = ({ speakerLockSource }: StoredTranscriptSegment): boolean =>
   speakerLockSource === 'turn';
 
-/** "Speaker 1" may still be everybody on the call. */
+/** "Speaker 1" may still be everybody on the call, here or on the device that records it. */
 export const hasGuessedVoice = (segment: StoredTranscriptSegment): boolean =>
-  isNamedByTurn(segment) || segment.speakerStatus === 'provisional';
+  isEpochStamp(segment.timestamp) && (isNamedByTurn(segment) || segment.speakerStatus === 'provisional');
 
 export const nameTurn = (segments: Segments, lineIds: readonly string[], name: string): TranscriptSegment[] =>
   nameSegments(segments, ({ id }) => lineIds.includes(id), name).map((segment) =>

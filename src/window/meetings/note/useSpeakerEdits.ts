@@ -119,7 +119,7 @@ export function useSpeakerEdits({
     const { names } = speakers;
     const lines = stored.value;
     const isClicked = ({ id }: TranscriptSegment) => turn?.segmentIds.includes(id);
-    if (turn && isLive && lines.some((line) => isClicked(line) && hasGuessedVoice(line)))
+    if (turn && lines.some((line) => isClicked(line) && hasGuessedVoice(line)))
       return editLines((segments) => nameTurn(segments, turn.segmentIds, choice.name));
     const allVoices = ownVoices(speaker, lines, names);
     // Whoever had been given this person's name by a slip is somebody else again

@@ -140,24 +140,31 @@ test('a name that is given during a recording goes into the lines of its note', 
   expect(page.asked('updateNote')).toHaveLength(1);
 });
 
-test('while nobody tells the voices apart, a name belongs to the turn on which it was given', async () => {
-  const lines = [0, 20, 40].map((second) => ({
-    text: 'So it is.',
-    source: 'system',
-    speaker: 'speaker_0',
-    speakerStatus: 'provisional',
-    timestamp: ORIGIN + second * 1000,
-  }));
-  useMeetingRecordingStore.setState({ systemPartial: 'And', systemPartialSpeakerId: 'speaker_0' });
-  onTestFinished(() => useMeetingRecordingStore.setState(useMeetingRecordingStore.getInitialState()));
-  const page = openNote({ transcript: JSON.stringify(lines) }, {}, { isRecording: true });
-  await userEvent.click(turn(1).getByRole('button', { name: 'Rename Speaker 1' }));
-  await userEvent.keyboard('Anna{Enter}');
-  await expect.poll(names).toEqual(['Speaker 1', 'Anna', 'Speaker 1', 'Speaker 1']);
-  await name('Rename Anna', 'Rob');
-  await expect.poll(names).toEqual(['Speaker 1', 'Rob', 'Speaker 1', 'Speaker 1']);
-  expect(page.asked('setSpeakerMapping')).toEqual([]);
-});
+test.each([
+  ['here', true],
+  ['on another device', false],
+])(
+  'while a recording runs %s, a name belongs to the turn on which it was given',
+  async (_where, isRecording) => {
+    const lines = [0, 20, 40].map((second) => ({
+      text: 'So it is.',
+      source: 'system',
+      speaker: 'speaker_0',
+      speakerStatus: 'provisional',
+      timestamp: ORIGIN + second * 1000,
+    }));
+    useMeetingRecordingStore.setState({ systemPartial: 'And', systemPartialSpeakerId: 'speaker_0' });
+    onTestFinished(() => useMeetingRecordingStore.setState(useMeetingRecordingStore.getInitialState()));
+    const page = openNote({ transcript: JSON.stringify(lines) }, {}, { isRecording });
+    const unfinished = isRecording ? ['Speaker 1'] : [];
+    await userEvent.click(turn(1).getByRole('button', { name: 'Rename Speaker 1' }));
+    await userEvent.keyboard('Anna{Enter}');
+    await expect.poll(names).toEqual(['Speaker 1', 'Anna', 'Speaker 1', ...unfinished]);
+    await name('Rename Anna', 'Rob');
+    await expect.poll(names).toEqual(['Speaker 1', 'Rob', 'Speaker 1', ...unfinished]);
+    expect(page.asked('setSpeakerMapping')).toEqual([]);
+  },
+);
 
 test('a name that makes two speakers one is told, and can be taken back', async () => {
   const page = openNote(
