@@ -6,6 +6,7 @@ import { parseJsonObject } from '../values.ts';
 import { addedBelow } from './addedBelow.ts';
 import { NOTE_TEXTS, type NoteTexts, stillStands } from './missedTexts.ts';
 import { shownNameOf } from './shownName.ts';
+import { isUnseenByTeam } from './unseenByTeam.ts';
 
 /** Replaced texts, and the note that they stood in. */
 export interface KeptCopy {
@@ -98,13 +99,17 @@ export class KeptTexts {
     return copyId;
   }
 
-  /** What had replaced the old texts is kept in their place, as long as nobody has written on. */
-  bringBack({ copy, note, names, writtenOn }: KeptCopy): TextsBack {
+  /** What had replaced the old texts is kept in their place, in the folder given, as long as nobody has written on. */
+  bringBack(
+    { copy, note, names, writtenOn }: KeptCopy,
+    { folder_id }: Pick<NoteItem, 'folder_id'>,
+  ): TextsBack {
     this.#acts.delete(note.id);
     const later = writtenOn.filter((name) => note[name]?.trim());
     const replaced = names.filter((name) => !later.includes(name));
     // The old text would be gone with an empty copy, and has no need of one
-    if (replaced.some((name) => note[name]?.trim())) this.#write(copy.id, note, replaced, true);
+    if (replaced.some((name) => note[name]?.trim()))
+      this.#write(copy.id, { ...note, folder_id }, replaced, true);
     else this.#store.sql(SAY_IS_BACK).run(copy.id);
     this.onKept();
     const below = later.map((name) => [name, addedBelow(name, note[name] ?? '', copy[name] ?? '')]);
@@ -164,7 +169,7 @@ export class KeptTexts {
       .sql<string | null>('SELECT shared_space_id FROM folders WHERE id = ?')
       .pluck();
     const space = spaceOf.get(note.folder_id) ?? null;
-    return space === null || space === spaceOf.get(copy.folder_id);
+    return space === null || space === spaceOf.get(copy.folder_id) || isUnseenByTeam(this.#store, note);
   }
 
   #notePrints(copyId: number, next: NoteTexts): void {

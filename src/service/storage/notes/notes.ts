@@ -7,6 +7,7 @@ import type { Containers } from './containers.ts';
 import { KeptTexts } from './keptTexts.ts';
 import { missedTexts, type NoteWriter } from './missedTexts.ts';
 import { isNoteType } from './noteList.ts';
+import { isUnseenByTeam } from './unseenByTeam.ts';
 
 export interface NoteAnswer extends IpcResult {
   note?: NoteItem;
@@ -112,7 +113,8 @@ export class Notes {
       if (error) return { success: false, error };
       if (columnsIn(changes).length === 0) return { success: false };
       const missed = missedTexts(before, changes, origin);
-      const keptId = missed.length > 0 ? this.kept.keep(before, missed, act ?? origin, changes) : undefined;
+      const keptId =
+        missed.length > 0 ? this.kept.keep(this.#atHome(before), missed, act ?? origin, changes) : undefined;
       const note = this.#write(id, changes, touch);
       if (act) this.kept.noteWritten(id, changes, act);
       if (note && origin === 'typing') this.kept.dropMoved(note);
@@ -130,7 +132,7 @@ export class Notes {
       if (!kept) return { success: false, error: 'Note not found' };
       const { note, names, isBack } = kept;
       if (isBack || names.length === 0) return { success: true, note };
-      const { texts, isBelow } = this.kept.bringBack(kept);
+      const { texts, isBelow } = this.kept.bringBack(kept, this.#atHome(note));
       return { success: true, note: this.#write(note.id, texts, true), ...(isBelow && { isBelow }) };
     });
   }
@@ -140,7 +142,7 @@ export class Notes {
     return this.#store.operation('Error keeping texts', () => {
       const names = (['content', 'enhanced_content', 'transcript'] as const).filter((name) => texts[name]);
       const note = this.#row(noteId) ?? this.#noteInNoPlace(noteId);
-      return this.kept.keep({ ...note, ...texts }, names, act, note);
+      return this.kept.keep({ ...this.#atHome(note), ...texts }, names, act, note);
     });
   }
 
@@ -174,6 +176,12 @@ export class Notes {
 
   #row(id: number): NoteItem | null {
     return this.#store.sql<NoteItem>('SELECT * FROM notes WHERE id = ?').get(id) ?? null;
+  }
+
+  /** With the place for what is replaced in it. Whoever takes something out before a team gets the note keeps that private. */
+  #atHome(note: NoteItem): NoteItem {
+    if (!isUnseenByTeam(this.#store, note)) return note;
+    return { ...note, folder_id: this.#containers.defaultFolderIdFor(note.note_type, note.space_id) };
   }
 
   /** Of a note that is gone for good, only what was written for it is left. */

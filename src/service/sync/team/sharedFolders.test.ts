@@ -170,6 +170,21 @@ it('sends nothing of a note that was moved into a shared folder while the move m
   expect(ben.notes()).toContain('Launch/Diary: private');
 });
 
+it('shows nobody what is taken out of a note before a team has got it', async () => {
+  const { ada, ben } = await team();
+  const [secret, open] = ['Ben gets forty thousand. '.repeat(20), 'The launch is in June.'];
+  const id = ada.write('Agenda', secret + open, 'Personal');
+  await ada.sync();
+  await ada.bridge.syncHoldNote(id, true);
+  ada.move('Agenda', 'Launch');
+  await ada.sync();
+  ada.edit('Agenda', { content: open });
+  await ada.bridge.syncHoldNote(id, false);
+  await settle(ada, ben);
+  expect(ben.notes()).toEqual([`Launch/Agenda: ${open}`, 'Launch/Plan: first']);
+  expect(ada.notes()).toContain(`(Personal/Agenda (earlier version): ${secret}${open})`);
+});
+
 it('keeps what somebody has written into a note that he took out, when the team has it again', async () => {
   const { ada, ben } = await team();
   ben.move('Plan', 'Personal');
