@@ -58,6 +58,8 @@ it.each([
   ['Orvane, jot down milk, eggs and butter.', true],
   ['Orvane pull up my notes from last Friday.', true],
   ['Orvane took the notes for us.', false],
+  ['Hey Orvane, I need a polite way to say no.', true],
+  ['Okay, Orvane, which I installed last week, works well.', false],
   ['Orvane helps the team.', false],
   ['Orvane, notier dir, dass der Klempner kommt.', true],
   ['Orvane, ajoute une ligne sur le parking.', true],

@@ -190,7 +190,7 @@ function ruleOf(address: Address): AddressRule {
         : isOpening && (hasComma || (name === 'same' && isPlainOrder(rest)));
     return isOrder ? 'an order follows' : 'only told of';
   }
-  if (isCalled && (rest === '' || (isOwn && hasComma))) return 'called';
+  if (isCalled && (rest === '' || (isOwn && hasComma && !isInserted))) return 'called';
   const isNobodyElse = isOwn && (beginsSentence || isGreeted);
   if (hasComma ? goesOnTelling(rest) : !isNobodyElse || !hasBareVerb(rest)) return 'only told of';
   if (isCalled) return 'called';
