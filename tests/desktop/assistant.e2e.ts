@@ -302,7 +302,7 @@ it('keeps a chat of the control panel over a restart', async () => {
 
   page = await openChats();
   await page.getByRole('button', { name: 'What about the oak?' }).click();
-  const messages = page.getByRole('log');
+  const messages = page.getByRole('region', { name: 'Messages' });
   await messages.getByText('Found 1 note for "oak"').waitFor();
   await messages.getByText('Thursday').waitFor();
 
@@ -350,10 +350,10 @@ it("answers about a note and sums it up through the maker's cloud", async () => 
   await page.getByText('Sawmill').filter({ visible: true }).first().click();
   await page.getByPlaceholder('Ask about this meeting').click();
   await askAboutNote();
-  await chat.getByText('No chat model is set').waitFor();
+  await chat.getByText('No chat model is set').first().waitFor();
   await press('Use Orvane Cloud');
   await askAboutNote();
-  await chat.getByText('It is Friday.').waitFor();
+  await chat.getByText('It is Friday.').first().waitFor();
   await press('Close chat');
 
   await press('Generate summary');

@@ -25,7 +25,7 @@ let nextAddress: () => Promise<string>;
 
 const goTo = (name: string) =>
   hands.click(panel.getByRole('navigation').getByRole('button', { name, exact: true }));
-const log = () => panel.getByRole('log', { name: 'Messages' });
+const log = () => panel.getByRole('region', { name: 'Messages' });
 
 async function ask(question: string): Promise<void> {
   await panel.getByPlaceholder('Type a message...').fill(question);

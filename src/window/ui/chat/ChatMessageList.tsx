@@ -1,6 +1,7 @@
-import type { ReactNode } from 'react';
+import { type ReactNode, useEffect, useEffectEvent, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { answerWithin } from '../../../shared/async/answerWithin.ts';
+import { withoutMarks } from '../../../shared/notes/withoutMarks.ts';
 import { bridge } from '../../bridge/index.ts';
 import { wantPlace } from '../../notes/wantedPlace.ts';
 import { openNote } from '../../panel/panelNavigation.ts';
@@ -44,35 +45,72 @@ async function showNote({ id, query }: NoteMention): Promise<void> {
   openNote(note.id, note.folder_id, note.space_id);
 }
 
+const SAID_MS = 1000;
+
+/** Each answer once, when it is whole: a screen reader would begin a growing one anew with every word. */
+function FinishedAnswer({
+  messages,
+  isSending,
+}: Pick<ChatMessageListProps['chat'], 'messages' | 'isSending'>) {
+  const [answer, setAnswer] = useState('');
+  const wasSending = useRef(isSending);
+  const tell = useEffectEvent(() => {
+    const last = messages.at(-1);
+    setAnswer(wasSending.current && last?.role === 'assistant' ? withoutMarks(last.content) : '');
+    wasSending.current = false;
+  });
+  useEffect(() => {
+    if (isSending) wasSending.current = true;
+    else tell();
+    // Whoever reads through the page finds it once
+    const said = setTimeout(() => setAnswer(''), SAID_MS);
+    return () => clearTimeout(said);
+  }, [isSending]);
+  return (
+    <p aria-live="polite" className="sr-only">
+      {answer}
+    </p>
+  );
+}
+
 /** One conversation, which stays at its newest words unless the reader has scrolled up. */
 export function ChatMessageList({ chat, emptyState, className, columnClassName }: ChatMessageListProps) {
   const { t } = useTranslation();
   const { messages, agentState, isSending, decide, askAgain } = chat;
   const following = useScrollFollow(messages, { resetToTop: messages.length === 0 });
-  if (messages.length === 0) return emptyState;
+  const finished = <FinishedAnswer messages={messages} isSending={isSending} />;
+  if (messages.length === 0)
+    return (
+      <>
+        {emptyState}
+        {finished}
+      </>
+    );
   const last = messages.at(-1);
   const isUnanswered = !isSending && (last?.role === 'user' || last?.unfinished !== undefined);
   const shown = agentState === 'thinking' ? [...messages, AWAITED] : messages;
   return (
-    <div
-      {...following}
-      role="log"
-      // biome-ignore lint/a11y/noNoninteractiveTabindex: the keys must be able to scroll it
-      tabIndex={0}
-      aria-label={t('chat.messages')}
-      aria-busy={agentState !== 'idle'}
-      className={classNames('kit-scroll kit-focusable min-h-0', className)}
-    >
-      <div className={classNames('chat-messages', columnClassName)}>
-        {shown.map((message) => (
-          <ChatMessageBubble key={message.id} message={message} onDecide={decide} onOpenNote={showNote} />
-        ))}
-        {isUnanswered && (
-          <Button variant="outline" size="sm" className="self-start" onClick={askAgain}>
-            {t('agentMode.chat.askAgain')}
-          </Button>
-        )}
-      </div>
-    </div>
+    <>
+      <section
+        {...following}
+        // biome-ignore lint/a11y/noNoninteractiveTabindex: the keys must be able to scroll it
+        tabIndex={0}
+        aria-label={t('chat.messages')}
+        aria-busy={agentState !== 'idle'}
+        className={classNames('kit-scroll kit-focusable min-h-0', className)}
+      >
+        <div className={classNames('chat-messages', columnClassName)}>
+          {shown.map((message) => (
+            <ChatMessageBubble key={message.id} message={message} onDecide={decide} onOpenNote={showNote} />
+          ))}
+          {isUnanswered && (
+            <Button variant="outline" size="sm" className="self-start" onClick={askAgain}>
+              {t('agentMode.chat.askAgain')}
+            </Button>
+          )}
+        </div>
+      </section>
+      {finished}
+    </>
   );
 }

@@ -92,6 +92,8 @@ export function SearchPalette(props: SearchPaletteProps) {
   const [isChoosing, setIsChoosing] = useState(false);
   const [typedOn, setTypedOn] = useState('');
   const row = rows[highlighted];
+  /** A screen reader would leave the field for the row before it has said where one is. */
+  const isNamed = query !== '' || mark.index > 0;
   const { listId, optionId, field } = useOptionKeys({
     count: rows.length,
     active: highlighted,
@@ -129,6 +131,7 @@ export function SearchPalette(props: SearchPaletteProps) {
         <input
           ref={props.inputRef}
           {...field}
+          aria-activedescendant={isNamed ? field['aria-activedescendant'] : undefined}
           aria-label={placeholder}
           placeholder={placeholder}
           value={query + typedOn}
@@ -165,7 +168,7 @@ export function SearchPalette(props: SearchPaletteProps) {
               id={optionId(index)}
               role="option"
               tabIndex={-1}
-              aria-selected={index === highlighted}
+              aria-selected={isNamed && index === highlighted}
               data-highlighted={index === highlighted ? '' : undefined}
               className="kit-row gap-3 [contain-intrinsic-block-size:auto_34px] [content-visibility:auto]"
               onPointerMove={() => index !== highlighted && setMark({ query, rows, index })}
