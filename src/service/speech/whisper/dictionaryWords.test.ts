@@ -1,7 +1,7 @@
 import { expect, it, test } from 'vitest';
 import { callsAssistant } from './assistantCall.ts';
 import { takeSpelling, wordsToHearAgain } from './dictionaryWords.ts';
-import { setCapitals, spellNames } from './taughtSpelling.ts';
+import { spellNames } from './taughtSpelling.ts';
 
 const DICTIONARY =
   'Grafana, Keycloak, Zavrel, Kowalczyk, Orvane, TensorFlow, Asana, Hofmann, OKR, Кузнецов, 王晓明, my signature';
@@ -126,6 +126,7 @@ test.each([
   ['We met the Hofmanns.', 'We met the Hofmanns.'],
   ['My appointment with Astrofsky is at noon.', 'My appointment with Ostrowski is at noon.'],
   ['Ask Astrofski.', 'Ask Astrofski.'],
+  ['Ask him (Kovalczyk).', 'Ask him (Kowalczyk).'],
   ['请问一下王小明。', '请问一下王晓明。'],
   ['Send it to Hoofman Brandt.', 'Send it to Hofmann Brandt.'],
   ['It is with Straffski.', 'It is with Ostrowski.'],
@@ -148,6 +149,9 @@ test.each([
   ['The Project is Project Falcon.', 'The project is Project Falcon.'],
 ])('writes "%s" with the capitals that were taught: "%s"', (text, written) => {
   expect(
-    setCapitals(text, 'tachycardia, best regards, gRPC, e-mail, api, c++, project, Project Falcon'),
+    spellNames(text, 'tachycardia, best regards, gRPC, e-mail, api, c++, project, Project Falcon', {
+      known: new Set(),
+      doubted: new Set(),
+    }),
   ).toBe(written);
 });

@@ -1,7 +1,7 @@
 // A whisper model that reads the whole dictionary before it listens writes short sentences twice, or others. So it hears the
 // sound without it first, and once more with those words alone that it may have misspelled.
 
-import { sharedInOrder } from '../../../shared/sharedInOrder.ts';
+import { changedStretches } from '../../../shared/changedStretches.ts';
 import { SURE_OF_WORD } from '../../../shared/speech/howHeard.ts';
 import {
   DOUBTED,
@@ -103,8 +103,10 @@ export function takeSpelling({ text, sureness }: HeardText, secondText: string, 
     if (terms.includes(text.replace(SIGNS_BEHIND, ''))) isSpelled.fill(true, start, start + count);
   // A capital makes no other word, unless the user has taught it
   const taught = new Set(dictionary.split(/[\s,]+/));
-  const isSame = (word: string, other: string) =>
-    word === other || (word.toLowerCase() === other.toLowerCase() && !taught.has(other));
+  const isSame = (word: string, other: string) => {
+    const [heard, again] = [word, other].map((text) => text.replace(SIGNS_BEHIND, '')) as [string, string];
+    return heard === again || (heard.toLowerCase() === again.toLowerCase() && !taught.has(again));
+  };
   for (const { from, to, otherFrom, otherTo } of changedStretches(words, second, isSame).reverse()) {
     const heard = words.slice(from, to);
     const sure = heard.map((_, at) => (isSpelled[from + at] ? SPELLED : (sureness[from + at] ?? 0)));
@@ -158,29 +160,4 @@ function respell(heard: string[], sure: number[], spelled: readonly string[], te
   if (nearest.letters.length > lettersOf(text).length + MOST_MORE_LETTERS) return;
   heard.splice(nearest.start, nearest.count, text);
   sure.splice(nearest.start, nearest.count, SPELLED);
-}
-
-interface Stretch {
-  from: number;
-  to: number;
-  otherFrom: number;
-  otherTo: number;
-}
-
-/** Where two texts differ, between the words that they share in one order. */
-function changedStretches(
-  words: readonly string[],
-  others: readonly string[],
-  isSameWord: (word: string, other: string) => boolean,
-): Stretch[] {
-  const plain = (word = '') => word.replace(SIGNS_BEHIND, '');
-  const isSame = (row: number, column: number) => isSameWord(plain(words[row]), plain(others[column]));
-  const stretches: Stretch[] = [];
-  const end = [words.length, others.length] as const;
-  let [from, otherFrom] = [0, 0];
-  for (const [to, otherTo] of [...sharedInOrder(...end, isSame), end]) {
-    if (to > from || otherTo > otherFrom) stretches.push({ from, to, otherFrom, otherTo });
-    [from, otherFrom] = [to + 1, otherTo + 1];
-  }
-  return stretches;
 }

@@ -7,7 +7,7 @@ import { takeSpelling, wordsToHearAgain } from './dictionaryWords.ts';
 import { isAsLong } from './heardWords.ts';
 import { hearOrder } from './hearOrder.ts';
 import { languageCode } from './languageNames.ts';
-import { setCapitals, spellNames } from './taughtSpelling.ts';
+import { spellNames } from './taughtSpelling.ts';
 import type { InferenceOptions } from './whisperInference.ts';
 import { isNameDoubted, parseWhisperResult, surenessOf, wordsHeard } from './whisperResult.ts';
 
@@ -34,7 +34,6 @@ export async function hearSpelled(
   const heard = parseWhisperResult(answer);
   if (!heard.success) return heard;
   const { text } = heard;
-  // German nouns have their capitals, however they were taught
   const isGerman = fieldsOf(answer).language === 'german';
   const answers = [answer];
   const doubted = new Set(
@@ -42,11 +41,10 @@ export async function hearSpelled(
   );
   // Who only sounds like the assistant is somebody else
   const names = dictionary.split(', ').filter((term) => term !== assistantName);
-  const spell = (words: string) => spellNames(words, names.join(', '), { known, doubted });
+  const spell = (words: string) => spellNames(words, names.join(', '), { known, doubted, isGerman });
   const first = { text, sureness: surenessOf(answer, text), spelled: spell(text) };
   const written = (words: string, decidedBy: string) => {
-    const named = spell(words);
-    const text = isGerman ? named : setCapitals(named, dictionary, known);
+    const text = spell(words);
     return {
       ...heard,
       text,

@@ -1,5 +1,4 @@
 import { editDistance } from '../../../shared/editDistance.ts';
-import { literalPattern } from '../../../shared/literalPattern.ts';
 import { spokenName } from '../../../shared/speech/soundsSame.ts';
 import {
   areParts,
@@ -24,6 +23,21 @@ const OPENS_SENTENCE = /(?:^|(?<!\.\s?\p{L})[.!?…]["')\]]*\s|\n)\s*["'([]*$/u;
 const lettersHeard = (heard: string, name: string): number =>
   heard.at(-1) === name.at(-1) ? name.length - editDistance(heard, name) : 0;
 
+interface Heard {
+  /** What the model knows by itself. */
+  known: ReadonlySet<string>;
+  /** What it wasn't sure of. */
+  doubted: ReadonlySet<string>;
+  /** Nouns have their capitals then, however they were taught. */
+  isGerman?: boolean;
+}
+
+/** In small letters only within a sentence: not "has Tachycardia". */
+function writtenAt(start: number, words: readonly string[], term: string): string {
+  const isSmall = term === term.toLowerCase() && OPENS_SENTENCE.test(words.slice(0, start).join(''));
+  return isSmall ? term.charAt(0).toUpperCase() + term.slice(1) : term;
+}
+
 /**
  * The text with the taught spelling where a name was heard that sounds the same, however sure the model was of its own:
  * "Branigan", "Key Cloak". Ordinary words are what they are, unless each has a capital.
@@ -31,7 +45,7 @@ const lettersHeard = (heard: string, name: string): number =>
 export function spellNames(
   text: string,
   dictionary: string,
-  { known, doubted }: { known: ReadonlySet<string>; doubted: ReadonlySet<string> },
+  { known, doubted, isGerman = false }: Heard,
 ): string {
   const words = wordsOf(text);
   const plain = words.map((word) => word.replace(SIGNS_BEHIND, ''));
@@ -48,7 +62,7 @@ export function spellNames(
     const limit = parts.every((word) => doubted.has(word)) ? DOUBTED_NAME : SAME_NAME;
     const name = spokenName(run.letters);
     return terms
-      .filter(({ most }) => run.count <= most && (isName || run.count > most - MORE_WORDS))
+      .filter(({ most }) => run.count <= most && (isName || run.count > 1))
       .map((term) => ({ ...run, ...term, heard: lettersHeard(name, term.name) }))
       .filter((found) => found.heard >= (1 - limit) * found.name.length && found.heard > 0);
   });
@@ -57,32 +71,16 @@ export function spellNames(
   for (const { start, count, text, term } of heard.sort((one, other) => other.heard - one.heard)) {
     if (isTaken.slice(start, start + count).includes(true)) continue;
     isTaken.fill(true, start, start + count);
-    if (text.startsWith(term) || text.toLowerCase().startsWith(term)) continue;
+    const [before = ''] = /^[^\p{L}\p{N}]*/u.exec(text) ?? [];
+    const isSpelled = text.toLowerCase().startsWith(term.toLowerCase(), before.length);
+    const said = text.slice(
+      before.length,
+      isSpelled ? before.length + term.length : text.search(SIGNS_BEHIND),
+    );
+    // "API"
+    if (isSpelled && term === term.toLowerCase() && (isGerman || said === said.toUpperCase())) continue;
     words.fill('', start, start + count);
-    words[start] = term + (SIGNS_BEHIND.exec(text)?.[0] ?? '');
+    words[start] = before + writtenAt(start, words, term) + text.slice(before.length + said.length);
   }
   return words.join('');
-}
-
-/** The text with small letters where the user has taught them: not "has Tachycardia", but at the beginning of a sentence. */
-export function setCapitals(
-  text: string,
-  dictionary: string,
-  known: ReadonlySet<string> = new Set(),
-): string {
-  const lowered = text.toLowerCase();
-  // The longest first: "project" is no part of a taught "Project Falcon"
-  const said = termsOf(dictionary)
-    .filter((term) => lowered.includes(term.toLowerCase()) && !known.has(term))
-    .sort((one, other) => other.length - one.length);
-  if (said.length === 0) return text;
-  const taught = new Map(said.map((term) => [term.toLowerCase(), term]));
-  const words = said.map(literalPattern).join('|');
-  const whole = new RegExp(`(?<![\\p{L}\\p{M}\\p{N}])(?:${words})(?![\\p{L}\\p{M}\\p{N}])`, 'giu');
-  return text.replace(whole, (heard, at: number) => {
-    const term = taught.get(heard.toLowerCase());
-    const isSmall = term !== undefined && /^\p{Ll}/u.test(term) && term === term.toLowerCase();
-    if (!isSmall || heard === heard.toUpperCase()) return heard; // "API"
-    return OPENS_SENTENCE.test(text.slice(0, at)) ? term.charAt(0).toUpperCase() + term.slice(1) : term;
-  });
 }
