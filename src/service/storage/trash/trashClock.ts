@@ -6,6 +6,8 @@ import { attempt } from '../../../shared/attempt.ts';
 import type { Store } from '../store.ts';
 
 const DAY = 86_400_000;
+/** A virtual machine that is paused over a weekend looks like a clock that was set, too. */
+const JUMP = 7 * DAY;
 const STAMP_FILE = 'last-start';
 
 interface LastUse {
@@ -51,7 +53,7 @@ export class TrashClock {
     const before = this.#computerStarted;
     this.#computerStarted = computerStarted();
     const last = this.#lastUse();
-    if (last) this.#use(last, Math.abs(this.#computerStarted - before) > DAY);
+    if (last) this.#use(last, Math.abs(this.#computerStarted - before) > JUMP);
     return Date.now();
   }
 

@@ -164,9 +164,9 @@ export class SharedFolders {
     if (folder.shared_space_id) return { success: false, error: 'already_shared' };
     const spaceId = await this.#spaces.create(folder.name, person);
     store.records.setMeta(`made:${spaceId}`, 1);
-    if (!store.moves.shareFolder(folderId, spaceId)) return { success: false, error: 'not_shareable' };
     const effects = new SyncEffects();
-    effects.folders.add(folderId);
+    if (!store.moves.shareFolder(folderId, spaceId, effects))
+      return { success: false, error: 'not_shareable' };
     emit(effects);
     return { success: true, spaceId };
   }
