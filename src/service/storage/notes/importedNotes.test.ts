@@ -40,6 +40,13 @@ test('an import adds what is new, once, and names what it could not add', () => 
   expect(importedNotes.getExistingClientNoteIds(['a', 'b', "c', 'x", 'd']).sort()).toEqual(['a', 'd']);
 });
 
+test('no import lands where others read', () => {
+  const { importedNotes, containers } = bed.database;
+  const { folderId } = importedNotes.importNotes([row('a')]);
+  bed.database.sql("UPDATE folders SET shared_space_id = 'team' WHERE id = ?").run(folderId);
+  expect(containers.getFolderName(importedNotes.importNotes([row('b')]).folderId)).toBe('Meetings');
+});
+
 test('a full disk takes back the whole import and leaves the rest as it was', () => {
   const { importedNotes, notes, db } = bed.database;
   const { note } = notes.saveNote('a', 'kept');

@@ -75,7 +75,7 @@ export class ImportedNotes {
     { noteType = 'meeting', folderName = 'Imported' }: { noteType?: NoteType; folderName?: string } = {},
   ): ImportResult {
     const spaceId = this.#containers.getPrivateSpaceId();
-    const folderId = this.#importFolder(folderName, spaceId);
+    const folderId = this.#importFolder(folderName, noteType, spaceId);
     const place = { spaceId, folderId, noteType };
     return this.#store.operation('Error importing notes', () => {
       const result: ImportResult = {
@@ -148,11 +148,13 @@ export class ImportedNotes {
   }
 
   /** Null, the root of the space, when there is no such folder and none can be made. */
-  #importFolder(name: string, spaceId: number | null): number | null {
+  #importFolder(name: string, noteType: NoteType, spaceId: number | null): number | null {
     const sentence = 'Import folder resolution failed; importing without a folder';
     try {
       return this.#store.operation(sentence, () => {
         const folder = this.#containers.findLiveFolder(name, spaceId);
+        // Nobody has chosen to show others what comes from another application
+        if (folder?.shared_space_id) return this.#containers.defaultFolderIdFor(noteType, folder.space_id);
         return (folder ?? this.#containers.createFolder(name, spaceId).folder)?.id ?? null;
       });
     } catch {
