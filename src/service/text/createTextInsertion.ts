@@ -50,7 +50,7 @@ export function createTextInsertion(needs: TextInsertionNeeds) {
     programs,
     isTrusted: needs.isAccessibilityTrusted,
   });
-  const keyboard = new RemoteKeyboard({ desktop, logger });
+  const keyboard = new RemoteKeyboard({ desktop, logger, programs });
   const createKeys: Record<Platform, () => PasteKeys> = {
     linux: () => {
       const parts = { programs, ydotool, logger };

@@ -6,11 +6,18 @@ import { afterAll, afterEach, beforeAll, beforeEach, expect, it, vi } from 'vite
 import { startVirtualDesktop, type VirtualDesktop } from '../../../../tests/desktop/virtualDesktop.ts';
 import { silentLogger } from '../../../shared/logger.ts';
 import type { TextDesktop } from '../linuxDesktop.ts';
+import { FakePrograms } from '../testing/fakePrograms.ts';
 import { RemoteKeyboard } from './remoteKeyboard.ts';
 
 const OBJECT = '/org/freedesktop/portal/desktop';
 const SESSIONS = `${OBJECT}/session/`;
-const KEYSYMS: Record<number, string> = { 65505: 'Shift', 65507: 'Control', 65379: 'Insert', 118: 'v' };
+const KEYSYMS: Record<number, string> = {
+  65505: 'Shift',
+  65507: 'Control',
+  65379: 'Insert',
+  118: 'v',
+  2041: 'ω',
+};
 const AGREED = { code: 0, devices: 1 };
 
 let desktop: VirtualDesktop;
@@ -85,9 +92,12 @@ afterEach(async () => {
   await rm(join(desktop.home, '.cache/orvane'), { recursive: true, force: true });
 });
 
+/** A Greek layout beside a Latin one. */
+const programs = new FakePrograms({ 'linux-fast-paste': { stdout: '2041\n' } });
+
 /** As after a start of the application. */
 function aKeyboard(on: TextDesktop = 'gnome'): RemoteKeyboard {
-  const keyboard = new RemoteKeyboard({ desktop: on, logger: silentLogger });
+  const keyboard = new RemoteKeyboard({ desktop: on, logger: silentLogger, programs });
   opened.push(keyboard);
   return keyboard;
 }
@@ -112,7 +122,7 @@ it('presses no key beside a screen reader that this one keeps for its commands',
   await keyboard.press('terminal');
   hasScreenReader = false;
   expect(heard.filter((key) => key.endsWith('down'))).toEqual(
-    ['Control', 'v', 'Control', 'Shift', 'v'].map((key) => `${key} down`),
+    ['Control', 'v', 'ω', 'Control', 'Shift', 'v', 'ω'].map((key) => `${key} down`),
   );
 });
 
