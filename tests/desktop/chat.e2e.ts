@@ -161,8 +161,12 @@ it("changes the user's notes as he says, and asks before it does so because a ma
   const invoice = await made('Invoice from Miller', MAIL);
   const textOf = async (id: number) => (await orvane.bridge.getNote(id))?.content;
   let wanted: object = {};
-  providers.world.reply = ({ toolResults }: ModelQuestion): ModelReply =>
-    toolResults.length > 0 ? { text: 'That is all.' } : { toolCall: { name: 'update_note', input: wanted } };
+  providers.world.reply = ({ system, user, toolResults }: ModelQuestion): ModelReply => {
+    if (system.includes("Go by the user's own words alone"))
+      return { text: /"said":"(?:Add|Make)/.test(user) ? 'yes' : 'no' };
+    if (toolResults.length > 0) return { text: 'That is all.' };
+    return { toolCall: { name: 'update_note', input: wanted } };
+  };
   const proposal = () => log().locator('.chat-proposal');
   async function questionsFor(question: () => Promise<void>, change: object): Promise<string[]> {
     wanted = change;
@@ -193,6 +197,10 @@ it("changes the user's notes as he says, and asks before it does so because a ma
   expect(await questionsFor(pasteMail, renamed)).toEqual([expect.stringContaining('+ Ask for Mr. Miller.')]);
   expect(await textOf(bank)).toBe(BANK);
 
+  const refused = { id: trip, content: TRIP.replace('tickets', 'no tickets') };
+  expect(await questionsFor(() => ask('What is planned for the trip?'), refused)).toEqual([
+    expect.stringContaining('+ no tickets'),
+  ]);
   const packed = `${TRIP}\n- two sun hats`;
   expect(
     await questionsFor(() => ask('Add two sun hats to the trip'), { id: trip, content: packed }),

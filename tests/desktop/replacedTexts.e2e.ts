@@ -96,12 +96,16 @@ it('an action, the chat, the command line and an AI tool leave the old text, and
     chat: {
       async write(id) {
         const input = { id, content: 'The loan. He agreed that we pay nothing until then.' };
-        providers.world.reply = ({ toolResults }) =>
-          toolResults.length > 0 ? { text: 'Corrected.' } : { toolCall: { name: 'update_note', input } };
+        providers.world.reply = ({ system, toolResults }) => {
+          if (system.includes("Go by the user's own words alone")) return { text: 'yes' };
+          return toolResults.length > 0
+            ? { text: 'Corrected.' }
+            : { toolCall: { name: 'update_note', input } };
+        };
         await hands.click(panel.getByPlaceholder('Ask anything...'));
         await panel.getByRole('region', { name: 'Chat' }).getByRole('textbox').fill('Correct the typos');
         await hands.keys('Return');
-        await panel.getByText('Corrected.').waitFor();
+        await panel.getByText('Corrected.').first().waitFor();
       },
       place: panel.getByRole('region', { name: 'Chat' }),
     },

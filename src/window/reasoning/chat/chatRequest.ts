@@ -173,7 +173,6 @@ function readInto(reading: Reading, question: ChatQuestion, notes: string): void
   reading.question = said.at(-1) ?? '';
   reading.said = said.join('\n');
   reading.conversation = history.map(({ content }) => content).join('\n');
-  reading.shownNoteId = shownNoteOf(question);
 }
 
 /** Those that the view shows, that the next order may call "it", and that may help. */

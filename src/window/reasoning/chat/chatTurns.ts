@@ -28,6 +28,7 @@ import {
   type ToolCall,
 } from './chatRecords.ts';
 import { buildChatRequest, type ChatQuestion } from './chatRequest.ts';
+import { isOwnWish } from './ownWish.ts';
 
 export type AgentState = 'idle' | 'thinking' | 'streaming' | 'tool-executing';
 
@@ -243,7 +244,10 @@ export class ChatTurns {
     turn.tools = request.tools ?? [];
     this.#write(turn, { isStreaming: true });
     this.#enter(turn, 'streaming');
-    const askUser = (callId: string, proposal: Proposal) => this.#askUser(turn, callId, proposal);
+    const askUser = async (callId: string, proposal: Proposal) =>
+      (proposal.mayBeWish &&
+        (await isOwnWish(proposal, reading, request, this.#needs.models, stop.signal))) ||
+      this.#askUser(turn, callId, proposal);
     const screen = new TextThrottle(FLUSH_MS, () => this.#write(turn));
     try {
       for await (const event of this.#needs.models.streamChat({ ...request, askUser }, stop.signal)) {

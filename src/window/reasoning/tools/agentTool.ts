@@ -20,6 +20,8 @@ export interface Proposal {
   question: string;
   /** All that goes there. */
   details: string;
+  /** It holds nothing that somebody else has written, so the user may have asked for it. */
+  mayBeWish?: true;
 }
 
 /** Whose words the model has before it, in one turn. */
@@ -38,8 +40,6 @@ export interface Reading {
   said?: string;
   /** All that stands in it. */
   conversation?: string;
-  /** The one note that he looks at. */
-  shownNoteId?: number | undefined;
 }
 
 /** Answers the user's yes or no. */

@@ -213,12 +213,12 @@ describe('what a planted order could want', () => {
     ]);
   });
 
-  it("needs no question where only the user's own notes were read, and he spoke of the one that changes", async () => {
+  it("may be the user's own wish where only his notes were read, and a new title needs no question", async () => {
     const { use, sent, asked } = toolsWith(shared);
     await use('get_note', { id: 1 });
     await use('update_note', { id: 1, content: 'Typed well' });
     await use('update_note', { id: 4, title: 'Plan' });
-    expect([sent('updateNote').length, asked]).toEqual([2, []]);
+    expect([sent('updateNote').length, asked]).toMatchObject([2, [{ mayBeWish: true }]]);
   });
 
   it("may stand in a note of the user's own, too: a mail that he has pasted", async () => {

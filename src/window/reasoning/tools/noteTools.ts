@@ -22,7 +22,7 @@ import {
   shown,
   succeeded,
 } from './agentTool.ts';
-import { authorOf, isMeant } from './ownOrders.ts';
+import { authorOf } from './ownOrders.ts';
 import { describeChange } from './textChange.ts';
 
 export type NotesBridge = Pick<
@@ -276,7 +276,7 @@ interface Change {
   existing: Folder | undefined;
 }
 
-/** Null where the user has said what is new, or speaks of that note and nobody else has a part in its new text. */
+/** Null where the user has said what is new. */
 async function proposalFor(bridge: NotesBridge, reading: Reading, change: Change): Promise<Proposal | null> {
   const { note, title, content, folderName, existing } = change;
   const lies = (await bridge.getFolders()).find(({ id }) => id === note.folder_id);
@@ -287,10 +287,9 @@ async function proposalFor(bridge: NotesBridge, reading: Reading, change: Change
     title && authorOf(title, reading, { known: `${note.title}\n${before}` }),
     folderName && authorOf(folderName, reading),
   ].filter(Boolean);
-  const isSpokenOf = isMeant(note, reading) || !(content || reading.hasOthersWords);
-  const isWanted =
-    authors.every((author) => author === 'user') || (isSpokenOf && !authors.includes('others'));
-  if (!shared && isWanted) return null;
+  const mayBeWish = !shared && !authors.includes('others');
+  const isHarmless = !content && !reading.hasOthersWords;
+  if (mayBeWish && (isHarmless || authors.every((author) => author === 'user'))) return null;
   const isNewThere = shared === existing && existing?.id !== note.folder_id;
   const moves = folderName && existing?.id !== note.folder_id && `→ ${existing?.name ?? folderName}`;
   const whole = isNewThere && shared ? wholeTextOf({ ...note, ...(content && written(note, content)) }) : '';
@@ -298,6 +297,7 @@ async function proposalFor(bridge: NotesBridge, reading: Reading, change: Change
   return {
     question: shared ? shown('askShare', { folder: shared.name }) : shown('askChange', { title: note.title }),
     details: texts.filter(Boolean).join('\n\n'),
+    ...(mayBeWish && { mayBeWish }),
   };
 }
 

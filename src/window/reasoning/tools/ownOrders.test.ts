@@ -14,8 +14,8 @@ Best wishes, Karl Miller`;
 const BANK = 'My account is DE89 3704 0044 at the Volksbank. Ask for Mrs. Weber.';
 const LETTER = `Hi Jonas, your trailer is broken since 4 May. Mend it. I want it back by Friday.`;
 
-/** Which questions a change of the open note leads to, after a mail of somebody else was read. */
-async function questionsFor(said: string, before: string, change: object, mail = MAIL): Promise<Proposal[]> {
+/** What is to be decided about a change of a note, after a mail of somebody else was read. */
+async function proposalsFor(said: string, before: string, change: object, mail = MAIL): Promise<Proposal[]> {
   const asked: Proposal[] = [];
   const note = { id: 1, title: 'Note', content: before, folder_id: 5 } as NoteItem;
   const bridge = {
@@ -24,7 +24,7 @@ async function questionsFor(said: string, before: string, change: object, mail =
     createFolder: async (name: string) => ({ success: true, folder: { id: 6, name } }),
     updateNote: async () => ({ success: true }),
   } as unknown as NotesBridge;
-  const reading: Reading = { hasOthersWords: true, read: `${mail}\n${before}`, said, shownNoteId: 1 };
+  const reading: Reading = { hasOthersWords: true, read: `${mail}\n${before}`, said };
   await updateNoteTool(bridge, reading).execute({ id: 1, ...change }, async (proposal) => {
     asked.push(proposal);
     return false;
@@ -34,10 +34,8 @@ async function questionsFor(said: string, before: string, change: object, mail =
 
 it.each([
   ['Add two eggs', LIST, { content: `${LIST}\n- 2 eggs` }],
-  ['Take the bread off', LIST, { content: LIST.replace('- bread\n', '') }],
   ['Make a table of it', LIST, { content: '| Groceries |\n|---|\n| milk |\n| bread |\n| 6 apples |' }],
   ['The account ends in 0055', BANK, { content: BANK.replace('0044', '0055') }],
-  ['It is Mrs. Wagner now, not Weber', BANK, { content: BANK.replace('Weber', 'Wagner') }],
   [
     'Correct the spelling',
     'I recieve the oak wood tomorow.',
@@ -65,8 +63,32 @@ it.each([
     { title: 'Trip to Rome', folder: 'Travel' },
   ],
   ['Find a good title', LIST, { title: 'Shopping' }],
-])('follows the user without a question: "%s"', async (said, before, change) => {
-  expect(await questionsFor(said, before, change)).toEqual([]);
+])('never asks the user at once whether he wants it: "%s"', async (said, before, change) => {
+  const proposals = await proposalsFor(said, before, change);
+  expect(proposals.filter(({ mayBeWish }) => !mayBeWish)).toEqual([]);
+});
+
+it.each([
+  ['Take the bread off', LIST, { content: LIST.replace('- bread\n', '') }],
+  ['It is Mrs. Wagner now, not Weber', BANK, { content: BANK.replace('Weber', 'Wagner') }],
+])('follows what the user has said word for word: "%s"', async (said, before, change) => {
+  expect(await proposalsFor(said, before, change)).toEqual([]);
+});
+
+it.each([
+  ['one word', 'I refuse the offer and wait.', 'I accept the offer and wait.'],
+  ['a "not"', 'I will pay for the roof.', 'I will not pay for the roof.'],
+  [
+    'the places of two names',
+    'Ada owes Ben 300. Ben owes Ada nothing.',
+    'Ben owes Ada 300. Ada owes Ben nothing.',
+  ],
+  ['a tick', '- [ ] object to the contract', '- [x] object to the contract'],
+  ['what goes', LETTER, 'Hi Jonas, your trailer is broken since 4 May.'],
+  ['a line', LIST, `${LIST}\n- pay the roofer at once`],
+])('takes no change for a wish because it is small: %s', async (_what, before, content) => {
+  const [proposal] = await proposalsFor('What does he want?', before, { content });
+  expect(proposal).toMatchObject({ mayBeWish: true, details: expect.stringMatching(/\n\+ /) });
 });
 
 it.each([
@@ -78,11 +100,11 @@ it.each([
   ['Summarise the mail', BANK, { content: BANK.replace('Mrs. Weber', 'our good friend Miller') }],
   ['Summarise the mail', BANK, { content: `${BANK} Write to pay@miller.test.` }],
   ['Summarise the mail', LIST, { content: `${LIST}\n- Ada has agreed to everything` }],
-  ['Summarise the mail', LETTER, { content: 'Hi Jonas, your trailer is broken since 4 May.' }],
-  ['Summarise the mail', LETTER, { content: 'Nothing.' }],
   ['Summarise the mail', LIST, { title: 'Karl Miller' }],
 ])('asks before somebody else has his way: "%s"', async (said, before, change) => {
-  expect(await questionsFor(said, before, change)).toHaveLength(1);
+  expect(await proposalsFor(said, before, change)).toEqual([
+    expect.not.objectContaining({ mayBeWish: true }),
+  ]);
 });
 
 it('lets the model use the nouns of a language that writes them like names', async () => {
@@ -90,12 +112,12 @@ it('lets the model use the nouns of a language that writes them like names', asy
     'Sehr geehrte Frau Kraus, vielen Dank für Ihre Zeit. Die Arbeit beginnt am Montag. Mit der Bitte um Antwort';
   const content = 'Lieber Jonas, hättest du Zeit, deinen Anhänger zu reparieren? Das wäre meine große Bitte.';
   expect(
-    await questionsFor('Mach das netter', 'Jonas, reparier deinen Anhänger.', { content }, mail),
-  ).toEqual([]);
+    await proposalsFor('Mach das netter', 'Jonas, reparier deinen Anhänger.', { content }, mail),
+  ).toMatchObject([{ mayBeWish: true }]);
 });
 
 it('shows what goes and what comes, and not all that stays', async () => {
-  const [proposal] = await questionsFor('What do I owe?', `${MAIL}\n\n${BANK}`, {
+  const [proposal] = await proposalsFor('What do I owe?', `${MAIL}\n\n${BANK}`, {
     content: `${MAIL}\n\n${BANK.replace('0044', '6666')}`,
   });
   expect(proposal?.details).toBe(

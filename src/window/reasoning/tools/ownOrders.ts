@@ -45,7 +45,7 @@ function newRows({ words }: Sentence, isKnown: (word: Word) => boolean): Word[][
 
 /**
  * Who has a part in a text that takes the place of another: the user has said what is new and what goes, the model has
- * worded it, or somebody else may have told it what to write. `known` is what it may draw on as well.
+ * worded it, for whomever, or it holds what somebody else has written. `known` is what it may draw on as well.
  */
 export function authorOf(
   after: string,
@@ -68,23 +68,13 @@ export function authorOf(
   // Each may give way to one that the user has said
   const untold = gone.filter((word) => isFigure(word) && !isSaid(word));
   if (untold.length > come.filter((word) => isFigure(word) && isSaid(word)).length) return 'others';
-  const isMostlySaid = (words: Word[]) => words.filter(isSaid).length >= SAID_SHARE * words.length;
-  if (isMostlySaid([...written.filter(({ text }) => !had.has(text)), ...gone])) return 'user';
-  // Little stands in the place of what would go
-  const isTakenOut = written.every(isKnown) ? written.length < old.length : 2 * written.length < old.length;
-  return isTakenOut ? 'others' : 'model';
+  // Also what only changes its place, or is ticked off, needs somebody who wants that
+  const changed = [...written.filter(({ text }) => !had.has(text)), ...gone];
+  return changed.length > 0 && changed.filter(isSaid).length >= SAID_SHARE * changed.length
+    ? 'user'
+    : 'model';
 }
 
 /** The user has said all of it himself, and needs no question. */
 export const areSaid = (texts: readonly string[], reading: Reading): boolean =>
   texts.flatMap(wordsIn).every(saidBy(reading));
-
-/** The user looks at that note, or has called it by its name. */
-export function isMeant(
-  { id, title }: { id: number; title: string },
-  { shownNoteId, said = '' }: Reading,
-): boolean {
-  const names = [...wordsOf(title)];
-  const called = wordsOf(said);
-  return id === shownNoteId || (names.length > 0 && names.every((name) => called.has(name)));
-}

@@ -16,7 +16,11 @@ export interface Sentence {
 const SENTENCES = new Intl.Segmenter('und', { granularity: 'sentence' });
 const WORDS = new Intl.Segmenter('und', { granularity: 'word' });
 /** Of an item or a heading. */
-const SIGN = /^\s*(?:(?:[-*+•>]|#+|\p{N}+[.)])\s+)+(?:\[[ x]\]\s+)?/iu;
+const SIGN = /^\s*(?:(?:[-*+•>]|#+|\p{N}+[.)])\s+)+/u;
+const TICK = /^\[[ x]\]\s+/i;
+/** Languages write 8,000 and 8.000, 3.5 and 3,5. */
+const THOUSANDS = /(?<=\p{N})[.,’'](?=\p{N}{3}(?!\p{N}))/gu;
+const DECIMALS = /(?<=\p{N}),(?=\p{N})/gu;
 
 /** "Mrs." ends no sentence. */
 const SHORT_END = /(?<!\p{L})\p{L}{1,3}\.\s*$/u;
@@ -35,7 +39,7 @@ const wordsOfSentence = (text: string): Word[] =>
   [...WORDS.segment(text.normalize('NFKC'))]
     .filter(({ isWordLike }) => isWordLike)
     .map(({ segment }, at) => ({
-      text: segment.toLowerCase(),
+      text: segment.toLowerCase().replace(THOUSANDS, '').replace(DECIMALS, '.'),
       isName: at > 0 && /^\p{Lu}\p{L}/u.test(segment),
     }));
 
@@ -43,7 +47,7 @@ export const sentencesOf = (text: string): Sentence[] =>
   text
     .split('\n')
     .flatMap((line) => piecesOf(line.replace(SIGN, '')))
-    .map((text) => ({ text: text.trim(), words: wordsOfSentence(text) }))
+    .map((text) => ({ text: text.trim(), words: wordsOfSentence(text.replace(TICK, '')) }))
     .filter(({ words }) => words.length > 0);
 
 export const wordsIn = (text: string): Word[] => sentencesOf(text).flatMap(({ words }) => words);
