@@ -94,9 +94,14 @@ export function wordsToHearAgain(
 }
 
 /** The text as it was heard first, with the words of the dictionary as the second hearing spells them. Nothing is added. */
-export function takeSpelling({ text, sureness }: HeardText, secondText: string, dictionary: string): string {
-  const nothing = { known: new Set<string>(), doubted: new Set<string>() };
-  const [words, second] = [wordsOf(text), wordsOf(spellNames(secondText, dictionary, nothing))];
+export function takeSpelling(
+  { text, sureness }: HeardText,
+  secondText: string,
+  dictionary: string,
+  known: ReadonlySet<string> = new Set(),
+): string {
+  const again = spellNames(secondText, dictionary, { known, doubted: new Set() });
+  const [words, second] = [wordsOf(text), wordsOf(again)];
   const terms = termsOf(dictionary);
   const isSpelled = words.map(() => false);
   for (const { start, count, text } of runsOf(words, Math.max(1, ...terms.map(wordCount))))

@@ -81,7 +81,7 @@ export async function hearSpelled(
     timesHeard(assistantName, again.text) > timesHeard(assistantName, text) &&
     isNameDoubted(secondAnswer, assistantName, surenessInPlaceOf(assistantName, first));
   const others = words.split(', ').filter((word) => word !== assistantName);
-  const spelled = takeSpelling(first, again.text, isOther ? others.join(', ') : words);
+  const spelled = takeSpelling(first, again.text, isOther ? others.join(', ') : words, known);
   // What is longer or shorter has a sentence twice, or not at all
   const isNamed = assistantName !== undefined && again.text.includes(assistantName);
   if (!isNamed || !listensForAssistant || !isAsLong(text, again.text))
@@ -98,7 +98,7 @@ export async function hearSpelled(
   if (order === hearings.heard) return written(order, 'assistant named, no other order heard');
   // The model was shown the order without the dictionary
   return written(
-    takeSpelling({ text: order, sureness: [] }, again.text, others.join(', ')),
+    takeSpelling({ text: order, sureness: [] }, again.text, others.join(', '), known),
     'order behind the name',
   );
 }
