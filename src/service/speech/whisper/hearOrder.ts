@@ -97,5 +97,6 @@ export async function hearOrder(
   const [verb = '', ...others] = wordsBehind(again, name);
   if (isOrder && !(others.length > 0 && /[.!?]$/.test(verb))) return again;
   // "Add" is heard as "at" or "and", and the comma behind the name decides of "who"
-  return sureOrder(await askWith(shown, false), hearings) ?? (wasOrder ? again : heard);
+  const mayBeAsked = callsAssistant(again, name, mayBeOrder);
+  return sureOrder(await askWith(shown, false), hearings) ?? (wasOrder || mayBeAsked ? again : heard);
 }

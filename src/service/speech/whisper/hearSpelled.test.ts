@@ -87,6 +87,7 @@ test.each([
   ['Or vain at a line.', ' Orvane at a line.', ' Orvane, add a line.', 0.95, 'Orvane, add a line.'],
   ['Or vain at a loss.', ' Orvane at a loss.', ' Orvane, add a loss.', 0.9, 'Orvane at a loss.'],
   ['Or vain at home.', ' Orvane at home.', ' Orvane at home.', 0.95, 'Orvane at home.'],
+  ['Or vain ride home.', ' Orvane. Bride a home.', ' Or a bride home.', 0.95, 'Orvane, Bride a home.'],
   ['Or vain fix it.', ' Orvane fixed it.', ' Orvane, fix it.', 0.95, 'Orvane fixed it.'],
   ['Or vain suggests it.', ' Orvane suggests it.', ' Orvane suggests it.', 0.7, 'Orvane, suggest it.'],
   ['Or vain, forecast it.', ' Orvane. Forecast it.', ' Orvane, format it.', 0.95, 'Orvane, format it.'],

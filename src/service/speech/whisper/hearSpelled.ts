@@ -1,5 +1,6 @@
 import { isAbortError } from '../../../shared/async/abortError.ts';
 import { fieldsOf, textOf } from '../../../shared/looseJson.ts';
+import { mayBeOrder } from '../../../shared/reasoning/orderWords.ts';
 import { SURE_OF_WORD } from '../../../shared/speech/howHeard.ts';
 import type { LocalTranscriptionResult } from '../localTranscriptionResult.ts';
 import { callsAssistant, mayBeCalled, surenessInPlaceOf, timesHeard } from './assistantCall.ts';
@@ -88,7 +89,7 @@ export async function hearSpelled(
     return written(spelled, 'spelled by the second hearing');
   // The full stop before an order is the prompt's
   const calling = (words: string) =>
-    callsAssistant(words, assistantName)
+    callsAssistant(words, assistantName, mayBeOrder)
       ? words.replace(`${assistantName}. `, () => `${assistantName}, `)
       : words;
   const hearings = { heard: calling(spelled), again: calling(again.text), name: assistantName, isOther };
