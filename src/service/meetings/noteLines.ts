@@ -51,9 +51,9 @@ export class NoteLines {
     return this.#changed(note, this.#waiting.get(noteId) ?? []);
   }
 
-  /** Never fails: what could not be written is written later. */
-  change(noteId: number | null, edit: LinesEdit): void {
-    if (noteId !== null) this.#write(noteId, [...(this.#waiting.get(noteId) ?? []), edit]);
+  /** Never fails: what could not be written is written later. The note's file may be left to a later change. */
+  change(noteId: number | null, edit: LinesEdit, { writesFile = true } = {}): void {
+    if (noteId !== null) this.#write(noteId, [...(this.#waiting.get(noteId) ?? []), edit], writesFile);
   }
 
   /** What was heard where nothing says when. */
@@ -63,6 +63,12 @@ export class NoteLines {
     this.#tell(
       attempt(() => notes.updateNote(noteId, { transcript: text }, { origin: 'recording' }).note, undefined),
     );
+  }
+
+  /** With all that was changed without it. */
+  writeFile(noteId: number | null): void {
+    const note = noteId === null ? null : attempt(() => this.#needs.notes.getNote(noteId), null);
+    if (note) this.#needs.effects.writeCopies(note);
   }
 
   isWaiting(noteId: number | null): boolean {
@@ -77,7 +83,7 @@ export class NoteLines {
     return edits.reduce((lines, edit) => edit(lines), linesOf(note?.transcript ?? null, this.#needs.logger));
   }
 
-  #write(noteId: number, edits: LinesEdit[]): void {
+  #write(noteId: number, edits: LinesEdit[], writesFile = true): void {
     const { notes, push, logger } = this.#needs;
     let shown: NoteItem | null = null;
     try {
@@ -89,7 +95,7 @@ export class NoteLines {
         ? notes.updateNote(noteId, { transcript }, { origin: 'recording' })
         : {};
       this.#waiting.delete(noteId);
-      this.#tell(written);
+      this.#tell(written, writesFile);
     } catch (failure) {
       if (!this.isWaiting(noteId))
         logger.error('A transcript could not be saved', { noteId, error: messageOf(failure) }, 'meeting');
@@ -100,10 +106,10 @@ export class NoteLines {
     }
   }
 
-  #tell(written: NoteItem | undefined): void {
+  #tell(written: NoteItem | undefined, writesFile = true): void {
     if (!written) return;
     this.#needs.push.broadcastToWindows('onNoteUpdated', written);
-    this.#needs.effects.writeCopies(written);
+    if (writesFile) this.#needs.effects.writeCopies(written);
   }
 
   #writeWaiting(): void {

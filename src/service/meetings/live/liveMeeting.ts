@@ -252,6 +252,7 @@ export class LiveMeeting {
 
   /** The application ends. Its next start finds the sound. */
   async shutDown(): Promise<void> {
+    this.#transcript.finish();
     await Promise.all([this.capture.finish(), this.#abandon()]);
   }
 

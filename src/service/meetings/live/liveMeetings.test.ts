@@ -402,6 +402,18 @@ describe('the note of a meeting', () => {
     ]);
   });
 
+  it('has its file written seldom, and at the end', async () => {
+    const bed = liveMeetingTestBed();
+    await bed.start(STREAMING);
+    for (let second = 0; second < 40; second += 4) {
+      bed.clients[1]?.say(`Line ${second}`, STARTED_AT + second * 1000);
+      await bed.play(4000);
+    }
+    expect(bed.files).toEqual([7]);
+    await bed.stop();
+    expect(bed.files).toEqual([7, 7]);
+  });
+
   it('gets what a full disk has refused once there is room, from all its recordings', async () => {
     const bed = liveMeetingTestBed();
     await bed.start(STREAMING);

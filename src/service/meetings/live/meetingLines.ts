@@ -19,6 +19,9 @@ interface MeetingLinesNeeds {
   push: PushToOwner;
 }
 
+/** Other programs may watch the notes' files, and send them on. */
+const FILE_EVERY_MS = 30_000;
+
 const placeOf = ({ source, timestamp }: Pick<TranscriptSegment, 'source' | 'timestamp'>): string =>
   `${source} ${timestamp}`;
 
@@ -28,6 +31,7 @@ export class MeetingLines {
   readonly #voices: LiveSpeakerMemory;
   /** A version that was read elsewhere may still hold them, and comes back with a correction. */
   readonly #takenBack = new Set<string>();
+  #fileWrittenAt = Date.now();
 
   constructor(needs: MeetingLinesNeeds) {
     this.#needs = needs;
@@ -109,15 +113,17 @@ export class MeetingLines {
     const { noteLines, noteId, push } = this.#needs;
     this.#change((lines) => lines);
     noteLines.writeText(noteId, heardText);
+    noteLines.writeFile(noteId);
     if (noteLines.isWaiting(noteId))
       push('onMeetingTranscriptionError', 'transcriptNotSaved' satisfies RecordingProblem);
   }
 
   #change(edit: LinesEdit): void {
     const { noteLines, noteId, restoreNote } = this.#needs;
+    const writesFile = Date.now() - this.#fileWrittenAt >= FILE_EVERY_MS;
+    if (writesFile) this.#fileWrittenAt = Date.now();
     if (noteId !== null) attempt(() => restoreNote(noteId), null);
-    noteLines.change(noteId, (lines) =>
-      edit(lines.filter((line) => !this.#takenBack.has(`${placeOf(line)} ${line.text}`))),
-    );
+    const isTakenBack = (line: TranscriptSegment) => this.#takenBack.has(`${placeOf(line)} ${line.text}`);
+    noteLines.change(noteId, (lines) => edit(lines.filter((line) => !isTakenBack(line))), { writesFile });
   }
 }

@@ -158,6 +158,8 @@ export function liveMeetingTestBed(
   }));
   const computer = { asleep: 0 };
   const notes = fakeNotes();
+  /** The notes whose files were written, each time. */
+  const files: number[] = [];
   const finishMeetingAudio = vi.fn(async () => undefined);
   const needs: LiveMeetingNeeds = {
     platform: 'linux',
@@ -197,7 +199,7 @@ export function liveMeetingTestBed(
     wrapUps: new WrapUps(),
     noteLines: new NoteLines({
       notes: notes as unknown as NoteLinesNeeds['notes'],
-      effects: { writeCopies: () => undefined },
+      effects: { writeCopies: ({ id }) => void files.push(id) },
       push: hub.push,
       logger: silentLogger,
     }),
@@ -233,6 +235,7 @@ export function liveMeetingTestBed(
       speakers,
       transcribe,
       notes,
+      files,
       finishMeetingAudio,
     },
     call,
