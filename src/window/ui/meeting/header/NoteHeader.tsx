@@ -1,4 +1,4 @@
-import { Fragment, type ReactNode } from 'react';
+import { Fragment, type ReactNode, useEffect, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { formatTimecode } from '../../../../shared/meetings/transcript/timeline.ts';
 import type { PassStatus } from '../../../meetings/note/usePostMeetingPass.ts';
@@ -58,6 +58,27 @@ function NoteHeaderEyebrow({ facts, isRecording, isSaving }: NoteHeaderProps) {
   );
 }
 
+/** For whoever hears the window: the signs of a recording only go away. */
+function SpokenNews({ isRecording, status }: Pick<NoteHeaderProps, 'isRecording' | 'status'>) {
+  const { t } = useTranslation();
+  const isWorking = status?.kind === 'working';
+  const isAtRest = !isRecording && status === null;
+  const before = useRef({ isRecording, isWorking });
+  const [news, setNews] = useState('');
+  useEffect(() => {
+    const was = before.current;
+    before.current = { isRecording, isWorking };
+    if (isRecording || isWorking) setNews('');
+    if (was.isRecording && !isRecording) setNews(t('notes.meeting.endedByItself.title'));
+    else if (was.isWorking && isAtRest) setNews(t('notes.transcript.ready'));
+  }, [isRecording, isWorking, isAtRest, t]);
+  return (
+    <p aria-live="polite" className="sr-only">
+      {news}
+    </p>
+  );
+}
+
 function StatusLine({ status, onUndo, onDismissStatus }: NoteHeaderProps) {
   const { t } = useTranslation();
   if (!status) return null;
@@ -93,6 +114,7 @@ export function NoteHeader(props: NoteHeaderProps) {
   const { t } = useTranslation();
   return (
     <header>
+      <SpokenNews {...props} />
       <NoteHeaderEyebrow {...props} />
       {props.title}
       <div className="mt-1.5 flex flex-wrap items-start justify-end gap-x-3 gap-y-1.5">

@@ -1,4 +1,4 @@
-import { type MouseEvent, memo, useId } from 'react';
+import { type MouseEvent, memo } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { MeetingAction } from '../../../../shared/bridge/noteRecords.ts';
 import { formatTimecode } from '../../../../shared/meetings/transcript/timeline.ts';
@@ -152,7 +152,6 @@ function TurnTools({
 export const TranscriptTurnRow = memo(function TurnRow(props: TranscriptTurnRowProps) {
   const { turn, handlers, selected, currentMatch } = props;
   const { t } = useTranslation();
-  const textId = useId();
   const isSelectable = !props.live && !props.readOnly;
   function selectWithShift(event: MouseEvent): void {
     if (!event.shiftKey || !isSelectable) return;
@@ -163,7 +162,8 @@ export const TranscriptTurnRow = memo(function TurnRow(props: TranscriptTurnRowP
     // biome-ignore lint/a11y/useSemanticElements: it is a row of a list, not of a form
     <div
       role="group"
-      aria-labelledby={textId}
+      // Its text follows, and would be read twice
+      aria-label={`${props.entry?.label ?? t('notes.speaker.unknown')}, ${formatTimecode(props.clock.at(turn.start))}`}
       className="turn"
       data-backchannel={turn.backchannel || undefined}
       data-playhead={props.isPlayingTurn || undefined}
@@ -201,7 +201,7 @@ export const TranscriptTurnRow = memo(function TurnRow(props: TranscriptTurnRowP
         </div>
         <div className="min-w-0">
           {/* biome-ignore lint/a11y/useKeyWithClickEvents: a shortcut for the row's own selection button */}
-          <p id={textId} dir="auto" className="turn-text" onClick={selectWithShift}>
+          <p dir="auto" className="turn-text" onClick={selectWithShift}>
             {splitHighlights(turn.text, props.matches).map(({ text, match }) =>
               match < 0 ? (
                 text

@@ -1,5 +1,6 @@
 import { type ReactNode, useEffect, useRef } from 'react';
 import { useTranslation } from 'react-i18next';
+import { PRODUCT_NAME } from '../../../../shared/brand.ts';
 import type { SetupJob } from '../../../onboarding/steps.ts';
 import { classNames } from '../../kit/classNames.ts';
 import { CheckIcon } from '../../kit/icons/index.ts';
@@ -25,17 +26,21 @@ export function StepTitle({ title, lines }: StepTitleProps) {
     return () => clearTimeout(timer);
   }, []);
   return (
-    <h1
-      ref={heading}
-      id="step-title"
-      tabIndex={-1}
-      aria-label={lines && title}
-      aria-describedby="step-job step-description"
-      className="onboarding-title"
-    >
-      {lines && <span className="block">{lines[0]}</span>}
-      <DottedText text={lines?.[1] ?? title} />
-    </h1>
+    <>
+      {/* Once the pressed button is gone, a screen reader goes to the first words by itself, and is silent about a focus there */}
+      <span className="sr-only">{PRODUCT_NAME}</span>
+      <h1
+        ref={heading}
+        id="step-title"
+        tabIndex={-1}
+        aria-label={lines && title}
+        aria-describedby="step-job step-description"
+        className="onboarding-title"
+      >
+        {lines && <span className="block">{lines[0]}</span>}
+        <DottedText text={lines?.[1] ?? title} />
+      </h1>
+    </>
   );
 }
 
