@@ -148,6 +148,15 @@ test('what was written since stays, with the old texts below it', () => {
   expect(kept()).toMatchObject([{ content: '', enhanced_content: 'Rain', transcript: null }]);
 });
 
+test('an act that writes on is taken back as a whole', () => {
+  const id = madeDiary();
+  const { notes } = bed.database;
+  const { keptId = 0 } = notes.updateNote(id, { content: 'A' }, { act: 'a' });
+  notes.updateNote(id, { enhanced_content: 'B' }, { act: 'a' });
+  notes.updateNote(id, { content: 'C' }, { act: 'a' });
+  expect(notes.takeBackTexts(keptId)).toMatchObject({ note: DIARY });
+});
+
 test('nothing that was private comes back into a note that others read by now', () => {
   const { notes, containers } = bed.database;
   const id = madeDiary();

@@ -12,6 +12,8 @@ import { isUnseenByTeam } from './unseenByTeam.ts';
 export interface KeptCopy {
   copy: NoteItem;
   note: NoteItem;
+  earlier: NonNullable<TranscriptMeta['earlierOf']>;
+  /** Of its texts, those that may come back. */
   names: readonly NoteText[];
   /** Those in whose place something else stands by now than what had replaced them. */
   writtenOn: readonly NoteText[];
@@ -91,7 +93,8 @@ export class KeptTexts {
   /** Part of the caller's operation, which writes `next` into the note. Answers the copy's id. */
   keep(note: NoteItem, names: readonly NoteText[], actName: string | undefined, next: NoteTexts): number {
     const copyId = this.#keepWithAct(note, names, actName) ?? this.#insert(note, names);
-    this.#notePrints(copyId, next);
+    const changed = NOTE_TEXTS.filter((name) => next[name] !== undefined && next[name] !== note[name]);
+    this.#notePrints(copyId, Object.fromEntries(changed.map((name) => [name, next[name]])));
     const act = this.#acts.get(note.id);
     if (act?.copyId !== copyId)
       this.#acts.set(note.id, { name: actName, copyId, written: new Map(), at: Date.now() });
@@ -109,7 +112,7 @@ export class KeptTexts {
     const replaced = names.filter((name) => !later.includes(name));
     // The old text would be gone with an empty copy, and has no need of one
     if (replaced.some((name) => note[name]?.trim()))
-      this.#write(copy.id, { ...note, folder_id }, replaced, true);
+      this.#write(copy.id, { ...note, folder_id }, replaced, { isBack: true });
     else this.#store.sql(SAY_IS_BACK).run(copy.id);
     this.onKept();
     const below = later.map((name) => [name, addedBelow(name, note[name] ?? '', copy[name] ?? '')]);
@@ -158,6 +161,7 @@ export class KeptTexts {
     return {
       copy: { ...copy, title: earlier.title },
       note,
+      earlier,
       names,
       writtenOn: names.filter(isWrittenOn),
       isBack: earlier.isBack === true,
@@ -178,7 +182,12 @@ export class KeptTexts {
       .run(JSON.stringify({ earlierOf: { next: printsOf(next) } }), copyId);
   }
 
-  #write(copyId: number, note: NoteItem, names: readonly NoteText[], isBack = false): void {
+  #write(
+    copyId: number,
+    note: NoteItem,
+    names: readonly NoteText[],
+    { isBack, next }: Pick<KeptCopy['earlier'], 'isBack' | 'next'> = {},
+  ): void {
     const texts = { ...NO_TEXTS, ...rowTextsOf(note, names) };
     const title = translate('notes.trash.earlierVersion', { title: shownNameOf(note) });
     const { transcript_meta } = note;
@@ -187,6 +196,7 @@ export class KeptTexts {
       texts: names,
       title: note.title,
       ...(isBack && { isBack }),
+      ...(next && { next }),
     };
     const meta = { ...(names.includes('transcript') && parseJsonObject(transcript_meta ?? null)), earlierOf };
     this.#store
@@ -207,7 +217,8 @@ export class KeptTexts {
     const act = this.#acts.get(note.id);
     const kept = act && this.find(act.copyId);
     if (!kept || kept.copy.folder_id !== note.folder_id) return null;
-    const isHeld = (name: NoteText) => kept.names.includes(name);
+    const { texts: held, next } = kept.earlier;
+    const isHeld = (name: NoteText) => held.includes(name);
     if (names.every((name) => isHeld(name) && kept.copy[name] === note[name])) return act.copyId;
     if (!actName || act.name !== actName || Date.now() - act.at > ACT_RESTS_MS) return null;
     // Nobody misses what the act itself wrote there
@@ -216,7 +227,7 @@ export class KeptTexts {
     if (!owed.every(hasRoom)) return null;
     if (owed.length > 0) {
       const texts = { ...kept.copy, ...rowTextsOf(note, owed), client_note_id: note.client_note_id };
-      this.#write(act.copyId, texts, [...new Set([...kept.names, ...owed])]);
+      this.#write(act.copyId, texts, [...new Set([...held, ...owed])], { next });
     }
     return act.copyId;
   }
