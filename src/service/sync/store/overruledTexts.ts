@@ -1,5 +1,5 @@
 import type { NoteText } from '../../../shared/bridge/noteRecords.ts';
-import { type Fields, fieldsOf, parseJson, textOf } from '../../../shared/looseJson.ts';
+import { type Fields, fieldsOf, listOf, parseJson, textOf } from '../../../shared/looseJson.ts';
 import { isAppOwnedTitle, placeholderTitles } from '../../../shared/notes/autoNoteTitle.ts';
 import { translate } from '../../core/i18nMain.ts';
 import { missedTexts, NOTE_TEXTS } from '../../storage/notes/missedTexts.ts';
@@ -28,8 +28,12 @@ interface Conflict {
   texts?: readonly NoteText[];
 }
 
-const isCopy = ({ transcript_meta }: NoteRow): boolean =>
-  fieldsOf(parseJson(transcript_meta ?? '')).earlierOf !== undefined;
+const earlierOf = ({ transcript_meta }: Pick<NoteRow, 'transcript_meta'>) =>
+  fieldsOf(parseJson(transcript_meta ?? '')).earlierOf;
+const isCopy = (note: NoteRow): boolean => earlierOf(note) !== undefined;
+/** Of a copy: its title is one that somebody has lost. */
+const keepsTitle = (copy: Pick<NoteRow, 'transcript_meta'>): boolean =>
+  listOf(fieldsOf(earlierOf(copy)).texts).includes('title');
 
 /** Keeps what loses a conflict where every replaced text lies. */
 export class OverruledTexts {
@@ -53,8 +57,8 @@ export class OverruledTexts {
     const missed = missedTexts(version, next);
     // A copy is named in the language of whoever made it. Earlier versions didn't note that name
     const isNamedSo = isCopy(note) && !version.auto_title;
-    const isTitleMissed =
-      !isNamedSo && next.title !== version.title && !isAppOwnedTitle(version, placeholderTitles(translate));
+    const isOwnTitle = !isNamedSo && !isAppOwnedTitle(version, placeholderTitles(translate));
+    const isTitleMissed = next.title !== version.title && (isOwnTitle || keepsTitle(version));
     const names = texts.filter((text) => (text === 'title' ? isTitleMissed : missed.includes(text)));
     if (names.length === 0) return;
     const copyId = database.notes.kept.keep(version, names, ACT, next);
