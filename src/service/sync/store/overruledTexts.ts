@@ -63,7 +63,8 @@ export class OverruledTexts {
     if (names.length === 0) return;
     const copyId = database.notes.kept.keep(version, names, ACT, next);
     if (names.includes('transcript')) replaceSpeakers(database, copyId, loser, effects);
-    this.#markUnsent(copyId);
+    // A copy that has grown may meet an older version of itself
+    this.#ground.records.markEditedNow(copyId);
     if (!effects.notes.has(copyId)) effects.notes.set(copyId, 'absent');
     if (isOwn || space === PERSONAL) effects.overruled.push({ title: note.title, keptId: copyId });
   }
@@ -93,15 +94,6 @@ export class OverruledTexts {
     effects.notes.set(keptId, 'absent');
     if (formerTexts.wasOwn(note.client_note_id, rows.noteFields(note)))
       effects.overruled.push({ title: note.title, keptId });
-  }
-
-  /** A copy that has grown may meet an older version of itself. */
-  #markUnsent(copyId: number): void {
-    this.#ground.database
-      .sql(`
-        UPDATE sync_records SET edited = 1, changed_at = CAST((julianday('now') - 2440587.5) * 86400000 AS INTEGER)
-        WHERE kind = 'note' AND dirty = 1 AND local_id = (SELECT client_note_id FROM notes WHERE id = ?)`)
-      .run(copyId);
   }
 
   #folderIn(space: string, note: NoteRow, loser: Fields, effects: SyncEffects): number | null {

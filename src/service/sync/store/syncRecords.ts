@@ -171,6 +171,15 @@ export class SyncRecords {
     if (isKnown || !this.#formerIds.has(rid)) this.unreadable.add(rid);
   }
 
+  /** As if its user had changed the note just now. */
+  markEditedNow(noteId: number): void {
+    this.#store
+      .sql(`
+        UPDATE sync_records SET edited = 1, changed_at = CAST((julianday('now') - 2440587.5) * 86400000 AS INTEGER)
+        WHERE kind = 'note' AND dirty = 1 AND local_id = (SELECT client_note_id FROM notes WHERE id = ?)`)
+      .run(noteId);
+  }
+
   pendingCount(): number {
     return this.#store.sql<number>('SELECT COUNT(*) FROM sync_records WHERE dirty = 1').pluck().get() ?? 0;
   }

@@ -117,6 +117,19 @@ it('shares what the page shows: nothing deleted, no earlier version, and nothing
   }
 });
 
+it('leaves a note deleted that another device had not heard of when it shared the folder', async () => {
+  const { ada, ben, clock, syncing } = await team();
+  const adasOther = await syncing(ADA);
+  for (const title of ['Agenda', 'Pay']) ada.write(title, 'words', 'Later');
+  await settle(ada, adasOther);
+  adasOther.database.deletedNotes.deleteNotes([adasOther.note('Pay').id]);
+  clock.pass(1000);
+  await ada.bridge.syncShareFolder(ada.folderId('Later'));
+  await settle(adasOther, ada, ben);
+  expect(ben.notes()).toEqual(['Later/Agenda: words', 'Launch/Plan: first']);
+  for (const device of [ada, adasOther]) expect(device.notes()).toContain('(Personal/Pay: words)');
+});
+
 it('keeps what was written into a note before it was deleted, where another device has given that to the team', async () => {
   const { ada, ben, clock, syncing } = await team();
   const adasOther = await syncing(ADA);
