@@ -31,6 +31,7 @@ export function ContainerAskBar(container: ChatContainer) {
         place={`${place}.${chat.conversationId ?? 'new'}`}
         isSending={chat.isSending}
         placeholder={t('notes.overview.ask.placeholder')}
+        className="[anchor-name:none]" // So far up, notices need not stand above it
         onTextSubmit={chat.ask}
         onCancel={chat.cancelStream}
       />
