@@ -2,11 +2,13 @@ import { render, screen, waitFor, within } from '@testing-library/react';
 import { userEvent } from '@testing-library/user-event';
 import { expect, it, onTestFinished } from 'vitest';
 import type { LabelItem, LabelListItem } from '../../../../shared/bridge/labelRecords.ts';
+import type { FolderItem } from '../../../../shared/bridge/noteRecords.ts';
 import { toNoteListItem } from '../../../../shared/notes/notePaging.ts';
 import { madeNote } from '../../../../shared/notes/testing/madeNote.ts';
 import { fakeService } from '../../../bridge/testing/fakeService.ts';
 import { useLabelStore } from '../../../labels/labelStore.ts';
 import { madeLabel } from '../../../labels/testing/madeLabel.ts';
+import { setNoteState } from '../../../notes/store/index.ts';
 import { ToastProvider } from '../../kit/toasts/index.ts';
 import { LabelView } from './LabelView.tsx';
 
@@ -57,6 +59,29 @@ it('selects the notes beyond the loaded page too, and counts those that could no
   );
   await screen.findByText('Queued 2 meetings to reprocess');
   expect(screen.getByText(/^1 couldn’t be queued/)).toBeDefined();
+});
+
+it('holds notes that are moved where others read until that can no longer be taken back', async () => {
+  const seen: string[] = [];
+  setNoteState({ folders: [{ id: 5, name: 'Launch', space_id: 1, shared_space_id: 'team' } as FolderItem] });
+  const { press } = showLabel(madeLabel(4, 'Acme', { applied_count: 2 }), {
+    getLabelNotesPage: () => ({ items: [listed(1), listed(2)], nextCursor: null, total: 2 }),
+    getLabelNoteIds: () => [1, 2],
+    getNote: (id) => madeNote({ id, folder_id: 3 }),
+    syncHoldNote: (id, isHeld) => void seen.push(`${isHeld ? 'hold' : 'release'} ${id}`),
+    updateNote: (id, { folder_id }) => {
+      seen.push(`${id} to ${folder_id}`);
+      return { success: true };
+    },
+  });
+  await press('Edit');
+  await press('Select all 2');
+  await press('Move to folder');
+  await press('Launch', 'menuitem');
+  await screen.findByText('Others can read this');
+  expect(seen.splice(0)).toEqual(['hold 2', 'hold 1', '2 to 5', '1 to 5']);
+  await press('Undo');
+  await waitFor(() => expect(seen).toEqual(['2 to 3', '1 to 3', 'release 2', 'release 1']));
 });
 
 it('takes a ticked action off the list, and leaves one that was not stored', async () => {

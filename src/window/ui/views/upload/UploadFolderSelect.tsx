@@ -42,6 +42,7 @@ export function UploadFolderSelect({ folders, folderId, onChoose, onCreate }: Up
           return (
             <SelectItem key={folder.id} value={String(folder.id)} disabled={isForMeetings}>
               {folderDisplayName(folder, t)} {isForMeetings && <Badge>{t('notes.folders.soon')}</Badge>}
+              {folder.shared_space_id && <Badge>{t('notes.sharing.shared')}</Badge>}
             </SelectItem>
           );
         })}
