@@ -43,6 +43,29 @@ it('opens a folder for a late teammate once a key is passed on, and lets only so
   expect(cy.notes()).toEqual(['(Launch/Plan: first)']);
 });
 
+it('keeps what a teammate corrects in a running transcript, however often more is said meanwhile', async () => {
+  const { ada, ben } = await team();
+  const read = (device: typeof ada) => JSON.parse(device.note('Plan').transcript ?? '[]');
+  const say = (text: string, second: number) => {
+    const line = { text, source: 'system', timestamp: 1_800_000_000_000 + second * 1000 };
+    ben.edit('Plan', { transcript: JSON.stringify([...read(ben), line]) });
+  };
+  for (const [second, word] of ['Koval', 'Chick', 'is', 'here'].entries()) {
+    say(word, second);
+    await syncEach(ben, ada);
+    say('Go on.', second + 0.5);
+    const [first, ...others] = read(ada);
+    const corrected = { ...first, text: `Kowalczyk ${second}`, textEdited: true };
+    ada.edit('Plan', { transcript: JSON.stringify([corrected, ...others]) });
+    await (second % 2 ? settle(ben, ada) : settle(ada, ben));
+  }
+  for (const device of [ada, ben]) {
+    const words = read(device).map(({ text }: { text: string }) => text);
+    expect(words.filter((text: string) => text !== 'Go on.')).toEqual(['Kowalczyk 3', 'Chick', 'is', 'here']);
+    expect([words.length, device.notes()]).toEqual([8, ['Launch/Plan: first']]);
+  }
+});
+
 it('takes a note from teammates when it is moved out, and returns it', async () => {
   const { ada, ben, syncing } = await team();
   const bensOther = await syncing(BEN);
