@@ -209,7 +209,7 @@ export type Selection = 'clipboard' | 'primary';
 
 /** A program that has fetched what stands on the clipboard, or has taken it over and may hand that on. */
 export interface ClipboardVisitor {
-  /** Undefined for one that has gone, or runs on another machine. */
+  /** Undefined for one that runs on another machine. */
   process: number | undefined;
   /** Of its process. Empty where that is not known. */
   name: string;
@@ -236,8 +236,8 @@ export interface Clipboard {
   isAbandoned(): Promise<boolean>;
   /** Settles when a program has learned in which forms that is offered, or after the time. */
   untilNoticed(limitMs: number): Promise<void>;
-  /** Calls back whenever a program fetches what was last written. */
-  onFetched(run: (visitor: Promise<ClipboardVisitor>) => void): void;
+  /** Calls back whenever a program fetches what was last written. Null is one that has gone again at once. */
+  onFetched(run: (visitor: Promise<ClipboardVisitor | null>) => void): void;
   /**
    * Settles when no program is in the middle of reading it. False: one still was after the time. A page that works all the
    * while, and comes to its paste only then, gets `busyMs` more.

@@ -28,8 +28,8 @@ const inBytes = (forms: Record<string, string>) =>
 const paste = (target: string) =>
   desktop.run('xclip', ['-selection', 'clipboard', '-out', '-target', target]);
 
-function heardVisitors(): Array<Promise<ClipboardVisitor>> {
-  const visitors: Array<Promise<ClipboardVisitor>> = [];
+function heardVisitors(): Array<Promise<ClipboardVisitor | null>> {
+  const visitors: Array<Promise<ClipboardVisitor | null>> = [];
   clipboard.onFetched((visitor) => visitors.push(visitor));
   return visitors;
 }

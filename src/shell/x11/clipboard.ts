@@ -101,7 +101,7 @@ export class X11Clipboard implements Clipboard {
     return this.#visitors.untilNoticed(limitMs);
   }
 
-  onFetched(run: (visitor: Promise<ClipboardVisitor>) => void): void {
+  onFetched(run: (visitor: Promise<ClipboardVisitor | null>) => void): void {
     this.#visitors.on('fetched', run);
   }
 

@@ -8,14 +8,12 @@ import { processNameOf } from './clipboardHistories.ts';
 import type { SelectionOwner } from './selectionOwner.ts';
 import { reply, type XServer } from './server.ts';
 
-const NOBODY: ClipboardVisitor = { process: undefined, name: '', isDesktop: false };
-
 /** A program that reads a text in several forms or steps asks for the next one sooner, on a busy machine too. */
 const REST_MS = 500;
 const LOOK_MS = 20;
 
 /** What other programs have done with the content that we last offered. */
-export class ClipboardVisitors extends EventEmitter<{ fetched: [by: Promise<ClipboardVisitor>] }> {
+export class ClipboardVisitors extends EventEmitter<{ fetched: [by: Promise<ClipboardVisitor | null>] }> {
   readonly #server: XServer;
   /** The windows through which they have fetched it. */
   #fetchers: number[] = [];
@@ -48,9 +46,9 @@ export class ClipboardVisitors extends EventEmitter<{ fetched: [by: Promise<Clip
       if (selection !== server.atoms.CLIPBOARD) return;
       const visitor = reply<number>((done) => server.x.GetSelectionOwner(selection, done)).then(
         (window) => this.#visitorAt(window),
-        () => NOBODY,
+        () => null,
       );
-      this.#successor = visitor.then(({ process }) => process);
+      this.#successor = visitor.then((taker) => taker?.process);
       this.emit('fetched', visitor);
     });
   }
@@ -88,12 +86,13 @@ export class ClipboardVisitors extends EventEmitter<{ fetched: [by: Promise<Clip
     return program === undefined ? () => Math.min(Date.now(), end) : watchProgram(program);
   }
 
-  async #visitorAt(window: number): Promise<ClipboardVisitor> {
+  async #visitorAt(window: number): Promise<ClipboardVisitor | null> {
     const server = this.#server;
     const [manager = 0] = await server.numbers(server.root, '_NET_SUPPORTING_WM_CHECK');
     const [process, desktop] = await Promise.all([window, manager].map((one) => server.processOf(one)));
-    if (process === undefined) return NOBODY;
-    return { process, name: await processNameOf(process), isDesktop: process === desktop };
+    const name = await processNameOf(process);
+    const hasGone = process === undefined ? !(await server.exists(window)) : name === '';
+    return hasGone ? null : { process, name, isDesktop: process !== undefined && process === desktop };
   }
 
   async wasTakenBy(window: number): Promise<boolean> {

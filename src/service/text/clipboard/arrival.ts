@@ -37,10 +37,12 @@ export class Arrival {
     this.#paste = { ...paste, arrived: deferred() };
   }
 
-  async tell(coming: Promise<ClipboardVisitor>): Promise<void> {
+  async tell(coming: Promise<ClipboardVisitor | null>): Promise<void> {
     const paste = this.#paste;
     const isAtOnce = Date.now() - this.#offeredAt < AT_ONCE_MS;
     const visitor = await coming;
+    // A program in front stays
+    if (visitor === null) return;
     if (!paste) {
       if (isAtOnce && visitor.name) this.#lookers.add(visitor.name);
     } else if (paste.isMeantFor(visitor)) {

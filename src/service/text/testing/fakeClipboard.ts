@@ -6,7 +6,7 @@ import type { Clipboard, ClipboardContent, ClipboardVisitor, Selection } from '.
 export class FakeClipboard implements Clipboard {
   held: Record<Selection, ClipboardContent> = { clipboard: {}, primary: {} };
 
-  readonly #listeners: Array<(visitor: Promise<ClipboardVisitor>) => void> = [];
+  readonly #listeners: Array<(visitor: Promise<ClipboardVisitor | null>) => void> = [];
 
   /** As a program does that pastes, or that only looks. */
   fetch(visitor: Partial<ClipboardVisitor> = {}): string | undefined {
@@ -31,7 +31,7 @@ export class FakeClipboard implements Clipboard {
   };
   isAbandoned = async () => Object.keys(this.held.clipboard).length === 0;
   untilNoticed = async () => undefined;
-  onFetched = (run: (visitor: Promise<ClipboardVisitor>) => void) => void this.#listeners.push(run);
+  onFetched = (run: (visitor: Promise<ClipboardVisitor | null>) => void) => void this.#listeners.push(run);
   untilRead = async () => true;
   wasTakenBy = async () => true;
   untilAnswered = async (): Promise<void> => undefined;
