@@ -4,6 +4,8 @@ import { delay } from '../../shared/async/delay.ts';
 import { attempt } from '../../shared/attempt.ts';
 
 const LOCK = 'SingletonLock';
+/** In a copied home it leads to the browser of the original. */
+const SOCKET = 'SingletonSocket';
 const LEAST_FREE_BYTES = 8 << 20;
 
 /** A browser that cannot write while it opens the windows' storage takes it for damaged, and deletes every setting. */
@@ -23,7 +25,7 @@ export function requireRoomForProfile(profile: string): void {
 export async function freeProfile(profile: string): Promise<void> {
   const pid = lockHolder(profile);
   if (pid !== null) await endBrowser(pid, profile);
-  rmSync(join(profile, LOCK), { force: true });
+  for (const name of [LOCK, SOCKET]) rmSync(join(profile, name), { force: true });
 }
 
 async function endBrowser(pid: number, profile: string): Promise<void> {

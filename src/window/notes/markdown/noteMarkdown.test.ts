@@ -58,6 +58,7 @@ test.each([
   'snake_case, R&D, [[Wiki]], 2 * 3, a@b.example and https://a.example/x_y_z',
   'an ![image](a.png), <kbd>Ctrl</kbd> and \\*stars\\*',
   '\\# no heading',
+  '- \\--',
   '[@Bo \\(jr\\)](https://a.example) and [@Bo](mention:Bo)'.replaceAll('\\', ''),
 ])('an edited block is written as it was read: %j', (markdown) => {
   expect(rewritten(open(markdown))).toBe(markdown);

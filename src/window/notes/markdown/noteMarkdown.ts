@@ -24,8 +24,8 @@ function followsClosely(node: Node): boolean {
   return isList(node) && (node.attrs.start ?? 1) === 1 && Boolean(lead && !isEmptyParagraph(lead));
 }
 
-/** Its words may look like the box of a task. */
-const writePlainLead = (lead: Node) => writeBlock(lead).replace(/^\[[ xX]\](?!\S)/, '\\$&');
+/** Its words may look like the box of a task, or like a rule together with the marker. */
+const writePlainLead = (lead: Node) => writeBlock(lead).replace(/^(?:\[[ xX]\](?!\S)|-[- ]*$)/, '\\$&');
 
 function writeItem(item: Node, marker: string): string {
   const isTask = item.type.name === 'taskItem';
