@@ -1,25 +1,20 @@
 import { useTranslation } from 'react-i18next';
 import type { LabelItem } from '../../../shared/bridge/labelRecords.ts';
-import type { FolderItem, NoteItem } from '../../../shared/bridge/noteRecords.ts';
+import type { FolderItem } from '../../../shared/bridge/noteRecords.ts';
 import { DEFAULT_REDO } from '../../../shared/meetings/audioMeta.ts';
 import { bridge } from '../../bridge/index.ts';
 import { folderDisplayName } from '../../notes/folderNames.ts';
-import { holdNote } from '../../notes/heldNotes.ts';
-import { useToast, useUndoToast } from '../../ui/kit/toasts/index.ts';
+import { useMoveNotes } from '../../notes/useMoveNotes.ts';
+import { useToast } from '../../ui/kit/toasts/index.ts';
 import { applyLabelLinks, rejectLabelLinks } from '../labelStore.ts';
 import { useLabelUndoToast } from '../labelToasts.ts';
 import { useLabelWrites } from '../useLabelWrites.ts';
 import type { NoteSelection } from './useNoteSelection.ts';
 
-const isNote = (note: NoteItem | null): note is NoteItem => note !== null;
-
 /** One after the other; a failure does not stop the rest. Answers how many went through. */
-async function countDone<Item>(
-  items: readonly Item[],
-  change: (item: Item) => Promise<{ success: boolean }>,
-): Promise<number> {
+async function countDone(ids: readonly number[], change: (id: number) => Promise<{ success: boolean }>) {
   let done = 0;
-  for (const item of items) if ((await change(item).catch(() => null))?.success) done += 1;
+  for (const id of ids) if ((await change(id).catch(() => null))?.success) done += 1;
   return done;
 }
 
@@ -29,7 +24,7 @@ export function useBulkEdit(label: LabelItem, selection: NoteSelection) {
   const { toast } = useToast();
   const { save } = useLabelWrites();
   const offerUndo = useLabelUndoToast();
-  const offerMoveBack = useUndoToast();
+  const moveNotes = useMoveNotes();
   const selected = [...selection.ids];
 
   async function confirm(noteIds: number[]): Promise<void> {
@@ -49,25 +44,11 @@ export function useBulkEdit(label: LabelItem, selection: NoteSelection) {
   }
 
   async function moveTo(folder: FolderItem): Promise<void> {
-    const place = { folder_id: folder.id, space_id: folder.space_id };
-    const isShared = Boolean(folder.shared_space_id);
-    const notes = isShared ? await Promise.all(selected.map((id) => bridge.getNote(id))) : [];
-    // Others read them there at their next sync, and keep them
-    const releases = isShared ? await Promise.all(selected.map(holdNote)) : [];
-    const count = await countDone(selected, (id) => bridge.updateNote(id, place));
+    const count = await moveNotes(selected, folder);
     const title = t('labels.edit.moved', { count, folder: folderDisplayName(folder, t) });
+    if (!folder.shared_space_id)
+      toast({ title, variant: count < selected.length ? 'destructive' : 'default' });
     if (count > 0) selection.clear();
-    if (!isShared) return void toast({ title, variant: count < selected.length ? 'destructive' : 'default' });
-    let back: Promise<number> | undefined;
-    const undo = () => {
-      back = countDone(notes.filter(isNote), ({ id, folder_id, space_id }) =>
-        bridge.updateNote(id, { folder_id, space_id }),
-      );
-    };
-    offerMoveBack(title, undo, {
-      description: t('notes.sharing.othersRead'),
-      onGone: () => void Promise.resolve(back).finally(() => releases.map((release) => release())),
-    });
   }
 
   function tellQueued(count: number, skipped = 0): void {

@@ -1,11 +1,12 @@
 import { useCallback, useMemo, useState } from 'react';
 import { useTranslation } from 'react-i18next';
-import type { NoteListItem } from '../../../../shared/bridge/noteRecords.ts';
+import type { FolderItem, NoteListItem } from '../../../../shared/bridge/noteRecords.ts';
 import { bridge } from '../../../bridge/index.ts';
 import { inBackground } from '../../../inBackground.ts';
 import { listedName } from '../../../notes/listedName.ts';
 import { loadInBackground } from '../../../notes/loadInBackground.ts';
 import { loadFolderNotes, refreshFolders } from '../../../notes/store/index.ts';
+import { useMoveNotes } from '../../../notes/useMoveNotes.ts';
 import { useUiLocale } from '../../../settings/index.ts';
 import { pauseFor, useNewestAnswer } from '../../../useNewestAnswer.ts';
 import { Button, Checkbox } from '../../kit/controls/index.ts';
@@ -19,7 +20,7 @@ const MOST_NOTES = 500;
 interface AddExistingNotesDialogProps {
   open: boolean;
   onOpenChange(open: boolean): void;
-  targetFolderId: number;
+  folder: FolderItem;
 }
 
 async function askNotes(search: string): Promise<NoteListItem[]> {
@@ -45,20 +46,21 @@ function useCandidates(folderId: number, search: string): Array<[day: string, no
   }, [rows, isPending, folderId, t, locale]);
 }
 
-function NotePicker({ targetFolderId, onOpenChange }: Omit<AddExistingNotesDialogProps, 'open'>) {
+function NotePicker({ folder, onOpenChange }: Omit<AddExistingNotesDialogProps, 'open'>) {
   const { t } = useTranslation();
   const [search, setSearch] = useState('');
   const [picked, setPicked] = useState<readonly number[]>([]);
   const [isAdding, setIsAdding] = useState(false);
-  const days = useCandidates(targetFolderId, search);
+  const moveNotes = useMoveNotes();
+  const days = useCandidates(folder.id, search);
   const toggle = (id: number) =>
     setPicked(picked.includes(id) ? picked.filter((other) => other !== id) : [...picked, id]);
 
   async function add(): Promise<void> {
     setIsAdding(true);
-    const moves = picked.map((id) => bridge.updateNote(id, { folder_id: targetFolderId }));
-    await Promise.all(moves).finally(() => setIsAdding(false));
-    loadInBackground(loadFolderNotes(targetFolderId).then(refreshFolders));
+    const refresh = () => loadInBackground(loadFolderNotes(folder.id).then(refreshFolders));
+    await moveNotes(picked, folder, refresh).finally(() => setIsAdding(false));
+    refresh();
     onOpenChange(false);
   }
 

@@ -88,9 +88,7 @@ export function ContainerOverview({ space, folder }: { space: SpaceItem; folder:
           onAddExisting={folder && (() => setIsAdding(true))}
         />
       )}
-      {folder && (
-        <AddExistingNotesDialog open={isAdding} onOpenChange={setIsAdding} targetFolderId={folder.id} />
-      )}
+      {folder && <AddExistingNotesDialog open={isAdding} onOpenChange={setIsAdding} folder={folder} />}
     </ListPage>
   );
 }

@@ -3,6 +3,7 @@ import { useTranslation } from 'react-i18next';
 import type { FolderItem } from '../../../../shared/bridge/noteRecords.ts';
 import { bridge } from '../../../bridge/index.ts';
 import { useAttempt } from '../../../notes/useAttempt.ts';
+import { useMoveNotes } from '../../../notes/useMoveNotes.ts';
 import { openNote } from '../../../panel/panelNavigation.ts';
 import type { UploadedNote } from '../../../upload/uploadRequests.ts';
 import type { UploadPage } from '../../../upload/useUploadPage.ts';
@@ -70,9 +71,11 @@ export function UploadComplete({ page, uploaded }: { page: UploadPage; uploaded:
   const { note, text, diarizationWarning } = uploaded;
   const [folderId, setFolderId] = useState(note.folder_id);
   const [isNamingFolder, setNamingFolder] = useState(false);
-  async function moveTo(folder_id: number): Promise<void> {
-    if (await attempt(bridge.updateNote(note.id, { folder_id }), 'notes.upload.noteNotMoved'))
-      setFolderId(folder_id);
+  const moveNotes = useMoveNotes();
+  async function moveTo(folder: FolderItem): Promise<void> {
+    const moving = moveNotes([note.id], folder, () => setFolderId(folderId));
+    const isMoved = moving.then((count) => ({ success: count > 0 }));
+    if (await attempt(isMoved, 'notes.upload.noteNotMoved')) setFolderId(folder.id);
   }
   return (
     <Card className="flex flex-col items-center gap-2 px-6 py-10 text-center">
@@ -93,7 +96,10 @@ export function UploadComplete({ page, uploaded }: { page: UploadPage; uploaded:
         <UploadFolderSelect
           folders={page.folders}
           folderId={folderId}
-          onChoose={moveTo}
+          onChoose={(chosen) => {
+            const folder = page.folders.find(({ id }) => id === chosen);
+            if (folder) void moveTo(folder);
+          }}
           onCreate={() => setNamingFolder(true)}
         />
         <Button onClick={() => openNote(note.id, folderId)}>{t('notes.upload.openNote')}</Button>
@@ -106,7 +112,7 @@ export function UploadComplete({ page, uploaded }: { page: UploadPage; uploaded:
           onClose={() => setNamingFolder(false)}
           onCreated={(folder) => {
             page.addFolder(folder);
-            void moveTo(folder.id);
+            void moveTo(folder);
           }}
         />
       )}
