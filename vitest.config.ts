@@ -1,5 +1,5 @@
 import { availableParallelism } from 'node:os';
-import { defineConfig } from 'vitest/config';
+import { configDefaults, defineConfig } from 'vitest/config';
 import { BaseSequencer, type TestSpecification } from 'vitest/node';
 
 /** They take minutes, which their size does not tell. Begun last, one of them would leave the other workers idle. */
@@ -48,7 +48,7 @@ export default defineConfig({
             'scripts/**/*.test.ts',
             'tests/servers/**/*.test.ts',
           ],
-          exclude: [CLIENTS],
+          exclude: [...configDefaults.exclude, CLIENTS],
         },
       },
       { test: { ...patience, name: 'clients', environment: 'node', include: [CLIENTS] } },
