@@ -581,7 +581,7 @@ it("asks a model that has read nobody else's words whether the user wants a chan
   const isChanged = () => service.calls.some(([name]) => name === 'updateNote');
   const isJudge = ({ system }: { system: string }) => system.includes('does it do nothing else');
   model.reply = (question) => {
-    if (isJudge(question)) return { text: question.user.includes('Say that it') ? 'Yes.' : 'No.' };
+    if (isJudge(question)) return { text: question.user.includes('"said":"Say that it') ? 'Yes.' : 'No.' };
     return question.toolResults.length > 0
       ? { text: 'Well.' }
       : { toolCall: { name: 'update_note', input: change } };
