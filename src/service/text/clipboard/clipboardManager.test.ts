@@ -70,7 +70,9 @@ it('gives the clipboard back before the next text may have it', async () => {
 
 it('leaves the text on the clipboard when asked to, and after a failure, which stops nobody else', async () => {
   const { manager, shell, pasted } = aManager();
-  await (await manager.pasteText('kept', { restoreClipboard: false })).restoreComplete;
+  const { restoreComplete } = await manager.pasteText('kept', { restoreClipboard: false });
+  await vi.runAllTimersAsync();
+  await restoreComplete;
   expect(shell.held.clipboard).toEqual({ text: 'kept' });
 
   const failing = aManager(async ({ lent }) => {

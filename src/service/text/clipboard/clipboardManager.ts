@@ -72,13 +72,7 @@ export class ClipboardManager {
     const { restoreClipboard, sendingWindow } = options;
     const restores = restoreClipboard !== false;
     let saved: ClipboardContent | null = null;
-    let isKept = false;
     const lend = async () => {
-      if (!restores) {
-        await clipboard.writeText(text, sendingWindow);
-        isKept = true;
-        return;
-      }
       const saveAndLend = async () => {
         saved = await this.#save();
         await clipboard.lendText(text, saved ?? {}, sendingWindow);
@@ -107,12 +101,11 @@ export class ClipboardManager {
       await lendAgain();
     };
     const putBack = async () => {
-      if (saved && (await this.#isStillLent(text, saved))) await clipboard.restore(saved, sendingWindow);
+      if (!(await this.#isStillLent(text, saved ?? undefined))) return;
+      if (!restores) await this.#leave(text, sendingWindow);
+      else if (saved) await clipboard.restore(saved, sendingWindow);
     };
-    const leave = async () => {
-      if (options.hasOtherPlace) await putBack();
-      else if (!isKept) await this.#leave(text, sendingWindow);
-    };
+    const leave = () => (options.hasOtherPlace ? putBack() : this.#leave(text, sendingWindow));
     let originalPrimary: string | null = null;
     const lendPrimarySelection = async () => {
       const marked = restores ? await clipboard.readPrimarySelection() : null;
@@ -143,9 +136,9 @@ export class ClipboardManager {
         await markAsBefore();
         await putBack();
       };
-      const restoreComplete = restores
-        ? giveBack().catch((error) => this.#warn('The old clipboard could not be put back', error))
-        : Promise.resolve();
+      const restoreComplete = giveBack().catch((error) =>
+        this.#warn('The old clipboard could not be put back', error),
+      );
       return { pasted: true, method, restoreComplete };
     } catch (failure) {
       await Promise.all([markAsBefore(), leave()].map((end) => end.catch(() => undefined)));
