@@ -51,7 +51,7 @@ it.each<[string, Partial<LinuxSessionInfo> | undefined, string[]]>([
     [
       'linux-fast-paste --window 7',
       'xdotool windowactivate --sync 7 key ctrl+v',
-      'ydotool key 29:1 47:1 47:0 29:0',
+      'ydotool key 42:1 110:1 110:0 42:0',
     ],
   ],
   [

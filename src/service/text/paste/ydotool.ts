@@ -1,14 +1,12 @@
 import { accessSync, constants } from 'node:fs';
 import { attempt } from '../../../shared/attempt.ts';
 import type { OutsidePrograms } from '../outsidePrograms.ts';
-import type { PasteChord } from './linuxPasteTarget.ts';
 
-/** Key codes of the kernel, each pressed (1) and released (0). The first series of `ydotool` takes names instead. */
-const KEYS: Record<PasteChord, { codes: string[]; names: string }> = {
-  insert: { codes: ['42:1', '110:1', '110:0', '42:0'], names: 'shift+Insert' },
-  terminal: { codes: ['29:1', '42:1', '47:1', '47:0', '42:0', '29:0'], names: 'ctrl+shift+v' },
-  plain: { codes: ['29:1', '47:1', '47:0', '29:0'], names: 'ctrl+v' },
-};
+/**
+ * Shift+Insert, which lies on the same keys in every layout, by the kernel's codes, each pressed (1) and released (0). The
+ * first series of `ydotool` takes names instead.
+ */
+const KEYS = { codes: ['42:1', '110:1', '110:0', '42:0'], names: ['shift+Insert'] };
 
 const mayWrite = (path: string): boolean =>
   attempt(() => {
@@ -53,10 +51,9 @@ export class Ydotool {
     return (await this.#programs.run('pidof', ['ydotoold'], { timeoutMs: 1000 })).code === 0;
   }
 
-  async argumentsFor(chord: PasteChord): Promise<string[]> {
+  async pasteArguments(): Promise<string[]> {
     this.#takesNames ??= this.#isYdotoolLegacy();
-    const { codes, names } = KEYS[chord];
-    return ['key', ...((await this.#takesNames) ? [names] : codes)];
+    return ['key', ...((await this.#takesNames) ? KEYS.names : KEYS.codes)];
   }
 
   /** Only its later series knows this subcommand. */

@@ -7,11 +7,12 @@ import { RESTORE_DELAYS } from '../pasteDelays.ts';
 import type { DesktopKeys, PasteAdvice, PasteWay } from './desktopKeys.ts';
 import type { KeyTools } from './keyTools.ts';
 
-const CHORDS: Record<PasteChord, readonly [modifiers: string, key: string]> = {
-  insert: ['SHIFT', 'Insert'],
-  terminal: ['CTRL SHIFT', 'V'],
-  plain: ['CTRL', 'V'],
-};
+/** The compositor's own way to press keys that every layout has, in the words of its newer and its older versions. */
+const DISPATCHES = [
+  // Without a named window this compositor may hold the modifiers down
+  ['hl.dsp.send_shortcut({ mods = "SHIFT", key = "Insert", window = "activewindow" })'],
+  ['sendshortcut', 'SHIFT, Insert, activewindow'],
+];
 
 export class HyprlandKeys implements DesktopKeys {
   readonly restoreAfterMs = RESTORE_DELAYS.linux;
@@ -38,15 +39,8 @@ export class HyprlandKeys implements DesktopKeys {
     return this.#needs.tools.has('wtype') ? 'linux' : 'needsWtype';
   }
 
-  /** The compositor's own way, in the words of its newer and its older versions. */
   #shortcuts(chord: PasteChord): PasteWay[] {
-    const [modifiers, key] = CHORDS[chord];
-    const dispatches = [
-      // Without a named window this compositor may hold the modifiers down
-      [`hl.dsp.send_shortcut({ mods = "${modifiers}", key = "${key}", window = "activewindow" })`],
-      ['sendshortcut', `${modifiers}, ${key}, activewindow`],
-    ];
-    return dispatches.map((dispatch) => {
+    return DISPATCHES.map((dispatch) => {
       const command = { program: 'hyprctl', args: ['dispatch', ...dispatch], expectedOutput: 'ok' };
       const press = () => runPasteCommand(this.#needs.programs, command);
       return { method: 'hyprland-sendshortcut', chord, press };

@@ -108,7 +108,7 @@ export class KeyTools {
   async ydotool(chord: PasteChord): Promise<PasteWay[]> {
     const { ydotool } = this.#needs;
     if (!(await ydotool.isYdotoolUsable())) return [];
-    const args = await ydotool.argumentsFor(chord);
+    const args = await ydotool.pasteArguments();
     const press = () => this.#press({ program: 'ydotool', args });
     return [{ method: 'ydotool', chord, press, tool: 'ydotool' }];
   }
