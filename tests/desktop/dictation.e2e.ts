@@ -76,14 +76,14 @@ it('loses no sentence that is spoken before the text of the last one is there', 
   expect(await closeField()).toBe(`${GREETING} ${SENTENCE} ${GREETING}`);
 });
 
-it('learns a word that the user corrects', async () => {
+it('learns how the user spells a word', async () => {
   const closeField = await openTextField(desktop);
   const from = application.log.length;
   await dictate(SENTENCE);
   await application.waitFor('Watching the field', from);
-  for (const key of ['BackSpace', 'BackSpace', 's']) await desktop.key(key);
+  for (const key of ['BackSpace', 'BackSpace', 'k']) await desktop.key(key);
   const learned = () => ask("SELECT word FROM custom_dictionary WHERE source = 'learned'");
-  await expect.poll(learned).toEqual([{ word: 'books' }]);
+  await expect.poll(learned).toEqual([{ word: 'bookk' }]);
   await closeField();
 });
 

@@ -50,7 +50,7 @@ test.each([
 test.each([
   ['japanese', { german: -0.9, english: -1.4 }, 'german', 4],
   ['spanish', { spanish: -0.1, english: -0.8 }, 'english', 4],
-  ['spanish', { spanish: -0.1 }, undefined, 6],
+  ['spanish', { spanish: -0.1 }, undefined, 10],
   ['german', { german: -0.9, english: -0.1 }, 'german', 2],
 ])(
   'who has said what he speaks gets no text in %s that is none of it: %j',

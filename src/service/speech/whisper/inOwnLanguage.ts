@@ -54,17 +54,22 @@ export function inOwnLanguage(ask: Ask): Ask {
     if (language || !found || sureness === -Infinity) return answer;
     const isOwn = own.delete(found);
     if (isOwn && (found !== 'english' || own.size === 0 || sureness > SURE)) return answer;
-    const askOnce = (name?: string) => ask({ ...more, language: name, isGuessless: true }).catch(() => null);
+    const hear = (name?: string, isGuessless = true) =>
+      ask({ ...more, language: name, isGuessless }).catch(() => null);
     const isOut = hasSaidLanguages() && !isOwn;
     // What it has guessed in the end says nothing of how sure it was
-    const surenessOnce = isOwn || isOut ? sureness : surenessIn(await askOnce());
+    const surenessOnce = isOwn || isOut ? sureness : surenessIn(await hear());
     if (surenessOnce === -Infinity) return answer;
     let best = isOut ? null : answer;
     let most = isOut ? -Infinity : surenessOnce + (isOwn ? SURER_OF_BOTH : SURER);
-    for (const name of own) {
-      const again = await askOnce(name);
-      if (surenessIn(again) <= most || !hasWords(again)) continue;
-      [best, most, language] = [again, surenessIn(again), name];
+    // Where it has no words for what was said in any of them, it may guess
+    for (const isGuessless of isOut ? [true, false] : [true]) {
+      for (const name of own) {
+        const again = await hear(name, isGuessless);
+        if (surenessIn(again) <= most || !hasWords(again)) continue;
+        [best, most, language] = [again, surenessIn(again), name];
+      }
+      if (best) break;
     }
     if (best === null) return { text: '' };
     // The second hearing, for the names, is in the same one
