@@ -243,6 +243,8 @@ export interface Clipboard {
    * while, and comes to its paste only then, gets `busyMs` more.
    */
   untilRead(limitMs: number, busyMs?: number): Promise<boolean>;
+  /** Of this X11 window, as the display server knows it: a program in a sandbox has another number for itself. */
+  processOf(nativeId: number): Promise<number | undefined>;
   /** Whether it was the program of this X11 window that took the clipboard from us. True where nobody can tell. */
   wasTakenBy(nativeId: number): Promise<boolean>;
   /** Settles when the program of this X11 window has got through the keys pressed before, or after the time. */

@@ -109,6 +109,10 @@ export class X11Clipboard implements Clipboard {
     return this.#visitors.untilRead(limitMs, busyMs);
   }
 
+  processOf(nativeId: number): Promise<number | undefined> {
+    return this.#server.processOf(nativeId);
+  }
+
   wasTakenBy(nativeId: number): Promise<boolean> {
     return this.#visitors.wasTakenBy(nativeId);
   }

@@ -21,7 +21,7 @@ async function hasArrived(...events: Array<ClipboardVisitor | typeof KEYS | type
     if (event === OFFER) arrival.offer();
     else if (event === KEYS)
       arrival.expect({
-        isMeantFor: ({ process }) => process === EDITOR.process,
+        isMeantFor: async ({ process }) => process === EDITOR.process,
         untilAnswered: () => delay(1000),
       });
     else void arrival.tell(Promise.resolve(event));
@@ -54,7 +54,7 @@ it.each([
 it('is in no hurry to take a stranger for the one who pastes: he may hold up the keys', async () => {
   const arrival = new Arrival();
   arrival.offer();
-  arrival.expect({ isMeantFor: () => false, untilAnswered: () => delay(1000) });
+  arrival.expect({ isMeantFor: async () => false, untilAnswered: () => delay(1000) });
   void arrival.tell(Promise.resolve(READER));
   const answer = arrival.within(900);
   await vi.advanceTimersByTimeAsync(950);

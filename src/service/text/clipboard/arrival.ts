@@ -5,7 +5,7 @@ import type { ClipboardVisitor } from '../../../shell/index.ts';
 /** The keys that a program is to paste on. */
 interface Paste {
   /** Whether the text was fetched by the program that the keys are for, or on its behalf. */
-  isMeantFor(visitor: ClipboardVisitor): boolean;
+  isMeantFor(visitor: ClipboardVisitor): Promise<boolean>;
   /** Settles when that program has got through its keys. */
   untilAnswered(): Promise<void>;
 }
@@ -45,7 +45,7 @@ export class Arrival {
     if (visitor === null) return;
     if (!paste) {
       if (isAtOnce && visitor.name) this.#lookers.add(visitor.name);
-    } else if (paste.isMeantFor(visitor)) {
+    } else if (await paste.isMeantFor(visitor)) {
       paste.arrived.resolve(true);
     } else if (!visitor.isDesktop && !this.#lookers.has(visitor.name)) {
       // Some programs have another one fetch for them. But it may also be a screen reader that holds their keys up

@@ -28,7 +28,7 @@ export class MirroredClipboard extends ShellClipboard {
 
   /** No native program can be asked whether it is busy, but it can be seen at work. */
   override async untilAnswered(target: PasteTarget, limitMs: number): Promise<void> {
-    const program = target.kind === 'x11-window' ? null : processOf(target);
+    const program = processOf(target);
     if (program === null) await super.untilAnswered(target, limitMs);
     else await untilAtRest(program, limitMs);
   }
@@ -38,7 +38,7 @@ export class MirroredClipboard extends ShellClipboard {
     return null;
   }
 
-  protected override isFrom(target: PasteTarget | null, visitor: ClipboardVisitor): boolean {
+  protected override async isFrom(target: PasteTarget | null, visitor: ClipboardVisitor): Promise<boolean> {
     return visitor.isDesktop || super.isFrom(target, visitor);
   }
 }

@@ -132,8 +132,9 @@ export class ShellClipboard implements DesktopClipboard {
   }
 
   /** Whether this visitor is the program in front, or comes for it. */
-  protected isFrom(target: PasteTarget | null, { process }: ClipboardVisitor): boolean {
-    return target !== null && process !== undefined && process === processOf(target);
+  protected async isFrom(target: PasteTarget | null, { process }: ClipboardVisitor): Promise<boolean> {
+    if (target?.kind === 'x11-window') return process === (await this.shell.processOf(Number(target.id)));
+    return target !== null && process === processOf(target);
   }
 
   protected readAll(): Promise<ClipboardContent> {

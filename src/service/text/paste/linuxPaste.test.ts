@@ -142,7 +142,6 @@ it('looks at the hotkey last, after the time that the program in front settles',
     kind: 'x11-window',
     id: '7',
     windowClass: 'konsole',
-    pid: null,
   });
 });
 

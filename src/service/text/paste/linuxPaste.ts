@@ -72,6 +72,6 @@ export class LinuxPaste implements PasteKeys {
 
 /** As the clipboard tells programs apart. */
 function frontOf({ targetWindowId: id, windowClass, process }: LinuxPasteTarget): PasteTarget | null {
-  if (id !== null) return { kind: 'x11-window', id, windowClass, pid: process };
+  if (id !== null) return { kind: 'x11-window', id, windowClass };
   return process === null ? null : { kind: 'atspi-pid', id: String(process) };
 }

@@ -9,7 +9,7 @@ export type PasteTarget =
       exeName: string | null;
       isTerminal: boolean;
     }
-  | { kind: 'x11-window'; id: string; windowClass: string | null; pid?: number | null }
+  | { kind: 'x11-window'; id: string; windowClass: string | null }
   | {
       kind: 'kde-window' | 'hyprland-window' | 'sway-window';
       id: string;
@@ -26,7 +26,7 @@ export type WindowsTarget = Extract<PasteTarget, { kind: 'win-hwnd' }>;
 /** Where the system tells it by itself. */
 export function processOf(target: PasteTarget): number | null {
   if (target.kind === 'atspi-pid') return Number(target.id);
-  return 'pid' in target ? (target.pid ?? null) : null;
+  return 'pid' in target ? target.pid : null;
 }
 
 /** While a program is busy the desktop may name its window, and the accessibility bus its process a moment later. */

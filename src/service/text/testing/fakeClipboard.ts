@@ -33,6 +33,7 @@ export class FakeClipboard implements Clipboard {
   untilNoticed = async () => undefined;
   onFetched = (run: (visitor: Promise<ClipboardVisitor | null>) => void) => void this.#listeners.push(run);
   untilRead = async () => true;
+  processOf = async () => undefined;
   wasTakenBy = async () => true;
   untilAnswered = async (): Promise<void> => undefined;
   readMarkedIn = async () => this.held.primary.text ?? null;
