@@ -1,6 +1,6 @@
 import type { AudioActivityDetector } from './microphone/audioActivityDetector.ts';
 
-/** A shorter hold was a level meter or a voice assistant, not a call. */
+/** A shorter hold was a level meter or a voice assistant, unless the recording was begun in it and others were heard. */
 const SHORTEST_CALL_MS = 30_000;
 /** Whoever joins later was in another conversation already, which goes on after the call. */
 const JOINS_WITHIN_MS = 5 * 60_000;
@@ -23,6 +23,7 @@ export interface NextCall {
 
 /** The call that a recording belongs to, as far as the microphone tells of it. */
 export class RecordedCall {
+  readonly #beganAt: number;
   #talkBeganAt: number;
   #heldSince: number | null = null;
   #holders: readonly number[] = [];
@@ -35,6 +36,7 @@ export class RecordedCall {
   #next: NextCall | null = null;
 
   constructor(microphone: MicrophoneHold, now: number) {
+    this.#beganAt = now;
     this.#talkBeganAt = now;
     this.follow(microphone, now);
   }
@@ -90,7 +92,8 @@ export class RecordedCall {
 
   #isCall(now: number): boolean {
     const since = this.#heldSince;
-    return since !== null && since - this.#talkBeganAt <= JOINS_WITHIN_MS && now - since >= SHORTEST_CALL_MS;
+    if (since === null || since - this.#talkBeganAt > JOINS_WITHIN_MS) return false;
+    return now - since >= SHORTEST_CALL_MS || (since === this.#beganAt && this.#othersHeardAt >= since);
   }
 
   #hasRested(now: number): boolean {

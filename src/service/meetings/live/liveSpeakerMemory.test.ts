@@ -66,3 +66,22 @@ it('gives nobody in a resumed note the voice or the name of somebody from before
     'speaker_3',
   ]);
 });
+
+it('does so also where the voices from before get their numbers while the next recording runs', () => {
+  const before = {
+    id: 'stored-0',
+    text: 'Bye',
+    source: 'system',
+    timestamp: 4000,
+    speaker: 'speaker_0',
+  } as const;
+  const meeting = meetingOf(2, [before]);
+  meeting.say(6000);
+  const dana = { speakerName: 'Dana', speakerLocked: true };
+  const told = ['speaker_0', 'speaker_1'].map((speaker) => ({ ...before, ...dana, speaker }));
+  meeting.lines = [...told, ...meeting.lines.slice(1)];
+  expect([meeting.lines[2], meeting.say(9000)].map((line) => [line?.speaker, line?.speakerName])).toEqual([
+    ['speaker_1', undefined],
+    ['speaker_1', undefined],
+  ]);
+});

@@ -43,12 +43,6 @@ function applyIdentification(segment: TranscriptSegment, found: IdentifiedSpeake
   });
 }
 
-/** What the user has called this voice, and not only one turn of it. */
-const nameGivenTo = (speaker: string | undefined, lines: readonly TranscriptSegment[]) =>
-  lines.findLast(
-    (line) => line.speaker === speaker && isTranscriptSpeakerLocked(line) && !isNamedByTurn(line),
-  )?.speakerName;
-
 /** Guesses who of the others speaks during one recording, until the voices are told apart after it. */
 export class LiveSpeakerMemory {
   readonly #expectedCount: () => number;
@@ -58,11 +52,14 @@ export class LiveSpeakerMemory {
   #nextIndex = 0;
   /** The lower ones are the voices of the note's earlier recordings. */
   readonly #firstIndex: number;
+  /** Their voices are told apart while this one runs, and may then have the same numbers as those that are guessed here. */
+  readonly #earlierRecordings: ReadonlySet<string>;
 
   constructor(seed: readonly TranscriptSegment[], expectedCount: () => number) {
     this.#expectedCount = expectedCount;
     for (const { speaker } of seed) this.#reserve(speaker);
     this.#firstIndex = this.#nextIndex;
+    this.#earlierRecordings = new Set(seed.map(({ id }) => id));
   }
 
   /** In a meeting of two, whatever no identification claims is said by the other one. */
@@ -87,8 +84,8 @@ export class LiveSpeakerMemory {
     const identified = this.#identifications.reduceRight(applyIdentification, line);
     const guessed = identified.speaker
       ? identified
-      : applyTranscriptSpeakerPatch(line, { ...this.#guess(at, earlier), speakerStatus: 'provisional' });
-    const name = nameGivenTo(guessed.speaker, earlier);
+      : applyTranscriptSpeakerPatch(line, { ...this.#guess(at), speakerStatus: 'provisional' });
+    const name = this.#nameGivenTo(guessed.speaker, earlier);
     const segment = name ? lockTranscriptSpeaker(guessed, confirmedName(name)) : guessed;
     const { speaker = '', speakerName, speakerIsPlaceholder = false } = segment;
     this.#reserve(speaker);
@@ -128,17 +125,16 @@ export class LiveSpeakerMemory {
     this.#identifications.push(found);
   }
 
-  #guess(at: number, earlier: readonly TranscriptSegment[]) {
+  /** What the user has called this voice, and not only one turn of it. */
+  #nameGivenTo(speaker: string | undefined, lines: readonly TranscriptSegment[]): string | undefined {
+    const isNamed = (line: TranscriptSegment) =>
+      line.speaker === speaker && isTranscriptSpeakerLocked(line) && !isNamedByTurn(line);
+    return lines.findLast((line) => isNamed(line) && !this.#earlierRecordings.has(line.id))?.speakerName;
+  }
+
+  #guess(at: number) {
     if (this.#partial) return { speaker: this.#partial.speaker, speakerIsPlaceholder: true };
-    const recent = this.#recentSpeaker(at);
-    if (recent) return recent;
-    const before = earlier.findLast(
-      ({ source, speaker, timestamp }) =>
-        source === 'system' && speaker && timestamp !== undefined && at - timestamp <= RECENT_SPEAKER_MS,
-    );
-    const speaker = before?.speaker ?? this.#newPlaceholder();
-    const speakerName = before && isNamedByTurn(before) ? undefined : before?.speakerName;
-    return { speaker, speakerName, speakerIsPlaceholder: true };
+    return this.#recentSpeaker(at) ?? { speaker: this.#newPlaceholder(), speakerIsPlaceholder: true };
   }
 
   #recentSpeaker(at: number) {

@@ -67,6 +67,24 @@ it('gives the name of a turn to the voice that spoke in it, and to no other', ()
   expect(named).toMatchObject([{ speakerId: 'speaker_1', displayName: 'Anna', email: 'anna@firm.test' }]);
 });
 
+it('gives that name to nobody whose voice the next recording still guesses', () => {
+  const guess = { speaker: 'speaker_0', speakerStatus: 'provisional' };
+  const byTurn = {
+    speakerName: 'Anna',
+    speakerLocked: true,
+    speakerStatus: 'locked',
+    speakerLockSource: 'turn',
+  };
+  const { lines } = lay(
+    [said('Hello.', 0, { ...guess, ...byTurn }), said('And then?', 1, guess)],
+    [said('Hello.', 0, { speaker: 'speaker_0' })],
+  );
+  expect(lines).toEqual([
+    ['Hello.', 'Anna'],
+    ['And then?', 'speaker_0'],
+  ]);
+});
+
 it('leaves corrected words, and lines of another recording with the same words', () => {
   const { lines } = lay(
     [said('Okay.', 0), said('Kowalczyk', 1, { textEdited: true }), said('Okay.', 9)],

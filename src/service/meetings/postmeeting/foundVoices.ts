@@ -43,7 +43,14 @@ function layVoices(lines: readonly TranscriptSegment[], found: FoundVoices['segm
     laid,
     told.filter(({ id }) => overheard.has(id)),
   );
-  return { lines: nameVoices(freed, names), names };
+  // Of the next recording, which may run already, only guesses are known. They may have the same numbers
+  const named = new Map(
+    nameVoices(
+      freed.filter(({ id }) => byId.has(id)),
+      names,
+    ).map((line) => [line.id, line]),
+  );
+  return { lines: freed.map((line) => named.get(line.id) ?? line), names };
 }
 
 /** From now on a name is that of a voice, not of one turn alone. */
