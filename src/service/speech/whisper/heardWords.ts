@@ -1,7 +1,6 @@
 import anyAscii from 'any-ascii';
 import { editDistance } from '../../../shared/editDistance.ts';
 import { latinLetters } from '../../../shared/latinLetters.ts';
-import { sumOf } from '../../../shared/sumOf.ts';
 
 /** Sounds that are taken for each other become one letter. Vowels are what is most often heard otherwise. */
 const ALIKE: readonly (readonly [letters: RegExp, sound: string])[] = [
@@ -59,16 +58,16 @@ export const spokenAs = (letters: string): Spoken => ({ letters, sound: soundOf(
 
 export const spoken = (text: string): Spoken => spokenAs(lettersOf(text));
 
+const changed = (one: string, other: string) =>
+  editDistance(one, other) / Math.max(one.length, other.length, 1);
+
 /** Of their letters and their sounds together: 0 for the same name, 1 for another. */
 export function difference(one: Spoken, other: Spoken, most = 1): number {
-  const longer = (key: keyof Spoken) => Math.max(one[key].length, other[key].length, 1);
   // One or two consonants are in every sentence.
-  const keys: (keyof Spoken)[] =
-    Math.min(one.sound.length, other.sound.length) < SURE_SOUND ? ['letters'] : ['letters', 'sound'];
-  const average = (share: (key: keyof Spoken) => number) => sumOf(keys, share) / keys.length;
-  // Most pairs differ in length alone, which is found out much sooner.
-  const least = average((key) => Math.abs(one[key].length - other[key].length) / longer(key));
-  return least > most ? 1 : average((key) => editDistance(one[key], other[key]) / longer(key));
+  if (Math.min(one.sound.length, other.sound.length) < SURE_SOUND) return changed(one.letters, other.letters);
+  // Most pairs have other sounds, which are fewer than their letters
+  const sound = changed(one.sound, other.sound) / 2;
+  return sound > most ? 1 : sound + changed(one.letters, other.letters) / 2;
 }
 
 export const isLike = (one: Spoken, other: Spoken, most: number): boolean =>

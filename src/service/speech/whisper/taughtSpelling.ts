@@ -61,10 +61,11 @@ export function spellNames(
     if (!(isName || hasCapitals) || !areParts(words, run)) return [];
     const limit = parts.every((word) => doubted.has(word)) ? DOUBTED_NAME : SAME_NAME;
     const name = spokenName(run.letters);
-    return terms
-      .filter(({ most }) => run.count <= most && (isName || run.count > 1))
-      .map((term) => ({ ...run, ...term, heard: lettersHeard(name, term.name) }))
-      .filter((found) => found.heard >= (1 - limit) * found.name.length && found.heard > 0);
+    return terms.flatMap(({ term, most, name: wanted }) => {
+      if (run.count > most || !(isName || run.count > 1)) return [];
+      const heard = lettersHeard(name, wanted);
+      return heard > 0 && heard >= (1 - limit) * wanted.length ? [{ ...run, term, heard }] : [];
+    });
   });
   const isTaken = words.map(() => false);
   // "Project Falcon" before "Falcon"
