@@ -123,33 +123,38 @@ test('a question is answered from a folder also where many other notes hold more
   expect(search('What is the price of the roof now?', 5, null, folderId)).toEqual(['Tiles']);
 });
 
-test('a hit shows the passage that holds the words, and says where it stands', () => {
+test('a hit shows the passage that holds the words, and says where it stands', async () => {
   const filler = 'Nothing of interest was said here, and it took a while. ';
   const id = addMeeting('Call', ...Array(50).fill(filler), 'The boards', 'cost forty each, said Ana', filler);
   bed.database.notes.updateNote(id, { content: `${filler.repeat(20)}The boards are wanted.` });
   bed.database
     .sql("INSERT INTO speaker_mappings (note_id, speaker_id, display_name) VALUES (?, 'speaker_0', 'Mei')")
     .run(id);
-  const [spoken] = bed.database.noteSearch.searchNoteList('boards forty');
+  const [spoken] = await bed.database.noteSearch.searchNoteList('boards forty');
   expect(spoken?.found).toEqual({
     of: 'transcript',
     text: expect.stringMatching(/^… .*The boards\ncost forty each, said Ana/s),
     match: 0,
   });
   expect(bed.database.noteSearch.searchNotes('boards forty')[0]?.passage).toContain('Mei: cost forty each');
-  expect(bed.database.noteSearch.searchNoteList('boards wanted')[0]?.found).toMatchObject({ of: 'content' });
-  expect(bed.database.noteSearch.searchNoteList('call')[0]?.found).toBeUndefined();
+  expect((await bed.database.noteSearch.searchNoteList('boards wanted'))[0]?.found).toMatchObject({
+    of: 'content',
+  });
+  expect((await bed.database.noteSearch.searchNoteList('call'))[0]?.found).toBeUndefined();
   // The text has a word of it, too
   bed.database.notes.updateNote(id, { title: 'Call, about the boards' });
-  expect(bed.database.noteSearch.searchNoteList('call about boards')[0]?.found).toBeUndefined();
+  expect((await bed.database.noteSearch.searchNoteList('call about boards'))[0]?.found).toBeUndefined();
 });
 
 test.each([
   ['预算会议', '我们讨论了预算问题。', '预算'],
   ['Große Straße', 'Die große Straße ist gesperrt.', 'große Straße'],
-])('a word of the title is found in the text, too: %s', (title, text, query) => {
+])('a word of the title is found in the text, too: %s', async (title, text, query) => {
   add(title, text);
-  expect(bed.database.noteSearch.searchNoteList(query)[0]?.found).toMatchObject({ of: 'content', match: 0 });
+  expect((await bed.database.noteSearch.searchNoteList(query))[0]?.found).toMatchObject({
+    of: 'content',
+    match: 0,
+  });
 });
 
 test('a pasted text that repeats itself is answered at once', () => {

@@ -1,6 +1,7 @@
 import type { FoundNote, FoundNoteListItem, NoteItem } from '../../../shared/bridge/noteRecords.ts';
 import { toNoteListItem } from '../../../shared/notes/notePaging.ts';
 import type { SpeakerNames } from '../../../shared/transcripts/transcriptEntries.ts';
+import { mapInTurns } from '../../core/inTurns.ts';
 import { NOTE_WHEN_SQL } from '../notes/noteList.ts';
 import type { Store } from '../store.ts';
 import { findPlace } from './foundPlace.ts';
@@ -51,27 +52,32 @@ export class NoteSearch {
     folderId: number | null = null,
   ): FoundNote[] {
     const wanted = String(query ?? '');
-    return this.#find(wanted, limit, { spaceId, folderId }).notes.map((note) => {
-      const place = findPlace(note, wanted, PASSAGE_LENGTH, this.#speakerNames(note.id));
-      return place ? { ...note, passage: place.text } : note;
+    return this.#find(wanted, limit, { spaceId, folderId }).ids.flatMap((id) => {
+      const note = this.#read(id);
+      const place = note && findPlace(note, wanted, PASSAGE_LENGTH, this.#speakerNames(id));
+      return place ? { ...note, passage: place.text } : (note ?? []);
     });
   }
 
-  /** The same as rows of a list. */
-  searchNoteList(query: string, spaceId: number | null = null): FoundNoteListItem[] {
-    const { notes, holdAll } = this.#find(query, undefined, { spaceId, folderId: null });
-    return notes.map((note) => {
-      const found = findPlace(note, query, LINE_LENGTH);
-      return { ...toNoteListItem(note), holdsAll: holdAll, ...(found && { found }) };
+  /** The same as rows of a list. A word is looked for in dozens of whole transcripts, while others have their turns. */
+  async searchNoteList(query: string, spaceId: number | null = null): Promise<FoundNoteListItem[]> {
+    const { ids, holdAll } = this.#find(query, undefined, { spaceId, folderId: null });
+    const rows = await mapInTurns(ids, (id): FoundNoteListItem | [] => {
+      const note = this.#read(id);
+      const found = note && findPlace(note, query, LINE_LENGTH);
+      return note ? { ...toNoteListItem(note), holdsAll: holdAll, ...(found && { found }) } : [];
     });
+    return rows.flat();
   }
 
-  #find(query: string, limit = 50, scope: SearchScope): { notes: NoteItem[]; holdAll: boolean } {
-    return this.#store.operation('Error searching notes', () => {
-      const note = this.#store.sql<NoteItem>('SELECT * FROM notes WHERE id = ?');
-      const { ids, holdAll } = this.#words.find(notesIn(scope, query), query, limit);
-      return { notes: ids.flatMap((id) => note.get(id) ?? []), holdAll };
-    });
+  #find(query: string, limit = 50, scope: SearchScope): { ids: number[]; holdAll: boolean } {
+    return this.#store.operation('Error searching notes', () =>
+      this.#words.find(notesIn(scope, query), query, limit),
+    );
+  }
+
+  #read(id: number): NoteItem | undefined {
+    return this.#store.sql<NoteItem>('SELECT * FROM notes WHERE id = ? AND deleted_at IS NULL').get(id);
   }
 
   #speakerNames(noteId: number): SpeakerNames {

@@ -38,7 +38,7 @@ export function registerSearchChannels(hub: Hub, needs: SearchChannelNeeds): voi
       needs.database.noteSearch.searchNotes(query, positiveIdOrNull(limit) ?? undefined, spaceId, folderId),
     async searchNoteList(_window, query, spaceId = null) {
       const { noteSearch, dictationSearch } = needs.database;
-      const found = noteSearch.searchNoteList(query, spaceId);
+      const found = await noteSearch.searchNoteList(query, spaceId);
       // Notes that only seem alike would stand before a dictation that holds the very words
       if (found.length > 0 || dictationSearch.searchTranscriptions(query, 1).length > 0) return found;
       // A mistyped word still means something
