@@ -1,4 +1,4 @@
-import { useRef, useState } from 'react';
+import { useEffect, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { SpaceItem } from '../../../../shared/bridge/noteRecords.ts';
 import { spaceDisplayName } from '../../../notes/folderNames.ts';
@@ -129,22 +129,24 @@ export function CommandSearch() {
   const { t } = useTranslation();
   const isOpen = usePanelStore(({ commandSearchOpen }) => commandSearchOpen);
   const found = useRef<{ noteId: number; typedOn: string } | null>(null);
+  const label = t('commandSearch.title');
+  // As soon as it has closed: who types on means the note that he has found
+  useEffect(() => {
+    if (isOpen || !found.current) return;
+    catchTyping(label, found.current.typedOn);
+    sendTypingTo(found.current.noteId);
+  }, [isOpen, label]);
   if (!isOpen) return null;
   function choose(...[row, query, typedOn]: Parameters<Choose>): void {
     found.current = row.kind === 'note' ? { noteId: row.note.id, typedOn } : null;
     goTo(row, query);
   }
-  /** Who types on means the note that he has found. */
-  function focusFound(event: Event): void {
-    const note = found.current;
+  function leaveFocus(event: Event): void {
+    if (found.current) event.preventDefault();
     found.current = null;
-    if (note === null) return;
-    event.preventDefault();
-    catchTyping(t('commandSearch.title'), note.typedOn);
-    sendTypingTo(note.noteId);
   }
   return (
-    <SearchDialog open onOpenChange={setCommandSearchOpen} onCloseAutoFocus={focusFound}>
+    <SearchDialog open onOpenChange={setCommandSearchOpen} onCloseAutoFocus={leaveFocus}>
       <EverythingSearch onChoose={choose} />
     </SearchDialog>
   );
