@@ -4,7 +4,8 @@ import { z } from 'zod';
 import { version } from '../../package.json';
 import { PRODUCT_SLUG } from '../shared/brand.ts';
 import { type CliCommand, type CliRoute, cliRoutes, type FieldType } from '../shared/cli/cliRoutes.ts';
-import type { Fields } from '../shared/looseJson.ts';
+import { printsOf } from '../shared/cli/textsRead.ts';
+import { type Fields, fieldsOf } from '../shared/looseJson.ts';
 import { sqliteDatetime } from '../shared/notes/noteWhen.ts';
 import { callBridge } from './callBridge.ts';
 import { requireConsent } from './consent.ts';
@@ -41,6 +42,20 @@ const withZones = (answer: unknown): unknown =>
     return utc ? `${utc.replace(' ', 'T')}Z` : value;
   });
 
+/** By note, its texts as this program last had them. Another may have written there since. */
+const textsRead = new Map<unknown, Fields>();
+
+function noteRead(command: CliCommand, given: Fields, answer: unknown): void {
+  const note = fieldsOf(answer);
+  if (command === 'notes get' || command === 'notes create') textsRead.set(note.id, printsOf(note));
+  // Of what it has not written itself it may know nothing yet
+  if (command === 'notes update')
+    textsRead.set(note.id, { ...textsRead.get(note.id), ...printsOf(note, given) });
+}
+
+const readOf = (command: CliCommand, { id }: Fields): Fields =>
+  command === 'notes update' ? { texts_read: textsRead.get(id) } : {};
+
 const IN_PARTS: readonly CliCommand[] = ['notes get', 'transcripts get'];
 
 /** Serves until its input ends. It starts without the application too: each call then says that it is not running. */
@@ -68,7 +83,8 @@ export async function serveMcp(): Promise<void> {
         }, PULSE_MS);
         try {
           await requireConsent(server, command, values);
-          const answer = withZones(await callBridge(route, values, signal));
+          const answer = withZones(await callBridge(route, { ...values, ...readOf(command, given) }, signal));
+          noteRead(command, given, answer);
           const short = readForTools(command, listForTools(command, answer, values), values);
           const texts = Array.isArray(short) ? listInParts(short, values.limit) : [JSON.stringify(short)];
           return { content: texts.map((text) => ({ type: 'text', text })) };

@@ -142,6 +142,15 @@ it('lets an AI tool read a meeting, and asks the user before it shares a text or
   expect((await orvane.bridge.getTranscriptions(1))[0]).toMatchObject({ id: said });
   const withoutAsking = await connect({});
   expect(await withoutAsking('dictionary_update', { add: ['Evil'] })).toContain("needs the user's yes");
+  // Both have read the note; who writes later would replace what the other one added
+  await withoutAsking('notes_get', { id });
+  await call('notes_update', { id, content: 'Elm' });
+  expect(await withoutAsking('notes_update', { id, content: 'Ash' })).toContain(
+    'has changed since you read it',
+  );
+  await withoutAsking('notes_get', { id });
+  expect(await withoutAsking('notes_update', { id, content: 'Elm\nAsh' })).toContain('"title":"Timber"');
+  expect(await orvane.bridge.getNote(id)).toMatchObject({ content: 'Elm\nAsh' });
   expect(JSON.stringify(await orvane.bridge.getSnippets())).not.toContain('6666');
   expect(await orvane.bridge.getDictionary()).not.toContain('Evil');
 });

@@ -27,6 +27,7 @@ export const STATUS_OF_CODE = {
   forbidden: 403,
   not_found: 404,
   transcript_busy: 409,
+  changed_since_read: 409,
   internal_error: 500,
 } as const;
 
