@@ -7,6 +7,7 @@ import type { Plugin, Transaction } from '@tiptap/pm/state';
 import StarterKit from '@tiptap/starter-kit';
 import { MENTION_HREF_PREFIX, parseMentionEmail } from '../../../shared/notes/mentionMarkdown.ts';
 import { BareAddresses } from './bareAddresses.ts';
+import { CodeLine } from './codeLine.ts';
 import { NoteClipboard, writeOnBehindLink } from './noteClipboard.ts';
 import { readTable } from './tableText.ts';
 import { isSurelyAddress, TYPING_CHANGES, TypedMarkdown, TypedTab } from './typedMarkdown.ts';
@@ -124,6 +125,7 @@ export const noteExtensions = (mention: AnyExtension = Mention): AnyExtension[] 
   }),
   SourceBlock,
   Source,
+  CodeLine,
   NoteClipboard,
   BareAddresses,
   TypedMarkdown,
