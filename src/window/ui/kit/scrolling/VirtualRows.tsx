@@ -1,5 +1,13 @@
 import { useVirtualizer } from '@tanstack/react-virtual';
-import { type ComponentProps, type ReactNode, useCallback, useLayoutEffect, useState } from 'react';
+import {
+  type ComponentProps,
+  type ReactNode,
+  useCallback,
+  useEffect,
+  useEffectEvent,
+  useLayoutEffect,
+  useState,
+} from 'react';
 import { shownRows } from './shownRows.ts';
 
 interface VirtualRowsProps<Row> extends Omit<ComponentProps<'div'>, 'children'> {
@@ -10,6 +18,8 @@ interface VirtualRowsProps<Row> extends Omit<ComponentProps<'div'>, 'children'> 
   measured?: boolean;
   /** Rows that must exist even out of sight: one that has the focus, or is being dragged. */
   keep?(row: Row): boolean;
+  /** The key of what was chosen. Its row comes into sight, unless it was chosen in the list itself. */
+  chosen?: string | null;
   children(row: Row): ReactNode;
 }
 
@@ -19,6 +29,7 @@ export function VirtualRows<Row extends { key: string }>({
   heightOf,
   measured = false,
   keep,
+  chosen,
   children,
   ...props
 }: VirtualRowsProps<Row>) {
@@ -43,6 +54,16 @@ export function VirtualRows<Row extends { key: string }>({
     overscan: measured ? 6 : 12,
     scrollMargin,
   });
+
+  const chosenIndex = chosen ? rows.findIndex(({ key }) => key === chosen) : -1;
+  const isThere = scroller !== null && chosenIndex >= 0;
+  const reveal = useEffectEvent(() => {
+    if (!list?.contains(document.activeElement)) virtualizer.scrollToIndex(chosenIndex);
+  });
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another one was chosen
+  useEffect(() => {
+    if (isThere) reveal();
+  }, [chosen, isThere]);
 
   return (
     <div ref={setList} {...props} style={{ position: 'relative', height: virtualizer.getTotalSize() }}>

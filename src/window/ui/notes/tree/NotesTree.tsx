@@ -57,6 +57,7 @@ export function NotesTree({ commands }: { commands: NoteCommands }) {
         rows={tree.rows}
         heightOf={heightOf}
         keep={({ key }) => inUse.includes(key)}
+        chosen={tree.shownKey}
       >
         {(row) => <Row row={row} tree={tree} />}
       </VirtualRows>
