@@ -117,7 +117,7 @@ export function useNotesTree(notes: NoteCommands, confirm: ShowConfirmDialog) {
     else if (action.type === 'delete') remove(row, action.heir);
     else if (action.type === 'activate') activate(row);
     else if (action.type === 'new-note') void createNote();
-    else if (row.kind === 'label' || (row.kind === 'folder' && !row.folder.is_default))
+    else if (row.kind === 'label' || row.kind === 'note' || (row.kind === 'folder' && !row.folder.is_default))
       setRenamingKey(row.key);
   }
 

@@ -2,6 +2,7 @@ import { useTranslation } from 'react-i18next';
 import { noteLabelKey } from '../../../../shared/notes/noteKind.ts';
 import { bridge } from '../../../bridge/index.ts';
 import { listedName } from '../../../notes/listedName.ts';
+import { noteDrafts } from '../../../notes/openNoteDrafts.ts';
 import type { MoreRow, NoteRow, ViewRow } from '../../../notes/tree/treeRows.ts';
 import { useUiLocale } from '../../../settings/index.ts';
 import { FolderIcon, MoreIcon, SpinnerIcon, TrashIcon } from '../../kit/icons/index.ts';
@@ -15,6 +16,7 @@ import {
 import { FolderChoices } from '../FolderChoices.tsx';
 import { FIXED_VIEWS, noteIconOf } from '../noteIcons.ts';
 import {
+  NameRow,
   RowMenu,
   type RowProps,
   ShowFileItem,
@@ -72,6 +74,16 @@ export function NoteItemRow({ row, tree }: RowProps<NoteRow>) {
   const { note } = row;
   const NoteIcon = noteIconOf(note);
   const title = listedName(note, t);
+  if (tree.renamingKey === row.key) {
+    const rename = (newTitle: string | null, by: 'key' | 'blur') => {
+      tree.setRenamingKey(null);
+      if (by === 'key') tree.focusRow(row.key);
+      if (!newTitle || newTitle === title) return;
+      noteDrafts.edit(note.id, 'title', newTitle);
+      void noteDrafts.flush();
+    };
+    return <NameRow label={t(noteLabelKey('titlePlaceholder', note))} defaultValue={title} onDone={rename} />;
+  }
   return (
     <TreeItem
       row={row}
