@@ -71,23 +71,30 @@ export function LiveTranscribeButton({
   onStop,
 }: LiveTranscribeButtonProps) {
   const { t } = useTranslation();
-  if (isRecording) {
-    return (
-      <div className="recording-control">
-        <StopButton onStop={onStop} />
-        <AudioLevelBars bars={10} readLevel={() => getMeetingRecordingState().currentMicLevel} />
-        <RecordingElapsedClock format={formatMmSs} />
-      </div>
-    );
-  }
+  // One place for both, so that the focus stays in it when they change
   return (
-    <Button variant="outline" size="sm" disabled={isProcessing} onClick={onStart}>
-      {isProcessing ? (
-        <Spinner size={12} />
+    <span className="flex flex-none">
+      {isRecording ? (
+        <div className="recording-control">
+          <StopButton onStop={onStop} />
+          <AudioLevelBars bars={10} readLevel={() => getMeetingRecordingState().currentMicLevel} />
+          <RecordingElapsedClock format={formatMmSs} />
+        </div>
       ) : (
-        <span aria-hidden="true" className="size-2 rounded-full bg-accent" />
+        <Button
+          variant="outline"
+          size="sm"
+          aria-disabled={isProcessing}
+          onClick={isProcessing ? undefined : onStart}
+        >
+          {isProcessing ? (
+            <Spinner size={12} />
+          ) : (
+            <span aria-hidden="true" className="size-2 rounded-full bg-accent" />
+          )}
+          {isProcessing ? t('notes.editor.finishing') : idleLabel}
+        </Button>
       )}
-      {isProcessing ? t('notes.editor.finishing') : idleLabel}
-    </Button>
+    </span>
   );
 }
