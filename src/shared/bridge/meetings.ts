@@ -51,7 +51,8 @@ export const meetingTranscriptionMembers = {
   onMeetingSpeakersMerged:
     push<Array<{ keep: string; remove: string; displayName?: string | null; similarity: number }>>(),
   onMeetingSessionSpeakerConfigUpdated: push<{ enabled: boolean; expectedCount: number }>(),
-  onMeetingTranscriptionError: push<string>(),
+  /** Null once the sound can be saved again. */
+  onMeetingTranscriptionError: push<string | null>(),
   /** Null once what is said is written down again. The sound is recorded all the time. */
   onMeetingLinesMissing: push<MeetingLinesMissing | null>(),
   onMeetingSystemAudioSilent: push<{ systemAudioStrategy: SystemAudioStrategy }>(),

@@ -39,6 +39,8 @@ interface TrackNeeds {
   saveRecord(): Promise<void>;
   /** Hears of the first failure of each run of failures. */
   onFailure(error: unknown): void;
+  /** The disk takes sound again. */
+  onRecovery(): void;
 }
 
 /** The file of one track. All is written to its own place: what a full disk refuses leaves a gap, and the rest keeps its time. */
@@ -182,8 +184,9 @@ export class CaptureTrack {
       }
       await this.#file.write(chunk, 0, chunk.byteLength, position);
       // Without the gap on record, a pass would take the silence for the meeting and drop the lines of that time.
-      if (this.#isFailing) await this.#needs.saveRecord().catch(this.#needs.onFailure);
+      if (!this.#isFailing) return;
       this.#isFailing = false;
+      await this.#needs.saveRecord().then(this.#needs.onRecovery, this.#needs.onFailure);
     } catch (error) {
       this.#noteGap(position, chunk.byteLength);
       if (!this.#isFailing) this.#needs.onFailure(error);

@@ -21,6 +21,7 @@ export interface CaptureOptions {
   /** Epoch milliseconds of what was heard before it opened and will be written first. */
   soundSince?: number | undefined;
   onWriteFailure?(track: MeetingTrackKind, error: unknown): void;
+  onWriteRecovery?(track: MeetingTrackKind): void;
 }
 
 const FILE_PREFIX = { system: 'orvane-diarize-raw-', mic: 'orvane-diarize-raw-mic-' } as const;
@@ -137,6 +138,7 @@ export class MeetingCaptureSession {
       firstChunkAt,
       saveRecord: () => this.#saveRecord(),
       onFailure: (error) => this.#options.onWriteFailure?.(kind, error),
+      onRecovery: () => this.#options.onWriteRecovery?.(kind),
     });
     this.#tracks[kind] = track;
     return track;

@@ -90,7 +90,8 @@ export class LiveMeeting {
       {
         log: needs.log,
         timeAsleep: needs.timeAsleep ?? timeAsleep,
-        onSoundLost: () => push('onMeetingTranscriptionError', 'soundNotSaved' satisfies RecordingProblem),
+        onSoundKept: (isKept) =>
+          push('onMeetingTranscriptionError', isKept ? null : ('soundNotSaved' satisfies RecordingProblem)),
         onSlept: (length) => {
           this.#breaks += length;
           needs.watcher.computerSlept(options.sessionId, length);

@@ -1,4 +1,4 @@
-import { readdirSync, statSync, writeFileSync } from 'node:fs';
+import { readdirSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { describe, expect, it, vi } from 'vitest';
 import { deferred } from '../../../shared/async/deferred.ts';
 import type { NoteItem } from '../../../shared/bridge/noteRecords.ts';
@@ -283,6 +283,20 @@ describe('a meeting on a local server', () => {
     ]);
     await bed.start({ localModel: 'missing' });
     expect(bed.payloads('onMeetingLinesMissing').at(-1)).toEqual({ reason: 'no-model' });
+  });
+
+  it('tells of a full disk only until there is room', async () => {
+    const bed = liveMeetingTestBed();
+    const { path } = bed.needs.captureFolder;
+    const told = () => bed.payloads('onMeetingTranscriptionError');
+    writeFileSync(path, 'in the way');
+    await bed.start();
+    await bed.play(1000, { mic: user, system: others });
+    await expect.poll(told).toEqual(['soundNotSaved']);
+    rmSync(path);
+    await bed.play(1000, { mic: user, system: others });
+    await expect.poll(told).toEqual(['soundNotSaved', null]);
+    await bed.stop();
   });
 
   it('takes nothing for an echo that was said before the others spoke, also when the canceller kept it for long', async () => {

@@ -44,8 +44,8 @@ export function recordMeetingCaptureEvent(
 interface LoggedCaptureNeeds {
   log: LogMeetingEvent;
   timeAsleep(): number;
-  /** Called once, however often the disk refuses. */
-  onSoundLost(): void;
+  /** Whether the disk takes the sound. Called at each change. */
+  onSoundKept(isKept: boolean): void;
   /** Called once, with its length in milliseconds. */
   onSlept(length: number): void;
 }
@@ -58,7 +58,7 @@ export class LoggedCapture {
   readonly #tracksHeard = new Set<MeetingTrackKind>();
   readonly #needs: LoggedCaptureNeeds;
   readonly #sleptBefore: number;
-  #hasFailed = false;
+  readonly #failing = new Set<MeetingTrackKind>();
   #hasSlept = false;
 
   constructor(options: CaptureOptions, needs: LoggedCaptureNeeds) {
@@ -70,8 +70,12 @@ export class LoggedCapture {
       ...options,
       onWriteFailure: (track, error) => {
         this.#log('capture-write-failed', { track, error: messageOf(error) });
-        if (!this.#hasFailed) needs.onSoundLost();
-        this.#hasFailed = true;
+        if (this.#failing.size === 0) needs.onSoundKept(false);
+        this.#failing.add(track);
+      },
+      onWriteRecovery: (track) => {
+        this.#log('capture-write-recovered', { track });
+        if (this.#failing.delete(track) && this.#failing.size === 0) needs.onSoundKept(true);
       },
     });
   }

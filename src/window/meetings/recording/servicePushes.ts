@@ -1,4 +1,5 @@
 import type { MeetingSystemAudioInterruption } from '../../../shared/bridge/meetingRecords.ts';
+import type { RecordingProblem } from '../../../shared/meetings/recordingProblem.ts';
 import { bridge } from '../../bridge/index.ts';
 import { logger } from '../../logger.ts';
 import {
@@ -28,6 +29,11 @@ export const followLiveText = (): Unsubscribe[] => [
 
 export const followErrors = (): Unsubscribe[] => [
   bridge.onMeetingTranscriptionError((error) => {
+    if (error === null) {
+      const isOver = getMeetingRecordingState().error === ('soundNotSaved' satisfies RecordingProblem);
+      if (isOver) setMeetingRecordingState({ error: null });
+      return;
+    }
     void logger.error('Meeting transcription stream error', { error }, 'meeting');
     setMeetingRecordingError(error);
   }),

@@ -13,7 +13,7 @@ import { getActiveMeetingSessionId, stopMeetingRecording } from './meetingRecord
 import { describeMeetingError, describeMissingLines } from './noteRecordingOptions.ts';
 
 const LONG_NOTICE_MS = 8000;
-/** They happen while the user looks at their call, and stay until they are closed or the next recording starts. */
+/** They happen while the user looks at their call, and stay until they are closed, or over, or the next recording starts. */
 const LOSSES: string[] = ['soundNotSaved', 'transcriptNotSaved'] satisfies RecordingProblem[];
 
 /** Shows the `title` and `description` of a group of texts, and answers how to take them away. */
