@@ -273,6 +273,11 @@ export class PillPlacement {
     return resolveHorizontalWindowDirection(bounds, this.#getPillDisplayFor(bounds), this.#startPosition);
   }
 
+  /** The desktop may give the window its place only after the page has asked for its side. */
+  windowMoved(): void {
+    if (!this.#heldSide && !this.#isDragged) this.notifyPillHorizontalDirection();
+  }
+
   notifyPillHorizontalDirection(): void {
     const direction = this.getMainWindowHorizontalDirection();
     this.#needs.push.to(this.#needs.pill(), 'onMainWindowHorizontalDirectionChanged', direction);

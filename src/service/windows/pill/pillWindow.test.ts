@@ -55,6 +55,12 @@ describe('opening', () => {
     expect(push.sent).toContainEqual(['onMainWindowHorizontalDirectionChanged', 'right']);
   });
 
+  it('tells its page on which side it stands as soon as the desktop has moved it there', async () => {
+    const window = await open(createManager().pill);
+    await window.setBounds(rect(4, 956, 208, 120));
+    expect(push.sent).toContainEqual(['onMainWindowHorizontalDirectionChanged', 'left']);
+  });
+
   it('shows no pill by itself when the user has it hide', async () => {
     const { pill } = createManager();
     pill.setFloatingIconAutoHide(true);

@@ -97,6 +97,7 @@ export class PillWindow extends EventEmitter<PillWindowEvents> {
       this.enforceMainWindowOnTop();
       this.placement.notifyPillHorizontalDirection();
     });
+    window.on('move', () => this.placement.windowMoved());
     window.on('show', () => this.enforceMainWindowOnTop());
     window.on('focus', () => this.enforceMainWindowOnTop());
     window.on('load-failed', (code, text, url) =>
