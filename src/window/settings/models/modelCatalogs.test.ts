@@ -6,8 +6,8 @@ it('lists the speech models under their short names, the Whisper ones last', () 
   expect(buildLocalSpeechCatalog().map(({ name }) => name)).toEqual([
     ...[
       'Selvara',
-      'Parakeet Unified EN',
       'Parakeet TDT',
+      'Parakeet Unified EN',
       'Nemotron 3.5 Streaming',
       'Nemotron Speech Streaming EN',
       'Cohere Transcribe 2B',

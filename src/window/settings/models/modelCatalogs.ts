@@ -13,7 +13,6 @@ export interface LocalModelOption {
   logo: string;
   backend: ModelType;
   name: string;
-  fullName: string;
   /** In the language of the moment: a catalog outlives a change of it. */
   readonly size: string;
   /** The end of a key under `onboarding.rehaul.local.models`. */
@@ -30,8 +29,8 @@ export interface ModelMaker {
 
 const SPEECH_MODEL_DESCRIPTION_KEYS: Readonly<Record<string, string>> = {
   'selvara-v0.1.0': 'selvara',
-  'parakeet-unified-en-0.6b': 'parakeetUnifiedEn',
   'parakeet-tdt-0.6b-v3': 'parakeetTdt',
+  'parakeet-unified-en-0.6b': 'parakeetUnifiedEn',
   'nemotron-3.5-asr-streaming-0.6b': 'nemotron35',
   'nemotron-speech-streaming-en-0.6b': 'nemotronEn',
   'cohere-transcribe-03-2026': 'cohere',
@@ -97,7 +96,6 @@ export function buildLocalSpeechCatalog(): LocalModelOption[] {
       logo: maker,
       backend: 'parakeet',
       name: speechModelDisplayName(name, maker),
-      fullName: name,
       get size() {
         return formatModelSize(size);
       },
@@ -112,7 +110,6 @@ export function buildLocalSpeechCatalog(): LocalModelOption[] {
       logo: 'openai',
       backend: 'whisper',
       name: `Whisper ${name}`,
-      fullName: `Whisper ${name}`,
       get size() {
         return formatModelSize(size);
       },
@@ -131,7 +128,6 @@ export const buildLocalLlmCatalog = (): LocalModelOption[] =>
       logo: maker,
       backend: 'llm' as const,
       name,
-      fullName: name,
       get size() {
         return formatModelSize(size);
       },

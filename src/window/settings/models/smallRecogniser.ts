@@ -30,7 +30,6 @@ export const asSmallRecogniser = (model: LocalModelOption): LocalModelOption => 
   ...model,
   logo: OWN_ENGINE_LOGO,
   name: smallRecogniserName(),
-  fullName: smallRecogniserName(),
   size: '',
   descriptionKey: 'smallRecogniser',
   isOffered: false,

@@ -55,7 +55,7 @@ const additionsOf = (
         <ModelListRow
           key={model.id}
           logo={model.logo}
-          name={model.fullName}
+          name={model.name}
           size={model.size}
           trailing={<ModelDownloadControl model={model} models={models} />}
         >

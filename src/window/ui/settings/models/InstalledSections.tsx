@@ -58,7 +58,7 @@ function listInstalled(
       return {
         key,
         logo: entry.logo,
-        name: entry.fullName,
+        name: entry.name,
         bytes: models.bytesOnDisk(entry),
         tags: tagsOf(key),
         entry: entry.logo === OWN_ENGINE_LOGO ? undefined : entry,

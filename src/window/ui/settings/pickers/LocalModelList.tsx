@@ -108,7 +108,7 @@ function useCatalogChoices(job: LocalJob, jobTag?: JobTag): { choices: LocalChoi
     return {
       key,
       logo: model.logo,
-      name: model.fullName,
+      name: model.name,
       size: model.size,
       description: modelDescriptionLine(model, isInstalled, others, t),
       isInstalled,
