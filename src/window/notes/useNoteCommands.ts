@@ -19,6 +19,7 @@ import {
   openNoteInTree,
   refreshViewCounts,
 } from './store/index.ts';
+import { typeInto } from './typedAhead.ts';
 import { useAttempt } from './useAttempt.ts';
 
 export type NoteCommands = ReturnType<typeof useNoteCommands>;
@@ -47,7 +48,9 @@ export function useNoteCommands() {
     offerUndo(t('notes.trash.moved', { title }), async () => {
       const restored = await attempt(bridge.restoreNote(noteId), 'notes.trash.couldNotRestore');
       void refreshViewCounts();
-      if (restored?.note && wasOpen) openNoteInTree(restored.note);
+      if (!restored?.note || !wasOpen) return;
+      openNoteInTree(restored.note);
+      typeInto(noteId, title);
     });
   }
 
