@@ -33,7 +33,7 @@ export function NoteAskBar(props: NoteAskBarProps) {
     <div
       inert={isHidden}
       className={classNames(
-        'pointer-events-none absolute inset-x-0 bottom-0 z-10 bg-linear-to-t from-70% from-background @max-[559px]:px-5.5 px-10 pt-8 pb-4 transition-[opacity,translate,visibility] duration-200',
+        'pointer-events-none absolute inset-x-0 bottom-0 z-10 bg-linear-to-t from-70% from-background forced-colors:bg-background @max-[559px]:px-5.5 px-10 pt-8 pb-4 transition-[opacity,translate,visibility] duration-200',
         isHidden && 'invisible translate-y-3 opacity-0',
       )}
     >

@@ -18,6 +18,7 @@ import {
 } from '../../../../shared/meetings/view/index.ts';
 import { useUiLocale } from '../../../settings/index.ts';
 import { Button } from '../../kit/controls/index.ts';
+import { PencilIcon } from '../../kit/icons/index.ts';
 import { SpeakerName } from './SpeakerName.tsx';
 
 interface SpeakerTimelineProps {
@@ -157,9 +158,9 @@ export function SpeakerTimeline(props: SpeakerTimelineProps) {
                   // It takes no room: the next name must not move away from under a press
                   <span
                     aria-hidden="true"
-                    className="pointer-events-none absolute start-0 z-1 hidden bg-surface-1 pe-1 group-focus-within:inline group-hover:inline"
+                    className="pointer-events-none absolute inset-y-0 start-0 hidden items-center bg-surface-1 pe-3 group-focus-within:flex group-hover:flex"
                   >
-                    {t('notes.transcript.rename')}
+                    <PencilIcon size={12} />
                   </span>
                 )}
               </span>

@@ -96,7 +96,7 @@ export const NameRow = ({ label, ...props }: ComponentProps<typeof NameInput> & 
 );
 
 export const RowButton = (props: ButtonProps & { label: string }) => (
-  <IconButton className="size-5.5 rounded-md" {...props} />
+  <IconButton className="size-6 rounded-md" {...props} />
 );
 
 export function RowMenu({ children }: { children: ReactNode }) {
