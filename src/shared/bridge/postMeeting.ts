@@ -18,6 +18,8 @@ export const meetingAudioMembers = {
   getMeetingPlayback: request<(noteId: number) => MeetingPlaybackResult>(),
   getMeetingAudioStatus: request<(noteId: number) => MeetingAudioStatus>(),
   revealMeetingAudio: request<(noteId: number) => IpcResult>(),
+  /** Of all meetings. */
+  getMeetingAudioUsage: request<() => { fileCount: number; totalBytes: number }>(),
 };
 
 /** The pass that transcribes a meeting again, separates its speakers and rewrites its transcript. */

@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { basename, join } from 'node:path';
 import { describe, expect, test } from 'vitest';
 import { timelineOrigin } from '../../../shared/meetings/audioMeta.ts';
@@ -59,6 +59,9 @@ test('a recording becomes two encoded tracks and a record without paths', async 
     ],
   });
   expect(meta).toEqual(archive.read(7));
+  const folder = archive.sessionDir(7, String(START));
+  const totalBytes = readdirSync(folder).reduce((sum, name) => sum + statSync(join(folder, name)).size, 0);
+  expect(await archive.usage()).toEqual({ fileCount: 2, totalBytes });
   expect(decoded(meta?.sessions[0]?.tracks.mic?.path ?? '').length / 24_000).toBeCloseTo(1, 0);
   expect([raw.system.pcmPath, raw.mic.pcmPath].filter(existsSync)).toEqual([]);
 });

@@ -15,7 +15,7 @@ import type { ReprocessQueue } from './reprocessQueue.ts';
 import type { WrapUps } from './wrapUps.ts';
 
 export interface NoteAudioNeeds {
-  archive: Pick<MeetingAudioArchive, 'read' | 'noteDir' | 'isArriving'>;
+  archive: Pick<MeetingAudioArchive, 'read' | 'noteDir' | 'isArriving' | 'usage'>;
   wrapUps: Pick<WrapUps, 'holds'>;
   notes: Pick<Notes, 'getNote'>;
   queue: Pick<ReprocessQueue, 'holds' | 'transcriptBusyState'>;

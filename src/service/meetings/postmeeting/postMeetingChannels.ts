@@ -32,6 +32,7 @@ export function registerPostMeetingChannels(hub: Hub, needs: Needs): void {
       if (path) await shell.revealPath(path);
       return { success: path !== null };
     },
+    getMeetingAudioUsage: () => needs.archive.usage(),
   });
   hub.handle(postMeetingMembers, {
     rebuildMeetingTranscript: (_window, noteId) => requests.rebuildMeetingTranscript(noteId),

@@ -62,6 +62,24 @@ function AudioStorageRow() {
   );
 }
 
+/** It goes with its notes. */
+function MeetingAudioRow() {
+  const { t } = useTranslation();
+  const { answer } = useServiceAnswer(bridge.getMeetingAudioUsage);
+  const { fileCount: count = 0, totalBytes = 0 } = answer ?? {};
+  return (
+    <CardRow
+      id="meeting-audio"
+      title={t('settingsView.privacy.audioMeetings')}
+      description={
+        count > 0
+          ? t('settingsView.privacy.audioUsage', { count, size: formatBytes(totalBytes) })
+          : t('settingsPage.privacy.audioStorageEmpty')
+      }
+    />
+  );
+}
+
 /** Takes a time at once only where that deletes nothing. */
 function useRetentionChange() {
   const { t } = useTranslation();
@@ -160,6 +178,7 @@ export function HistorySection() {
         onChange={state.setSaveDiscardedTranscriptions}
       />
       <AudioStorageRow />
+      <MeetingAudioRow />
     </SettingsCardSection>
   );
 }

@@ -271,6 +271,7 @@ const ENTRIES: Record<SettingsPageId, Array<Omit<SettingsSearchEntry, 'page'>>> 
     { anchor: 'audio-retention', title: 'settingsView.privacy.keepAudio', keywords: 'retention' },
     { anchor: 'save-discarded', title: 'settingsView.privacy.keepCancelled' },
     { anchor: 'audio-storage', title: 'settingsView.privacy.deleteAudioTitle' },
+    { anchor: 'meeting-audio', title: 'settingsView.privacy.audioMeetings' },
     {
       anchor: 'crash-reports',
       title: 'settingsPage.telemetry.crashReports',
