@@ -158,7 +158,7 @@ export function SpeakerTimeline(props: SpeakerTimelineProps) {
                   // It takes no room: the next name must not move away from under a press
                   <span
                     aria-hidden="true"
-                    className="pointer-events-none absolute inset-y-0 start-0 hidden items-center bg-surface-1 pe-3 group-focus-within:flex group-hover:flex"
+                    className="pointer-events-none absolute inset-0 hidden items-center bg-surface-1 group-focus-within:flex group-hover:flex"
                   >
                     <PencilIcon size={12} />
                   </span>
