@@ -72,6 +72,18 @@ export const spokenText = (transcript: string | null, nameOf?: NameOf): string =
     })
     .join('\n');
 
+/** The first words of a speaker who is called so. */
+export function firstWordsOf(query: string, { title, transcript }: NoteItem): string | null {
+  if (findText([title], query).length > 0) return null;
+  const isMeant = new Map<string, boolean>();
+  for (const { speakerName: name, text } of parseTranscript(transcript)) {
+    if (!name || !text) continue;
+    if (!isMeant.has(name)) isMeant.set(name, findText([name], query).length > 0);
+    if (isMeant.get(name)) return `${name}: ${text}`;
+  }
+  return null;
+}
+
 /** The passage of a note that holds the most of what was looked for. Null where only its title holds it. */
 export function findPlace(
   note: NoteItem,

@@ -146,6 +146,18 @@ test('a hit shows the passage that holds the words, and says where it stands', a
   expect((await bed.database.noteSearch.searchNoteList('call about boards'))[0]?.found).toBeUndefined();
 });
 
+test('a meeting that is found by who took part shows what he said', async () => {
+  const id = add('Call');
+  const lines = [
+    { text: 'Shall we begin?', speakerName: 'Jonas' },
+    { text: 'The boards have come.', speakerName: 'Ana Grünwald' },
+  ];
+  bed.database.notes.updateNote(id, { transcript: JSON.stringify(lines), content: 'Notes of the day' });
+  expect(await bed.database.noteSearch.searchNoteList('grunwald')).toMatchObject([
+    { id, preview: 'Ana Grünwald: The boards have come.' },
+  ]);
+});
+
 test.each([
   ['预算会议', '我们讨论了预算问题。', '预算'],
   ['Große Straße', 'Die große Straße ist gesperrt.', 'große Straße'],

@@ -4,7 +4,7 @@ import type { SpeakerNames } from '../../../shared/transcripts/transcriptEntries
 import { mapInTurns } from '../../core/inTurns.ts';
 import { NOTE_WHEN_SQL } from '../notes/noteList.ts';
 import type { Store } from '../store.ts';
-import { findPlace } from './foundPlace.ts';
+import { findPlace, firstWordsOf } from './foundPlace.ts';
 import type { SearchedTable, WordSearch } from './wordSearch.ts';
 
 /** Where to look; null looks everywhere. */
@@ -64,8 +64,10 @@ export class NoteSearch {
     const { ids, holdAll } = this.#find(query, undefined, { spaceId, folderId: null });
     const rows = await mapInTurns(ids, (id): FoundNoteListItem | [] => {
       const note = this.#read(id);
-      const found = note && findPlace(note, query, LINE_LENGTH);
-      return note ? { ...toNoteListItem(note), holdsAll: holdAll, ...(found && { found }) } : [];
+      if (!note) return [];
+      const row = { ...toNoteListItem(note), holdsAll: holdAll };
+      const found = findPlace(note, query, LINE_LENGTH);
+      return found ? { ...row, found } : { ...row, preview: firstWordsOf(query, note) ?? row.preview };
     });
     return rows.flat();
   }
