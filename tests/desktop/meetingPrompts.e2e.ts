@@ -100,7 +100,7 @@ it('asks about the next call, and gives it a note of its own from its first word
     return call;
   };
   const first = await callIn('Meeting detected', 'Record meeting');
-  await delay(SHORTEST_CALL_MS + 500);
+  await say(SAID);
   const from = orvane.log.length;
   first.kill();
   // A busy machine hears of it late

@@ -385,6 +385,15 @@ test.each([
   expect([pushed, told.at(-1)]).toEqual([[push], notice]);
 });
 
+test('a call is no longer asked about once its recording was begun in another way', async () => {
+  const { engine, use, prompt } = openDesktop();
+  await use([7], 2);
+  expect(prompt()).toBe(CALL);
+  engine.setUserRecording(true);
+  await pass(5);
+  expect(prompt()).toBeUndefined();
+});
+
 test('a recording that goes on after a break ends with a long silence, too', async () => {
   const { engine, pushed } = openDesktop();
   const owner = new FakeWindow(9, { path: '/' });

@@ -89,6 +89,11 @@ export class MeetingPrompts {
   setRecording(recording: OwnRecording): void {
     if (recording === this.#recording) return;
     this.#recording = recording;
+    // Begun by another way, it is the answer
+    if (recording === 'meeting' && this.#shown?.source === 'audio') {
+      this.#shown = null;
+      this.#needs.window.dismissMeetingNotification();
+    }
     if (recording === 'dictation') this.#endCooldown();
     else this.#flushSoon();
   }
