@@ -263,11 +263,11 @@ it('has a model write about a note, and answer about it and about its folder', a
   await hands.click(panel.getByPlaceholder('Ask anything...'));
   await hasFocus(chat.getByRole('textbox'));
   await hands.type('When?\n');
-  await chat.getByText('The note knows.').waitFor();
+  await chat.getByText('The note knows.').first().waitFor(); // it is told to a screen reader, too
 
   await row(/^Personal/).click();
   await button('Catch me up').click();
-  await chat.getByText('The folder knows.').waitFor();
+  await chat.getByText('The folder knows.').first().waitFor();
   await row(/^Personal/).click();
   expect(orvane.rows('SELECT title FROM agent_conversations')).toEqual([
     { title: 'Note: Timber' },
