@@ -76,17 +76,6 @@ it('loses no sentence that is spoken before the text of the last one is there', 
   expect(await closeField()).toBe(`${GREETING} ${SENTENCE} ${GREETING}`);
 });
 
-it('learns how the user spells a word', async () => {
-  const closeField = await openTextField(desktop);
-  const from = application.log.length;
-  await dictate(SENTENCE);
-  await application.waitFor('Watching the field', from);
-  for (const key of ['BackSpace', 'BackSpace', 'k']) await desktop.key(key);
-  const learned = () => ask("SELECT word FROM custom_dictionary WHERE source = 'learned'");
-  await expect.poll(learned).toEqual([{ word: 'bookk' }]);
-  await closeField();
-});
-
 it('forgets what was said before Escape, a key that the program in front does not get', async () => {
   const closeField = await openTextField(desktop);
   const from = application.log.length;
@@ -115,6 +104,17 @@ it('writes down a sentence although the speech server dies while it listens, and
   await application.waitFor('Paste successful', from);
   await dictate(GREETING);
   expect(await closeField()).toBe(`${SENTENCE} ${GREETING}`);
+});
+
+it('learns how the user spells a word', async () => {
+  const closeField = await openTextField(desktop);
+  const from = application.log.length;
+  await dictate(SENTENCE);
+  await application.waitFor('Watching the field', from);
+  for (const key of ['BackSpace', 'BackSpace', 'k']) await desktop.key(key);
+  const learned = () => ask("SELECT word FROM custom_dictionary WHERE source = 'learned'");
+  await expect.poll(learned).toEqual([{ word: 'bookk' }]);
+  await closeField();
 });
 
 it('finds a recording in the history that was being transcribed when the service was killed', async () => {
