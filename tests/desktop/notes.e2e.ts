@@ -327,16 +327,6 @@ it('takes what is dictated right behind a click in the list, where its caret was
   expect(await orvane.bridge.readClipboard()).toBe('For nobody. ');
 });
 
-it('names a note where it is listed', async () => {
-  await openNewNote('Draft');
-  await hands.click(row('Draft'));
-  await hands.keys('F2');
-  await hands.type('Itinerary\n');
-  await expect.poll(() => titleField().inputValue()).toBe('Itinerary');
-  await expect.poll(() => stored('Itinerary')).toMatchObject({ content: '' });
-  await hasFocus(row('Itinerary'));
-});
-
 it('loses no letter when the note is left or the application ends in the same instant', async () => {
   await orvane.bridge.saveNote('Last', '');
   await openNewNote('Left'); // the newest stands above the others, which its saves then don't move
@@ -379,4 +369,14 @@ it('says that another program holds the database, and stores what was typed, als
   other.close();
   await start();
   expect(stored('Held')?.content).toBe('typed meanwhile, and last words');
+});
+
+it('names a note where it is listed', async () => {
+  await openNewNote('Draft');
+  await hands.click(row('Draft'));
+  await hands.keys('F2');
+  await hands.type('Itinerary\n');
+  await expect.poll(() => titleField().inputValue()).toBe('Itinerary');
+  await expect.poll(() => stored('Itinerary')).toMatchObject({ content: '' });
+  await hasFocus(row('Itinerary'));
 });
