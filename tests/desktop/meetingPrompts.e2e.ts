@@ -162,11 +162,12 @@ it('reminds of the next meeting while this one is recorded', async () => {
   // On a busy machine it is due before the last test has ended
   const reminders = () => orvane.log.split('Meeting prompt visible').length - 1;
   await expect.poll(reminders, NEXT_REMINDER).toBe(2);
-  const prompt = await orvane.window('meeting-notification');
+  const prompt = await shownPrompt(orvane);
   await prompt.getByRole('heading', { name: 'Retrospective' }).waitFor();
   // Its cross shows only under the pointer
   await prompt.getByRole('region').hover();
   await prompt.getByRole('button', { name: 'Close' }).click();
+  await expect.poll(() => prompt.isClosed()).toBe(true);
   expect(await orvane.bridge.isMeetingRecorded()).toBe(true);
 });
 
