@@ -1,7 +1,7 @@
 import { isRecord, textOf } from '../../../shared/looseJson.ts';
 import { type Decision, decideIncoming, localChangeTime } from '../conflicts.ts';
 import { joinVersions, partsOf, withTranscriptOf } from '../noteParts.ts';
-import { byKind, contentHash, PERSONAL, TOMBSTONE_HASH } from '../syncPayload.ts';
+import { byKind, contentHash, PERSONAL } from '../syncPayload.ts';
 import type { OverruledTexts } from './overruledTexts.ts';
 import { applyEntry } from './pulledEntries.ts';
 import type { PulledFolders } from './pulledFolders.ts';
@@ -195,17 +195,10 @@ export class IncomingRecords {
       const [isSharedHere, isSharedThere] = [payload?.movedTo, remote.payload?.movedTo].map(isRecord);
       if (isSharedHere !== isSharedThere) return isSharedThere ? 'apply' : 'stale';
     }
-    if (decision === 'apply' && payload === null && this.#wasGoneBefore(remote)) return 'keep_local';
     if (decision !== 'apply' && decision !== 'keep_local') return decision;
     if (remote.payload === null) return remote.kind === 'note' && payload?.deletedAt ? 'apply' : decision;
     // This device's own earlier push, whose answer was lost: whatever differs here is newer.
     return records.unanswered.delete(remote.hash) && record?.dirty ? 'stale' : decision;
-  }
-
-  /** It slid into the team's space with its folder, which this person's other device has shared without knowing that yet. */
-  #wasGoneBefore({ kind, space, local_id, updatedAt }: PulledRecord): boolean {
-    const own = space === PERSONAL ? null : this.#needs.records.find({ space: PERSONAL, kind, local_id });
-    return own !== null && own.body_hash === TOMBSTONE_HASH && (own.updated_at ?? 0) > updatedAt;
   }
 
   #take(

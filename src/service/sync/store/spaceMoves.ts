@@ -43,8 +43,7 @@ export class SpaceMoves {
       this.#keepBack(folder, (note) => note.deleted_at !== null, effects);
       effects.folders.add(folderId);
       const share = database.sql('UPDATE folders SET shared_space_id = ?, shared_name = name WHERE id = ?');
-      // No edit of its notes: what another device has done with one by then, without having told yet, still counts
-      return database.quietOperation('Error sharing a folder', () => share.run(space, folderId).changes > 0);
+      return share.run(space, folderId).changes > 0;
     });
   }
 
@@ -155,6 +154,11 @@ export class SpaceMoves {
     // Whoever has shared it there saw nothing of a note that has never left this device
     const isUnseen = ({ client_note_id: local_id }: NoteHead) =>
       !records.find({ space: PERSONAL, kind: 'note', local_id })?.seq;
+    // Whoever has shared it there had not heard of what was deleted here, and would bring it back
+    for (const { id, client_note_id: local_id, deleted_at } of this.#folders.notesOf(folder)) {
+      const isUnsent = records.find({ space: PERSONAL, kind: 'note', local_id })?.edited;
+      if (deleted_at && isUnsent) records.markEditedNow(id);
+    }
     this.#keepBack(folder, (note) => note.deleted_at !== null || isUnseen(note), effects);
     // Notes of the space may have come first, into a placeholder.
     const placeholders = rows.foldersOfSpace(space);

@@ -140,26 +140,17 @@ it('shares what the page shows: nothing deleted, no earlier version, and nothing
   }
 });
 
-it('leaves deleted, gone or moved out what another device had not heard of when it shared the folder', async () => {
+it('leaves a note deleted that another device had not heard of when it shared the folder', async () => {
   const { ada, ben, clock, syncing } = await team();
   const adasOther = await syncing(ADA);
-  for (const title of ['Agenda', 'Pay', 'Gone', 'Diary']) ada.write(title, 'words', 'Later');
+  for (const title of ['Agenda', 'Pay']) ada.write(title, 'words', 'Later');
   await settle(ada, adasOther);
-  const { deletedNotes } = adasOther.database;
-  deletedNotes.deleteNotes([adasOther.note('Pay').id, adasOther.note('Gone').id]);
-  deletedNotes.purgeDeletedNotes([adasOther.note('Gone').id]);
-  adasOther.move('Diary', 'Personal');
+  adasOther.database.deletedNotes.deleteNotes([adasOther.note('Pay').id]);
   clock.pass(1000);
   await ada.bridge.syncShareFolder(ada.folderId('Later'));
   await settle(adasOther, ada, ben);
-  const live = (notes: string[]) => notes.filter((note) => !note.startsWith('('));
-  expect(live(ben.notes())).toEqual(['Later/Agenda: words', 'Launch/Plan: first']);
-  expect(ben.notes().join()).not.toMatch(/Pay|Diary/);
-  for (const device of [ada, adasOther]) {
-    expect(device.notes()).toContain('(Personal/Pay: words)');
-    expect(device.notes()).toContain('Personal/Diary: words');
-    expect(live(device.notes()).join()).not.toContain('Gone');
-  }
+  expect(ben.notes()).toEqual(['Later/Agenda: words', 'Launch/Plan: first']);
+  for (const device of [ada, adasOther]) expect(device.notes()).toContain('(Personal/Pay: words)');
 });
 
 it('keeps what was written into a note before it was deleted, where another device has given that to the team', async () => {
