@@ -1,6 +1,7 @@
 import { useTranslation } from 'react-i18next';
 import type { FolderItem, NoteItem } from '../../shared/bridge/noteRecords.ts';
 import { bridge } from '../bridge/index.ts';
+import { countDone } from '../countDone.ts';
 import { useUndoToast } from '../ui/kit/toasts/index.ts';
 import { folderDisplayName } from './folderNames.ts';
 import { holdNote } from './heldNotes.ts';
@@ -9,13 +10,8 @@ type Place = Pick<NoteItem, 'id' | 'folder_id' | 'space_id'>;
 
 const isNote = (note: NoteItem | null): note is NoteItem => note !== null;
 
-/** One after the other; a failure does not stop the rest. Answers how many were moved. */
-async function moveEach(places: readonly Place[]): Promise<number> {
-  let moved = 0;
-  for (const { id, folder_id, space_id } of places)
-    if ((await bridge.updateNote(id, { folder_id, space_id }).catch(() => null))?.success) moved += 1;
-  return moved;
-}
+const moveEach = (places: readonly Place[]): Promise<number> =>
+  countDone(places, ({ id, folder_id, space_id }) => bridge.updateNote(id, { folder_id, space_id }));
 
 /**
  * Moves notes into a folder, and answers how many went. Where others read there, they would get them at their next sync,

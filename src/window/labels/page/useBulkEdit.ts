@@ -3,6 +3,7 @@ import type { LabelItem } from '../../../shared/bridge/labelRecords.ts';
 import type { FolderItem } from '../../../shared/bridge/noteRecords.ts';
 import { DEFAULT_REDO } from '../../../shared/meetings/audioMeta.ts';
 import { bridge } from '../../bridge/index.ts';
+import { countDone } from '../../countDone.ts';
 import { folderDisplayName } from '../../notes/folderNames.ts';
 import { useMoveNotes } from '../../notes/useMoveNotes.ts';
 import { useToast } from '../../ui/kit/toasts/index.ts';
@@ -10,13 +11,6 @@ import { applyLabelLinks, rejectLabelLinks } from '../labelStore.ts';
 import { useLabelUndoToast } from '../labelToasts.ts';
 import { useLabelWrites } from '../useLabelWrites.ts';
 import type { NoteSelection } from './useNoteSelection.ts';
-
-/** One after the other; a failure does not stop the rest. Answers how many went through. */
-async function countDone(ids: readonly number[], change: (id: number) => Promise<{ success: boolean }>) {
-  let done = 0;
-  for (const id of ids) if ((await change(id).catch(() => null))?.success) done += 1;
-  return done;
-}
 
 /** What can be done to several notes of a label's page at once. A failure leaves them selected. */
 export function useBulkEdit(label: LabelItem, selection: NoteSelection) {
