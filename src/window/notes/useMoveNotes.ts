@@ -33,13 +33,10 @@ export function useMoveNotes() {
       release();
       return count;
     }
-    let back: Promise<unknown> | undefined;
-    const undo = () => {
-      back = moveEach(notes.filter(isNote)).then(onBack);
-    };
+    const undo = () => moveEach(notes.filter(isNote)).then(onBack);
     offerUndo(t('labels.edit.moved', { count, folder: folderDisplayName(folder, t) }), undo, {
       description: t('notes.sharing.othersRead'),
-      onGone: () => void Promise.resolve(back).finally(release),
+      onSettled: release,
     });
     return count;
   };

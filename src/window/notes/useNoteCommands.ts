@@ -84,13 +84,9 @@ export function useNoteCommands() {
       const isBack = await moveNote(noteId, isFolderGone ? { ...origin, folderId: null } : origin);
       if (isBack && isFolderGone) toast({ title: movedTo(null) });
     }
-    let back: Promise<void> | undefined;
-    const undo = () => {
-      back = moveBack(containerOf(note));
-    };
-    offerUndo(movedTo(target.folderId), undo, {
+    offerUndo(movedTo(target.folderId), () => moveBack(containerOf(note)), {
       ...(release && { description: t('notes.sharing.othersRead') }),
-      onGone: () => void (back ?? Promise.resolve()).finally(release),
+      onSettled: release,
     });
   }
 
