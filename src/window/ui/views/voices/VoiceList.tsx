@@ -50,7 +50,7 @@ function focusCard(list: HTMLElement, cardId: string): void {
   );
   const card = item?.querySelector('section');
   const focused = document.activeElement;
-  if (!card || card.contains(focused) || !(isAdrift(focused) || list.contains(focused))) return;
+  if (!card || !(isAdrift(focused) || (list.contains(focused) && !card.contains(focused)))) return;
   card.focus({ preventScroll: true });
   card.scrollIntoView({ block: 'nearest', behavior: 'smooth' });
 }

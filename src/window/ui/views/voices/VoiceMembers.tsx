@@ -17,7 +17,6 @@ interface VoiceMembersProps {
 /** Every meeting that the voice was heard in, to be listened to and taken out. */
 export function VoiceMembers({ review, card, excluded, isBusy }: VoiceMembersProps) {
   const { t, titleOf, dates, duration } = useVoiceWords();
-  const canSplit = !isBusy && excluded.length > 0 && excluded.length < card.members.length;
   return (
     <div className="flex flex-col gap-2 border-border-subtle border-t pt-3">
       <p className="kit-note">{t('voices.members.hint')}</p>
@@ -72,7 +71,8 @@ export function VoiceMembers({ review, card, excluded, isBusy }: VoiceMembersPro
         size="sm"
         variant="outline"
         className="self-start"
-        disabled={!canSplit}
+        aria-disabled={isBusy}
+        disabled={excluded.length === 0 || excluded.length === card.members.length}
         onClick={() => review.split(card)}
       >
         {t('voices.members.split')}
