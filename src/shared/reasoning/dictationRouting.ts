@@ -58,15 +58,3 @@ export function resolveAgentImageTarget(facts: ImageFacts): { attach: boolean; u
   const attach = facts.hasScreenContext && canSee;
   return { attach, useVisionOverride: attach && facts.visionOverrideActive };
 }
-
-const isNamedLanguage = (code?: string) => Boolean(code) && code?.toLowerCase() !== 'auto';
-
-/** The language whose greetings may stand before the assistant's name. Not every engine tells what it detected. */
-export function resolveWakeWordLanguage(
-  settings: { preferredLanguage: string; uiLanguage: string },
-  detectedLanguage?: string | null,
-  transcript = '',
-): string {
-  const named = [settings.preferredLanguage.trim(), detectedLanguage?.trim()].find(isNamedLanguage);
-  return named ?? (/\p{Script=Arabic}/u.test(transcript) ? 'ar' : settings.uiLanguage);
-}

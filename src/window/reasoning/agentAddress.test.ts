@@ -2,31 +2,26 @@ import { expect, it } from 'vitest';
 import type { Snippet } from '../../shared/bridge/dictionary.ts';
 import { hearOrder } from './agentAddress.ts';
 
-const heard = (
-  text: string,
-  agentName: string,
-  language: string,
-  snippets: Snippet[] = [],
-  isNameSpelledRight = false,
-) => hearOrder({ text, agentName, language, snippets, isNameSpelledRight }).order;
+const heard = (text: string, agentName: string, snippets: Snippet[] = [], isNameSpelledRight = false) =>
+  hearOrder({ text, agentName, snippets, isNameSpelledRight }).order;
 const isOrder = (...spoken: Parameters<typeof heard>) => heard(...spoken) !== null;
 
 it.each([
-  ['Hey Velmor, send  the\nemail', 'auto', 'send the email'],
-  ['Done. Velmor summarize this', 'en', 'Done. summarize this'],
-  ['Velmar, summarize this', 'en', 'summarize this'],
-  ['Vel mor, can you summarize this?', 'en', 'can you summarize this?'],
-  ['That is all, Velmor, make it shorter.', 'en', 'That is all, make it shorter.'],
-  ['Hello Velmor, what does this mean?', 'en', 'what does this mean?'],
-  ['Velmor, przetłumacz to.', 'en', 'przetłumacz to.'],
-  ['Hey Velmor, gör det kortare.', 'sv', 'gör det kortare.'],
-  ['Also, hallo Velmor schreib', 'de-AT', 'Also, schreib'],
-  ['ねぇ、Velmor、メールを送って', 'ja', 'メールを送って'],
-  ['你好velmor写信', 'zh-TW', '写信'],
-  ['يا Velmor ، اكتب', 'ar', 'اكتب'],
-  ['Hey Velmor', 'en', 'Hey Velmor'],
-])('hears a command in "%s"', (transcript, language, command) => {
-  expect(heard(transcript, 'Velmor', language)?.command).toBe(command);
+  ['Hey Velmor, send  the\nemail', 'send the email'],
+  ['Done. Velmor summarize this', 'Done. summarize this'],
+  ['Velmar, summarize this', 'summarize this'],
+  ['Vel mor, can you summarize this?', 'can you summarize this?'],
+  ['That is all, Velmor, make it shorter.', 'That is all, make it shorter.'],
+  ['Hello Velmor, what does this mean?', 'what does this mean?'],
+  ['Velmor, przetłumacz to.', 'przetłumacz to.'],
+  ['Hey Velmor, gör det kortare.', 'gör det kortare.'],
+  ['Also, hallo Velmor schreib', 'Also, schreib'],
+  ['ねぇ、Velmor、メールを送って', 'メールを送って'],
+  ['你好velmor写信', '写信'],
+  ['يا Velmor ، اكتب', 'اكتب'],
+  ['Hey Velmor', 'Hey Velmor'],
+])('hears a command in "%s"', (transcript, command) => {
+  expect(heard(transcript, 'Velmor')?.command).toBe(command);
 });
 
 // As the speech model writes them
@@ -99,7 +94,7 @@ it.each([
   ['Irvane, please call me back tomorrow.', false],
   ['Hello Orvan, how are you today?', false],
 ])('in "%s" somebody speaks to the assistant: %s', (transcript, isCommand) => {
-  expect(isOrder(transcript, 'Orvane', 'en')).toBe(isCommand);
+  expect(isOrder(transcript, 'Orvane')).toBe(isCommand);
 });
 
 it.each([
@@ -108,7 +103,7 @@ it.each([
   ['C++', 'C++, write a letter.', 'write a letter.'],
   ['...', 'Well ... write a letter.', null],
 ])('hears a name with signs, %s, in "%s"', (name, transcript, command) => {
-  expect(heard(transcript, name, 'en')?.command ?? null).toBe(command);
+  expect(heard(transcript, name)?.command ?? null).toBe(command);
 });
 
 it.each([
@@ -117,7 +112,7 @@ it.each([
   ['Orvane、例えば、自分のパソコンで動きます。', false],
   ['Orvane、BlenderとKritaは全部のパソコンに入っています。', false],
 ])('in "%s" somebody speaks to the assistant in Japanese: %s', (transcript, isCommand) => {
-  expect(isOrder(transcript, 'Orvane', 'ja')).toBe(isCommand);
+  expect(isOrder(transcript, 'Orvane')).toBe(isCommand);
 });
 
 it.each([
@@ -125,18 +120,18 @@ it.each([
   ['Anna, Thursday works for me. Bring the contract, please.', false],
   ['Anna, wir sehen uns morgen.', false],
 ])('in "%s" an assistant who is called as people are is spoken to: %s', (transcript, isCommand) => {
-  expect(isOrder(transcript, 'Anna', 'en')).toBe(isCommand);
+  expect(isOrder(transcript, 'Anna')).toBe(isCommand);
 });
 
 it('takes no other name for its own where it was listened for', () => {
   const text = 'Our van, make and model unknown, was stolen.';
-  expect(isOrder(text, 'Orvane', 'en')).toBe(true);
-  expect(isOrder(text, 'Orvane', 'en', [], true)).toBe(false);
-  expect(isOrder('Or Vane, continue the story.', 'Orvane', 'en', [], true)).toBe(true);
-  expect(isOrder('Pay or vain, continue the story.', 'Orvane', 'en', [], true)).toBe(true);
-  expect(isOrder('Hey Orvin, continue the story.', 'Orvane', 'en', [], true)).toBe(false);
-  expect(isOrder('Орвень, напиши короткий ответ.', 'Orvane', 'ru', [], true)).toBe(true);
-  expect(isOrder('Иван, напиши короткий ответ.', 'Orvane', 'ru', [], true)).toBe(false);
+  expect(isOrder(text, 'Orvane')).toBe(true);
+  expect(isOrder(text, 'Orvane', [], true)).toBe(false);
+  expect(isOrder('Or Vane, continue the story.', 'Orvane', [], true)).toBe(true);
+  expect(isOrder('Pay or vain, continue the story.', 'Orvane', [], true)).toBe(true);
+  expect(isOrder('Hey Orvin, continue the story.', 'Orvane', [], true)).toBe(false);
+  expect(isOrder('Орвень, напиши короткий ответ.', 'Orvane', [], true)).toBe(true);
+  expect(isOrder('Иван, напиши короткий ответ.', 'Orvane', [], true)).toBe(false);
 });
 
 it.each([
@@ -147,31 +142,29 @@ it.each([
   ['Hello clear, write it down.', 'Claire'],
   ['He will make it.', 'Will'],
   ['A thing', 'A'],
-  ['Also, hallo Velmor schreib', 'Velmor'],
-  ['ねぇ、Velmor、メールを送って', 'Velmor'],
 ])('hears none in "%s"', (transcript, name) => {
-  expect(isOrder(transcript, name, 'auto')).toBe(false);
+  expect(isOrder(transcript, name)).toBe(false);
 });
 
 it.each([
-  ['blue finch review the doc', 'blue finch review', 'en', false],
-  ['hey blue finch review the doc', 'blue finch review', 'en', true],
-  ['blue finch, review the doc', 'blue finch', 'en', true],
-  ['はい。blue finch review。', 'blue finch review', 'ja', false],
-])("leaves a snippet's trigger to the snippet: %s", (transcript, trigger, language, isCommand) => {
-  expect(isOrder(transcript, 'Blue Finch', language, [{ trigger, replacement: 'x' }])).toBe(isCommand);
+  ['blue finch review the doc', 'blue finch review', false],
+  ['hey blue finch review the doc', 'blue finch review', true],
+  ['blue finch, review the doc', 'blue finch', true],
+  ['はい。blue finch review。', 'blue finch review', false],
+])("leaves a snippet's trigger to the snippet: %s", (transcript, trigger, isCommand) => {
+  expect(isOrder(transcript, 'Blue Finch', [{ trigger, replacement: 'x' }])).toBe(isCommand);
 });
 
 it.each([
-  ['Thanks, Velmor, add a line about the price.', 'en', 'Thanks.'],
-  ['I am ill.\nSee you. Hey Velmor, write an apology to Anna.', 'en', 'I am ill.\nSee you.'],
-  ['We meet at nine, Velmor, write that we may be late.', 'en', 'We meet at nine.'],
-  ['Wir kommen um neun. Velmor, schreibe einen Gruß.', 'de', 'Wir kommen um neun.'],
-  ['明天见，Velmor，写一首诗', 'zh', '明天见。'],
-  ['Okay, so, Velmor, add a greeting.', 'en', ''],
-  ['Good morning, Velmor, add a greeting.', 'en', ''],
-  ['Velmor, Velmor, add a greeting.', 'en', ''],
-  ['Velmor, add a greeting.', 'en', ''],
-])('knows what was dictated before the order of "%s"', (transcript, language, text) => {
-  expect(heard(transcript, 'Velmor', language)?.dictated).toBe(text);
+  ['Thanks, Velmor, add a line about the price.', 'Thanks.'],
+  ['I am ill.\nSee you. Hey Velmor, write an apology to Anna.', 'I am ill.\nSee you.'],
+  ['We meet at nine, Velmor, write that we may be late.', 'We meet at nine.'],
+  ['Wir kommen um neun. Velmor, schreibe einen Gruß.', 'Wir kommen um neun.'],
+  ['明天见，Velmor，写一首诗', '明天见。'],
+  ['Okay, so, Velmor, add a greeting.', ''],
+  ['Good morning, Velmor, add a greeting.', ''],
+  ['Velmor, Velmor, add a greeting.', ''],
+  ['Velmor, add a greeting.', ''],
+])('knows what was dictated before the order of "%s"', (transcript, text) => {
+  expect(heard(transcript, 'Velmor')?.dictated).toBe(text);
 });

@@ -51,12 +51,7 @@ export interface ReasoningPart {
   warmUp(): void;
   isReasoningAvailable(): Promise<boolean>;
   processTranscriptionCore: ProcessTranscriptionCore;
-  /** A stream knows the language that it listened in. */
-  followReasoningRoute(
-    text: string,
-    spokenLanguage: string | undefined,
-    dictation: Dictation,
-  ): Promise<string>;
+  followReasoningRoute: (text: string, dictation: Dictation) => Promise<string>;
   cancel(): void;
 }
 

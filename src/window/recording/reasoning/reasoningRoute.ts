@@ -1,10 +1,7 @@
 import type { ReasoningConfig } from '../../../shared/bridge/reasoningRecords.ts';
 import type { ScreenContextImage } from '../../../shared/bridge/systemAccess.ts';
 import { cleanedText, unwrapAnswer } from '../../../shared/reasoning/cleanedText.ts';
-import {
-  resolveDictationRouteKind,
-  resolveWakeWordLanguage,
-} from '../../../shared/reasoning/dictationRouting.ts';
+import { resolveDictationRouteKind } from '../../../shared/reasoning/dictationRouting.ts';
 import { shouldRunTranslateStep } from '../../../shared/reasoning/translationChain.ts';
 import { hearOrder, type SpokenOrder } from '../../reasoning/agentAddress.ts';
 import { dictationPrompt, resolvePrompt } from '../../reasoning/prompts.ts';
@@ -55,8 +52,7 @@ export interface SpokenText {
   voiceAgentRequested?: boolean;
   translationRequested?: boolean;
   isHeardAgain?: boolean;
-  screenContext?: ScreenContextImage | null;
-  detectedLanguage?: string | null | undefined;
+  screenContext?: ScreenContextImage | null | undefined;
 }
 
 /** Its provider and prompt are those that the reasoning service takes by itself. */
@@ -129,8 +125,7 @@ export function writtenRoute(settings: SettingsFields): WrittenRoute {
 /** What a language model is to do with a transcript. */
 export function resolveReasoningRoute(dictation: SpokenText): ReasoningRoute {
   const { text, settings, voiceAgentRequested = false, translationRequested = false } = dictation;
-  const language = resolveWakeWordLanguage(settings, dictation.detectedLanguage, text);
-  const heard = hearOrder({ ...dictation, language, snippets: settings.snippets });
+  const heard = hearOrder({ ...dictation, snippets: settings.snippets });
   const order = dictation.isHeardAgain ? null : heard.order;
   const written = writtenRoute(settings);
   const kind = resolveDictationRouteKind({

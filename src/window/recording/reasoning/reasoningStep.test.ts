@@ -100,7 +100,7 @@ it.each<[string, Stored, string, object]>([
     '我们明天见，Velmor，写一首诗',
     {
       text: '我们明天见，Velmor，写一首诗',
-      ...forPanel('我们明天见, 写一首诗', { dictated: '我們明天見。' }),
+      ...forPanel('我们明天见，写一首诗', { dictated: '我們明天見。' }),
     },
   ],
   [

@@ -1,3 +1,4 @@
+import type { ScreenContextImage } from '../../../shared/bridge/systemAccess.ts';
 import type { Logger } from '../../../shared/logger.ts';
 import { fieldsOf } from '../../../shared/looseJson.ts';
 import { messageOf } from '../../../shared/messageOf.ts';
@@ -79,7 +80,7 @@ export class ReasoningStep implements ReasoningPart {
     this.#needs.logger.debug('TRANSCRIPTION_RECEIVED', { source, textLength: text.length }, 'reasoning');
     // Who pressed a key for a model's work is told when there is none.
     const isAsked = dictation.voiceAgentRequested || dictation.translationRequested;
-    const follow = () => this.followReasoningRoute(text, undefined, dictation);
+    const follow = () => this.followReasoningRoute(text, dictation);
     if (isAsked || (await this.isReasoningAvailable())) return follow();
     const route = resolveReasoningRoute(this.#factsOf(text, dictation));
     // An assistant whose key or file is gone says so in its panel
@@ -88,13 +89,12 @@ export class ReasoningStep implements ReasoningPart {
     return text;
   }
 
-  async followReasoningRoute(text: string, spokenLanguage: string | undefined, dictation: Dictation) {
+  async followReasoningRoute(text: string, dictation: Dictation) {
     const { logger } = this.#needs;
     const { voiceAgentRequested, translationRequested } = dictation;
     const screenContext = voiceAgentRequested ? await dictation.consumeScreenContext() : null;
     if (dictation.isCancelled) return text;
-    const more = { screenContext, ...(spokenLanguage && { detectedLanguage: spokenLanguage }) };
-    const route = resolveReasoningRoute(this.#factsOf(text, dictation, more));
+    const route = resolveReasoningRoute(this.#factsOf(text, dictation, screenContext));
     Object.assign(dictation.decisions, { route: route.kind, order: route.rule });
     if (translationRequested && route.kind !== 'translation') {
       logger.warn(
@@ -174,12 +174,12 @@ export class ReasoningStep implements ReasoningPart {
     }
   }
 
-  #factsOf(text: string, dictation: Dictation, more: Partial<SpokenText> = {}): SpokenText {
+  #factsOf(text: string, dictation: Dictation, screenContext?: ScreenContextImage | null): SpokenText {
     const { voiceAgentRequested, translationRequested, isHeardAgain, heard } = dictation;
     const { getSettings, getAgentName } = this.#needs;
-    const requested = { voiceAgentRequested, translationRequested, isHeardAgain };
-    const known = { isNameSpelledRight: heard?.knowsAssistant, detectedLanguage: heard?.language };
-    return { text, settings: getSettings(), agentName: getAgentName(), ...requested, ...known, ...more };
+    const requested = { voiceAgentRequested, translationRequested, isHeardAgain, screenContext };
+    const isNameSpelledRight = heard?.knowsAssistant;
+    return { text, settings: getSettings(), agentName: getAgentName(), ...requested, isNameSpelledRight };
   }
 
   /** Else the order stands in the text, and its user waits for an answer. */

@@ -1,6 +1,5 @@
 import type { Logger } from '../../../shared/logger.ts';
 import { NOTHING_HEARD } from '../../../shared/speech/nothingHeard.ts';
-import { getBaseLanguageCode } from '../../text/index.ts';
 import type { Dictation } from '../engine/dictation.ts';
 import type { EngineCore, HistoryPart } from '../engine/parts.ts';
 import {
@@ -39,10 +38,7 @@ async function refined(
   { core: { languageOf, reasoning } }: OutcomeNeeds,
 ): Promise<DictationTranscriptionResult> {
   const language = languageOf(dictation);
-  const spoken = getBaseLanguageCode(language.getEffectiveSttLanguage()) || undefined;
-  const text = await language.finalizeChineseScript(
-    await reasoning.followReasoningRoute(rawText, spoken, dictation),
-  );
+  const text = await language.finalizeChineseScript(await reasoning.followReasoningRoute(rawText, dictation));
   return { success: true, text, rawText, source: `${provider}-streaming`, model: model ?? null };
 }
 
