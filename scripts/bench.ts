@@ -73,8 +73,9 @@ const GROUPS: Record<string, () => Promise<void>> = {
       console.log('No speech figures: ORVANE_TEST_MATERIAL names no real models and speech');
       return;
     }
-    // An older speech server may be several times slower
-    execFileSync('scripts/buildWhisperServer.sh', { stdio: 'inherit' });
+    // An older speech server may be several times slower, and without the other one nothing reads a clean-up's instructions
+    for (const server of ['Whisper', 'Llama'])
+      execFileSync(`scripts/build${server}Server.sh`, { stdio: 'inherit' });
     print(...(await speechFigures()));
   },
 };
