@@ -41,9 +41,9 @@ const NOW_MS = "CAST((julianday('now') - 2440587.5) * 86400000 AS INTEGER)";
 const BY_USER = 'NOT EXISTS (SELECT 1 FROM sync_quiet)';
 
 /** `SyncRecord` has the table of what this leads to. */
-const mark = (kind: string, stableId: string, space: string, where: string, from = '') => `
+const mark = (kind: string, stableId: string, space: string, where: string, from = '', byUser = BY_USER) => `
   INSERT INTO sync_records (space, kind, local_id, edited, changed_at)
-  SELECT ${space}, '${kind}', ${stableId}, ${BY_USER}, iif(${BY_USER}, ${NOW_MS}, 0) ${from}
+  SELECT ${space}, '${kind}', ${stableId}, ${byUser}, iif(${byUser}, ${NOW_MS}, 0) ${from}
   WHERE ${stableId} IS NOT NULL AND ${where}
   ON CONFLICT (space, kind, local_id) DO UPDATE SET
     dirty = 1, marks = marks + 1, edited = edited OR excluded.edited,
@@ -61,13 +61,13 @@ function rowTriggers(kind: string, { table, stableId, space }: SyncedTable): Arr
   ];
 }
 
-const markNotes = (where: string, space = notes.space('n')) =>
-  mark('note', 'n.client_note_id', space, where, 'FROM notes n');
+const markNotes = (where: string, space: string, byUser?: string) =>
+  mark('note', 'n.client_note_id', space, where, 'FROM notes n', byUser);
 
 /** A speaker's name belongs to its note. */
 const speakerTrigger = (event: string, row: string): [string, string] => [
   `speaker_mappings_${event}`,
-  `AFTER ${event} ON speaker_mappings BEGIN ${markNotes(`n.id = ${row}.note_id`)} END`,
+  `AFTER ${event} ON speaker_mappings BEGIN ${markNotes(`n.id = ${row}.note_id`, notes.space('n'))} END`,
 ];
 
 const MARKS: Array<[string, string]> = [
@@ -75,11 +75,12 @@ const MARKS: Array<[string, string]> = [
   speakerTrigger('insert', 'NEW'),
   speakerTrigger('update', 'NEW'),
   speakerTrigger('delete', 'OLD'),
+  // Nobody has changed the notes that a folder takes along
   [
     'folders_share',
     `AFTER UPDATE OF shared_space_id ON folders WHEN OLD.shared_space_id IS NOT NEW.shared_space_id BEGIN
-      ${markNotes('n.folder_id = NEW.id', SYNCED_TABLES.folder.space('NEW'))}
-      ${markNotes('n.folder_id = NEW.id', SYNCED_TABLES.folder.space('OLD'))} END`,
+      ${markNotes('n.folder_id = NEW.id', SYNCED_TABLES.folder.space('NEW'), 'FALSE')}
+      ${markNotes('n.folder_id = NEW.id', SYNCED_TABLES.folder.space('OLD'), 'FALSE')} END`,
   ],
 ];
 

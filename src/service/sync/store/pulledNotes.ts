@@ -49,7 +49,8 @@ export class PulledNotes {
     if (payload === null || isRecord(payload.movedTo)) {
       if (!note || !moves.speaksFor(pulled, note)) return 'settled';
       if (payload) moves.applyNoteMove(pulled, note, effects);
-      else if (rows.spaceOfNote(note) === space) folders.trashNote(note, effects);
+      else if (rows.spaceOfNote(note) === space && !moves.isGoneForGood(pulled))
+        folders.trashNote(note, effects);
       else moves.takeOutDeleted(note, effects);
       return 'settled';
     }

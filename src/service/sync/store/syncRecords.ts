@@ -27,6 +27,7 @@ export interface RecordKey {
  * | is older than the triggers         | 1     | 0      | null            | 0        | null      | 0     |
  * | has won over a version that came   | 1     | as was | as was, or 0    | its      | null      | 0     |
  * | has come here from another space   | 1     | as was there | as was there, or 0 | 0 | null    | 0     |
+ * | was shared with its folder         | 1     | 1      | of its last change | 0     | null      | 0     |
  * | lives elsewhere while a version came | edited | as was | as was       | its      | as was    | 1     |
  * | is gone for good                   | 0     | 0      | any             | its      | tombstone | 0     |
  *
@@ -47,7 +48,7 @@ export interface SyncRecord extends RecordKey, RecordState {
   aside: Flag;
   /**
    * Of a note: what each of its parts was in the version that the row was last written from, or pushed as. Null where that
-   * was a move or a delete, or is not known; empty where it is older than the parts.
+   * was a move or a delete, or is not known; empty where it is older than the parts, or than this device's present keys.
    */
   parts: string | null;
 }
@@ -217,8 +218,8 @@ export class SyncRecords {
     this.#store.operation('Error resetting sync', () => {
       this.#store
         .sql(`
-          UPDATE sync_records SET rid = NULL, seq = 0, body_hash = NULL, parts = NULL, updated_at = NULL, dirty = 1,
-            aside = 0
+          UPDATE sync_records SET rid = NULL, seq = 0, body_hash = NULL, parts = iif(parts IS NULL, NULL, ''),
+            updated_at = NULL, dirty = 1, aside = 0
           WHERE dirty = 0 OR seq > 0`)
         .run();
       for (const [kind, { table, stableId, synced }] of Object.entries(SYNCED_TABLES)) {

@@ -140,17 +140,34 @@ it('shares what the page shows: nothing deleted, no earlier version, and nothing
   }
 });
 
-it('leaves a note deleted that another device had not heard of when it shared the folder', async () => {
+it('takes back what another device had deleted or moved out before it heard that the folder was shared', async () => {
   const { ada, ben, clock, syncing } = await team();
-  const adasOther = await syncing(ADA);
-  for (const title of ['Agenda', 'Pay']) ada.write(title, 'words', 'Later');
-  await settle(ada, adasOther);
-  adasOther.database.deletedNotes.deleteNotes([adasOther.note('Pay').id]);
+  const adasDesk = await syncing(ADA);
+  const titles = ['Agenda', 'Pay', 'Gone', 'Diary', 'Minutes'];
+  for (const title of titles) ada.write(title, 'words', 'Later');
+  await settle(ada, adasDesk);
+  const ids = ['Pay', 'Gone', 'Minutes'].map((title) => adasDesk.note(title).id);
+  adasDesk.database.deletedNotes.deleteNotes(ids);
+  adasDesk.database.deletedNotes.purgeDeletedNotes(ids.slice(1));
+  adasDesk.move('Diary', 'Personal');
   clock.pass(1000);
   await ada.bridge.syncShareFolder(ada.folderId('Later'));
-  await settle(adasOther, ada, ben);
-  expect(ben.notes()).toEqual(['Later/Agenda: words', 'Launch/Plan: first']);
-  for (const device of [ada, adasOther]) expect(device.notes()).toContain('(Personal/Pay: words)');
+  await syncEach(ada, ben);
+  ben.edit('Minutes', { content: 'more words' });
+  await settle(ben, adasDesk, ada);
+  const live = (device: typeof ada) => device.notes().filter((note) => !note.startsWith('('));
+  const shared = ['Later/Agenda: words', 'Later/Minutes: more words', 'Launch/Plan: first'];
+  expect(live(ben)).toEqual(shared);
+  for (const device of [ada, adasDesk]) expect(live(device)).toEqual([...shared, 'Personal/Diary: words']);
+
+  for (const title of ['Pay', 'Gone']) ada.database.deletedNotes.restoreNote(ada.note(title).id);
+  await settle(ada, adasDesk, ben);
+  expect(live(ben)).toEqual(shared);
+  for (const device of [ada, adasDesk])
+    expect(live(device)).toEqual([
+      ...shared,
+      ...['Diary', 'Gone', 'Pay'].map((title) => `Personal/${title}: words`),
+    ]);
 });
 
 it('keeps what was written into a note before it was deleted, where another device has given that to the team', async () => {
