@@ -7,6 +7,6 @@ export function isUnseenByTeam(store: Store, note: Pick<NoteItem, 'client_note_i
     SELECT 1 FROM folders JOIN sync_records own ON own.kind = 'note' AND own.local_id = ? AND own.space = ''
     WHERE folders.id = ? AND shared_space_id IS NOT NULL AND NOT EXISTS
       (SELECT 1 FROM sync_records WHERE kind = 'note' AND local_id = own.local_id AND space = shared_space_id
-        AND seq > 0 AND parts IS NOT NULL)`);
+        AND parts IS NOT NULL)`);
   return unseen.get(note.client_note_id, note.folder_id) !== undefined;
 }
