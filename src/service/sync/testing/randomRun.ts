@@ -354,7 +354,7 @@ class RandomRun {
     if (this.#offline.has(device)) return 'offline';
     await device.bridge[leave]();
     const [note] = this.#random() < 0.5 ? allNotes(device) : [];
-    const typed = note && this.#type(device, note);
+    const typed = note?.deleted_at === null && this.#type(device, note);
     const { email, recoveryKey } = this.#members.get(device) ?? {
       email: ADA,
       recoveryKey: this.#recoveryKey,
