@@ -1,6 +1,7 @@
 import { join } from 'node:path';
 import type { Plugin, Rolldown } from 'vite';
 import { PAGE_QUERIES } from '../src/shared/windows/windowRole.ts';
+import { modulesOf } from './modulesOf.ts';
 
 /** The views that a user waits for, by the query of their page. */
 const VIEWS = {
@@ -9,14 +10,6 @@ const VIEWS = {
 };
 
 const WINDOW = join(import.meta.dirname, '../src/window');
-
-/** All that is there once the view has been loaded. */
-function modulesOf(view: string, graph: Rolldown.ChunkingContext): Set<string> {
-  const found = new Set([join(WINDOW, view)]);
-  for (const id of found)
-    for (const imported of graph.getModuleInfo(id)?.importedIds ?? []) found.add(imported);
-  return found;
-}
 
 let modulesByView: Array<Set<string>> | undefined;
 
@@ -27,7 +20,7 @@ let modulesByView: Array<Set<string>> | undefined;
 export const VIEW_FILES = ['views', 'view'].map((kind) => ({
   debugName: kind,
   name(id: string, graph: Rolldown.ChunkingContext): string | null {
-    modulesByView ??= Object.values(VIEWS).map((view) => modulesOf(view, graph));
+    modulesByView ??= Object.values(VIEWS).map((view) => modulesOf([join(WINDOW, view)], graph));
     const [inPill, inPanel] = modulesByView.map((modules) => modules.has(id));
     if (kind === 'views') return inPill && inPanel ? kind : null;
     return inPill ? 'pill' : inPanel ? 'panel' : null;
