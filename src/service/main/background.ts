@@ -1,5 +1,6 @@
 import { version } from '../../../package.json';
 import type { Scope } from '../../shared/async/scope.ts';
+import { systemLocale } from '../../shared/systemLocale.ts';
 import type { EnvironmentManager } from '../core/environment/environmentManager.ts';
 import { changeLanguage } from '../core/i18nMain.ts';
 import { debugLogger as logger } from '../core/log/debugLogger.ts';
@@ -30,9 +31,7 @@ export function prepareBackground({ userData, environment, scope }: BackgroundNe
   trustSystemAuthorities();
   void followSystemProxy(logger);
   scope.onStop(() => environment.idle());
-  // They all know the system's language, but other formats first load their tables for 25 ms.
-  const { locale } = new Intl.PluralRules().resolvedOptions();
-  changeLanguage(environment.getUiLanguage(locale));
+  changeLanguage(environment.getUiLanguage(systemLocale()));
   logger.refreshLogLevel();
   const folders = applicationFolders();
   logger.writeBelow({

@@ -1,3 +1,5 @@
+import { systemLocale } from '../../../shared/systemLocale.ts';
+
 /** Where the model's name of a language is not the system's. */
 const MODEL_NAMES: Readonly<Record<string, string>> = { nb: 'no', fil: 'tl' };
 
@@ -6,8 +8,7 @@ const MODEL_NAMES: Readonly<Record<string, string>> = { nb: 'no', fil: 'tl' };
  * one of them where that is nearly as likely as another language.
  */
 export function ownLanguages({ SPOKEN_LANGUAGES, UI_LANGUAGE = '' } = process.env): string {
-  const { locale } = Intl.DateTimeFormat().resolvedOptions();
-  const tags = SPOKEN_LANGUAGES ? SPOKEN_LANGUAGES.split(' ') : [UI_LANGUAGE, locale];
+  const tags = SPOKEN_LANGUAGES ? SPOKEN_LANGUAGES.split(' ') : [UI_LANGUAGE, systemLocale()];
   const names = tags.map((tag) => tag.split('-')[0] ?? '').map((name) => MODEL_NAMES[name] ?? name);
   return [...new Set(names)].filter(Boolean).join(' ');
 }
