@@ -132,16 +132,17 @@ export class ChromiumShell extends EventEmitter<ShellEvents> implements Shell {
       isAllowedAppNavigation: (frameId, url) => opener.isAllowedAppNavigation(frameId, url),
       onForeignNavigation: (frameId, url) => opener.foreignNavigation(frameId, url),
     });
+    const explained = async (failure: unknown) => {
+      throw await browser.explain(failure);
+    };
+    await Promise.all([opener.start(), privateOrigin.start()]).catch(explained);
+    opener.makeAhead();
     const [displays, version] = await Promise.all([
       X11Displays.read(server, scale, way),
       browser.pipe.browser.send('Browser.getVersion'),
-      opener.start(),
-      privateOrigin.start(),
       browser.pipe.browser.send('Browser.grantPermissions', { origin, permissions: PERMISSIONS }),
       browser.pipe.browser.send('Browser.setDownloadBehavior', { behavior: 'deny' }),
-    ]).catch(async (failure) => {
-      throw await browser.explain(failure);
-    });
+    ]).catch(explained);
     scope.own(displays);
     log('Browser started', version);
     requireNewEnough(version.product);

@@ -76,28 +76,32 @@ export class Page extends EventEmitter<PageEvents> {
     needs.session.on('detached', () => this.emit('closed'));
   }
 
-  /** Goes before the first document. */
-  async prepare(
-    background: { r: number; g: number; b: number; a: number } | null,
-    hasGrips = false,
-  ): Promise<void> {
+  /** Goes before the first document, as `dress` does. */
+  async prepare(): Promise<void> {
     const { session } = this.#needs;
     await Promise.all([
       session.send('Page.enable'),
       session.send('Page.setLifecycleEventsEnabled', { enabled: true }),
       session.send('Runtime.enable'),
       session.send('Runtime.addBinding', { name: BINDING, executionContextName: SCRIPT_WORLD }),
-      session.send('Page.addScriptToEvaluateOnNewDocument', {
-        source: windowScript,
-        worldName: SCRIPT_WORLD,
-      }),
-      hasGrips &&
-        session.send('Page.addScriptToEvaluateOnNewDocument', {
-          source: frameScript,
-          worldName: SCRIPT_WORLD,
-        }),
-      background && session.send('Emulation.setDefaultBackgroundColorOverride', { color: background }),
+      this.#addScript(windowScript),
     ]);
+  }
+
+  async dress(
+    background: { r: number; g: number; b: number; a: number } | null,
+    hasGrips = false,
+  ): Promise<void> {
+    await Promise.all([
+      hasGrips && this.#addScript(frameScript),
+      background &&
+        this.#needs.session.send('Emulation.setDefaultBackgroundColorOverride', { color: background }),
+    ]);
+  }
+
+  #addScript(source: string) {
+    const script = { source, worldName: SCRIPT_WORLD };
+    return this.#needs.session.send('Page.addScriptToEvaluateOnNewDocument', script);
   }
 
   async reload(): Promise<void> {
