@@ -46,6 +46,7 @@ export async function startApp(needs: GroundNeeds): Promise<void> {
   // A loaded page has not drawn yet, and what follows would keep its first messages waiting.
   await answerWithin(painted, FIRST_PICTURE_TIMEOUT_MS, undefined);
   logger.info('Pill ready', sinceStart());
+  storage.trash.trash.purgeTombstones();
 
   // Speech first: its start puts the packs for graphics cards in order.
   void speech.start();

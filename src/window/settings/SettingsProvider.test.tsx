@@ -17,7 +17,9 @@ test('a window starts its exchange once and tells the service what it keeps, aga
       </SettingsProvider>
     </SettingsProvider>,
   );
-  expect(service.calls.map(([member]) => member)).toEqual([
+  // After its first picture, or a while after a start without one
+  await vi.waitFor(() => expect(told('syncStartupPreferences')).toHaveLength(1), 3000);
+  expect(service.calls.slice(0, 5).map(([member]) => member)).toEqual([
     'getSecretKeyStatus',
     'getSecretKeyHosts',
     'getCortiClientId',

@@ -1,4 +1,5 @@
 import { createContext, type ReactNode, use, useEffect } from 'react';
+import { firstPaint } from '../firstPaint.ts';
 import { initializeSettings, useSettingsStore } from './settings.ts';
 import type { SettingsState } from './settingsState.ts';
 
@@ -6,7 +7,7 @@ const SettingsContext = createContext<SettingsState | null>(null);
 
 /** Stands around all views of a window. */
 export function SettingsProvider({ children }: { children: ReactNode }) {
-  useEffect(() => void initializeSettings(), []);
+  useEffect(() => void firstPaint().then(initializeSettings), []);
   return <SettingsContext value={useSettingsStore()}>{children}</SettingsContext>;
 }
 

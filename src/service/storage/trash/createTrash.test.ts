@@ -136,8 +136,7 @@ test('time runs out at a start, and each day while the application runs', async 
   noteIn();
   expire();
   exec("INSERT INTO transcriptions (id, text, deleted_at) VALUES (5, '', '2020-01-01')");
-  built.stop();
-  built = build();
+  built.trash.purgeTombstones();
   expect(await news()).toEqual([['recordings', ['5']], ['files']]);
   expect(kept()).toEqual([]);
   noteIn();

@@ -62,14 +62,16 @@ export function usePillFootprintTween(
   pill: RefObject<HTMLElement | null>,
 ): { w: number; h: number } {
   const [box, setBox] = useState({ w: width, h: height });
-  useLayoutEffect(
-    () =>
-      animate(VOICE_PILL_GROW_MS, (progress) => {
-        const now = pill.current?.getBoundingClientRect();
-        const grows = progress < 1 && now;
-        flushSync(() => setBox(grows ? { w: now.width, h: now.height } : { w: width, h: height }));
-      }),
-    [width, height, pill],
-  );
+  const latest = useRef(box);
+  latest.current = box;
+  useLayoutEffect(() => {
+    // A new pill has nothing to grow from, and work in its first frame would keep that from the screen
+    if (latest.current.w === width && latest.current.h === height) return;
+    return animate(VOICE_PILL_GROW_MS, (progress) => {
+      const now = pill.current?.getBoundingClientRect();
+      const grows = progress < 1 && now;
+      flushSync(() => setBox(grows ? { w: now.width, h: now.height } : { w: width, h: height }));
+    });
+  }, [width, height, pill]);
   return box;
 }
