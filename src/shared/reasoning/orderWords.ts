@@ -128,10 +128,6 @@ export function goesOnTelling(text: string): boolean {
 export const hasBareVerb = (text: string): boolean =>
   BARE_VERB.test(plainOf(text)) && !TELLS.test(plainOf(text));
 
-/** Whether this is a question only if its mark was not heard. Within a sentence it tells more: "my brother, Marvin, who …". */
-export const mayBeNoQuestion = (text: string): boolean =>
-  UNMARKED_QUESTION.test(plainOf(text)) && !QUESTION.test(plainOf(text));
-
 /** Behind a name that nobody bears, and a pause: whatever goes on telling nothing. */
 export const mayBeOrder = (text: string): boolean =>
   text !== '' && (beginsAsOrder(text) || !goesOnTelling(text));

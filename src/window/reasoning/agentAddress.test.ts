@@ -76,7 +76,6 @@ it.each([
   ['Orvane, the blue folder, please.', false],
   ['Orvane translate songs.', false],
   ['Hey Orvane translate songs.', true],
-  ['For vein, read me my last note.', true],
   ['Pay Orvane, remove the repetition.', true],
   ['He Orvane, write a limerick about a goat.', true],
   ['Pay Orvane, then send me the receipt.', false],

@@ -11,9 +11,9 @@ import {
   goesOnTelling,
   hasBareVerb,
   isPlainOrder,
-  mayBeNoQuestion,
 } from '../../shared/reasoning/orderWords.ts';
 import { FILLERS, stemsOf } from '../../shared/reasoning/slips.ts';
+import { spokenName } from '../../shared/speech/soundsSame.ts';
 import { findSnippetTriggerRanges } from '../text/index.ts';
 
 /** These call somebody who is in the room. "K" is what may be heard of "hey". */
@@ -55,12 +55,6 @@ interface Word {
 /** What decided, for the log. */
 type AddressRule = 'not named' | 'only told of' | 'an order follows' | 'called' | 'nobody else is called so';
 
-interface AgentAddress {
-  rule: AddressRule;
-  /** From the word that calls the assistant to the pause behind its name. Null where nobody speaks to it. */
-  place: { start: number; end: number } | null;
-}
-
 interface HeardText {
   text: string;
   agentName: string;
@@ -97,19 +91,11 @@ function wordsOf(text: string, name: string): Word[] {
 
 /** A word without its later vowels, which are what speech recognition gets wrong in a name that it does not know. */
 const soundOf = (word: string): string =>
-  latinLetters(word)
-    .replace(/^h/, '')
+  spokenName(latinLetters(word).replace(/^h/, ''))
     .replace(/^[aou]/, 'o')
-    .replace(/^[eiy]/, 'e')
-    .replace(/ph|v/g, 'f')
-    .replace(/c[kh]?|q/g, 'k')
-    .replace(/z/g, 's')
-    .replace(/(?<=.)[aeiouy]/g, '')
+    .replace(/^[ei]/, 'e')
+    .replace(/(?<=.)[aeiou]/g, '')
     .replace(/(.)\1+/g, '$1');
-
-/** The end of the breath before it may be heard as a letter of the name: "For vein". */
-const hasOneMore = (heard: string, wanted: string): boolean =>
-  heard[1] === wanted[0] && soundOf(heard.slice(1)) === soundOf(wanted);
 
 /** "Or vane" has the name's letters, in more words than it. */
 type Likeness = 'same' | 'parted' | 'alike' | null;
@@ -124,13 +110,11 @@ function compareNames(words: Word[], name: string, isGreeted: boolean): Likeness
   const heard = words.map(({ plain }) => plain).join('');
   if (heard === wanted) return words.length <= name.split(/\s+/).length ? 'same' : 'parted';
   if (wanted.length <= 4) return null;
-  const tolerance = wanted.length <= 6 ? 1 : 2;
-  const isNear =
-    Math.abs(heard.length - wanted.length) <= tolerance && editDistance(heard, wanted) <= tolerance;
+  const isNear = editDistance(heard, wanted) <= (wanted.length <= 6 ? 1 : 2);
   const [sound, heardSound] = [soundOf(wanted), soundOf(heard)];
   const isAlike = isNear
     ? isGreeted || heardSound[0] === sound[0]
-    : sound.length >= SURE_SOUND && (heardSound === sound || hasOneMore(heard, wanted));
+    : sound.length >= SURE_SOUND && heardSound === sound;
   return isAlike ? 'alike' : null;
 }
 
@@ -155,19 +139,16 @@ function ruleOf(address: Address): AddressRule {
   const isSpokenTo = isCalled || isGreeted || beginsSentence;
   const isOrder =
     hasComma || (isCalled && name === 'same') ? beginsAsOrder(rest) : name === 'same' && isPlainOrder(rest);
-  if (isOrder && (isSpokenTo || (isInserted && !mayBeNoQuestion(rest)))) return 'an order follows';
+  if (isOrder && (isSpokenTo || (isInserted && (isPlainOrder(rest) || /[?？؟]$/.test(rest)))))
+    return 'an order follows';
   if (isCalled && isOwn && hasComma && !isInserted) return 'called';
   const isNobodyElse = isCalled || (isOwn && isSpokenTo);
   const isTold = hasComma ? goesOnTelling(rest) : !isOwn || !hasBareVerb(rest);
   return isNobodyElse && !isTold ? 'nobody else is called so' : 'only told of';
 }
 
-function locateAddress({
-  text,
-  agentName: name,
-  snippets = [],
-  isNameSpelledRight = false,
-}: HeardText): AgentAddress {
+/** Its `place` goes from the word that calls the assistant to the pause behind its name. */
+function locateAddress({ text, agentName: name, snippets = [], isNameSpelledRight = false }: HeardText) {
   let rule: AddressRule = 'not named';
   const words = wordsOf(text, name);
   const triggers = findSnippetTriggerRanges(text, snippets);
@@ -214,13 +195,9 @@ function dictatedIn(before: string, name: string): string {
   const isText = [...stemsOf(before)].some(
     (stem) => ![FILLERS, OPENINGS, stemsOf(name)].some((words) => words.has(stem)),
   );
+  if (!isText) return '';
   // The pause before the name is heard as a comma
-  return isText
-    ? before
-        .trim()
-        .replace(/[,;،؛]$/, '.')
-        .replace(/[、，；]$/, '。')
-    : '';
+  return before.trim().replace(/[,;،؛、，；]$/, (mark) => (WIDE_MARKS.includes(mark) ? '。' : '.'));
 }
 
 /** Whether somebody speaks to the assistant by its name, and what he tells it to do. */
