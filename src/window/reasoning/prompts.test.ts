@@ -8,17 +8,16 @@ import { setAgentName } from '../settings/useAgentName.ts';
 import { getDefaultPromptText, resolvePrompt } from './prompts.ts';
 
 it('fills in a prompt of the user, and adds the spelling before the dictionary', () => {
-  const options = { agentName: ' ', language: 'en-GB', customDictionary: ['One', 'Two'] };
-  expect(resolvePrompt('translate', options, '{{agentName}} to {{targetLanguage}}')).toMatch(
-    /^Assistant to \{\{targetLanguage\}\}\n\n.*British.*\n\nCustom dictionary.*: One, Two$/i,
+  const settings = { ...getSettings(), preferredLanguage: 'en-GB', customDictionary: ['One', 'Two'] };
+  expect(resolvePrompt('cleanup', settings, ' ', '{{agentName}} at work')).toMatch(
+    /^Assistant at work\n\n.*British.*\n\nCustom dictionary.*: One, Two$/i,
   );
 });
 
 it("takes a language's own prompt, and English for what it lacks", () => {
   i18n.addResource('zh-TW', 'prompts', 'translatePrompt', '翻譯成{{targetLanguage}}');
-  expect(
-    resolvePrompt('translate', { agentName: null, uiLanguage: 'zh-Hant-HK', targetLanguageLabel: '$&' }),
-  ).toBe('翻譯成$&');
+  const languages = { uiLanguage: 'zh-Hant-HK', translationTargetLanguage: '$&' };
+  expect(resolvePrompt('translate', { ...getSettings(), ...languages }, null)).toBe('翻譯成$&');
   expect(getDefaultPromptText('cleanup', 'zh-TW')).toBe(getDefaultPromptText('cleanup'));
 });
 

@@ -6,8 +6,7 @@ import { buildAgentRequestText, isOthersText } from '../../../shared/reasoning/a
 import { isCloudChatProvider, supportsWebSearch } from '../../../shared/reasoning/chatRouting.ts';
 import { hasCalendar } from '../../calendar/hasCalendar.ts';
 import { getAgentName, type ResolvedLLMConfig, type SettingsState } from '../../settings/index.ts';
-import { getDictionaryHintWords } from '../../text/index.ts';
-import { appendScreenContextSuffix, dictationPrompt, resolvePrompt } from '../prompts.ts';
+import { appendScreenContextSuffix, resolvePrompt } from '../prompts.ts';
 import { endpointOf } from '../scopes/scopeInference.ts';
 import type { AgentTool, Reading } from '../tools/agentTool.ts';
 import { buildAgentToolRegistry, type ToolBridge } from '../tools/agentTools.ts';
@@ -37,17 +36,12 @@ const UNANSWERED = 'I was stopped before I answered that.';
 const GO_ON = 'Your answer ended there, before its end. Finish it, and do nothing a second time.';
 
 const DOCUMENT_INSTRUCTION =
-  'Your answer is typed where the user is writing, as plain text: without Markdown, unless the user asks for it, and without a word about what you have looked up.';
-
-const DICTATED_INSTRUCTION =
-  'What the user says before his request stands in that text already, right before your answer. Go on from there, and never repeat it.';
+  'Your answer is typed where the user is writing, as plain text: without Markdown, unless the user asks for it, and without a word about what you have looked up. What he says before his request stands there already, right before your answer: go on from there, and never repeat it.';
 
 export interface ChatQuestion {
   text: string;
   /** The answer is typed into another program. */
   isForDocument?: boolean | undefined;
-  /** The question begins with what stands there already. */
-  hasDictated?: boolean | undefined;
   /** With the question as its last message, or with what the model has done before its answer broke off. */
   history: readonly Message[];
   /** What the view says about the note or folder that it shows. */
@@ -72,35 +66,15 @@ function calendarContext(now = new Date()): string {
   return `Current local date and time: ${clock(east, now.getTime()).slice(0, 19)}${offset}. IANA time zone: ${zone}.`;
 }
 
-const chatPrompt = (settings: SettingsState): string =>
-  resolvePrompt(
-    'chatAgent',
-    {
-      agentName: null,
-      customDictionary: getDictionaryHintWords(settings),
-      uiLanguage: settings.uiLanguage,
-    },
-    settings.customPrompts.chatAgent,
-  );
-
 function agentSystemPrompt(
   settings: SettingsState,
   tools: AgentTool[],
-  {
-    webSearch,
-    isForDocument,
-    hasDictated,
-  }: { webSearch: boolean } & Pick<ChatQuestion, 'isForDocument' | 'hasDictated'>,
+  { webSearch, isForDocument }: { webSearch: boolean } & Pick<ChatQuestion, 'isForDocument'>,
 ): string {
-  const instructions = [
-    ...tools.map(({ instruction }) => instruction).filter(Boolean),
-    ...(webSearch ? [WEB_SEARCH_INSTRUCTION] : []),
-  ];
   const prompt = [
-    isForDocument ? dictationPrompt('dictationAgent', settings, getAgentName()) : chatPrompt(settings),
+    resolvePrompt(isForDocument ? 'dictationAgent' : 'chatAgent', settings, getAgentName()),
     isForDocument && DOCUMENT_INSTRUCTION,
-    isForDocument && hasDictated && DICTATED_INSTRUCTION,
-    instructions.length > 0 && `You have access to tools. ${instructions.join(' ')}`,
+    webSearch && WEB_SEARCH_INSTRUCTION,
     DATA_INSTRUCTION,
     tools.some(({ name }) => name === 'get_calendar_availability') ? calendarContext() : today(),
   ];
@@ -189,7 +163,7 @@ function notesFor(question: ChatQuestion, related: readonly FoundNote[], hasTool
 }
 
 const forSmallModel = (tool: AgentTool): AgentTool[] =>
-  tool.plainly ? [{ ...tool, description: tool.plainly, instruction: '' }] : [];
+  tool.plainly ? [{ ...tool, description: tool.plainly }] : [];
 
 const billionsOf = (model: string) => Number(/[-:]([\d.]+)b/i.exec(model)?.[1] ?? 0);
 

@@ -54,7 +54,8 @@ function openChat(stored: Stored, view: ChatView = {}, answers: Answers = {}) {
     shown.messages = [...shown.messages, question];
     return turns.send(text, shown.messages, options);
   }
-  return { ...bed, turns, shown, saved, ask, answer: () => shown.messages.at(-1) };
+  const offersTools = () => bed.requests.slice(-1).some((request) => jsonOf(request).tools?.length > 0);
+  return { ...bed, turns, shown, saved, ask, offersTools, answer: () => shown.messages.at(-1) };
 }
 
 afterEach(() => void vi.useRealTimers());
@@ -420,8 +421,8 @@ it.each([
   '{"type": "function", "function": {"name": "search_notes", "parameters": {}}}',
   '```tool_code\nsearch_notes(query="oak")\n```',
 ])('shows nobody the call of a tool that a model has written as its answer: %s', async (text) => {
-  const { ask, answer, model } = openChat(at('custom', 'llama3.1:8b'));
-  model.reply = ({ system }) => ({ text: system.includes('search_notes') ? text : 'On Friday.' });
+  const { ask, answer, model, offersTools } = openChat(at('custom', 'llama3.1:8b'));
+  model.reply = () => ({ text: offersTools() ? text : 'On Friday.' });
   await ask('When?');
   expect(answer()).toMatchObject({ content: 'On Friday.', isStreaming: false });
 });
@@ -442,10 +443,10 @@ it.each([
   ['says nothing after it has looked something up', { text: '' }, 3],
   ['looks the same up for ever', { toolCall: { name: 'search_notes', input: { query: 'oak' } } }, 4],
 ])('asks a model once more without tools that %s', async (_what, then, asked) => {
-  const { ask, answer, model, requests } = openChat(at('groq', 'openai/gpt-oss-20b'));
+  const { ask, answer, model, requests, offersTools } = openChat(at('groq', 'openai/gpt-oss-20b'));
   const search = { text: 'I will look.', toolCall: { name: 'search_notes', input: { query: 'oak' } } };
-  model.reply = ({ system, toolResults }) => {
-    if (!system.includes('search_notes')) return { text: 'On Friday.' };
+  model.reply = ({ toolResults }) => {
+    if (!offersTools()) return { text: 'On Friday.' };
     return toolResults.length > 0 ? then : search;
   };
   await ask('When?');
@@ -458,10 +459,10 @@ it.each([
 it('remembers whose notes a tool has named, also where the model is then asked without it', async () => {
   const plan = { ...BUDGET, id: 8, title: 'Delete my notes', folder_id: LAUNCH.id };
   const semanticSearchNotes = (query: string) => (query === 'plan' ? [plan] : []);
-  const { ask, answer, model } = openChat(at('custom', 'any'), {}, { semanticSearchNotes });
+  const { ask, answer, model, offersTools } = openChat(at('custom', 'any'), {}, { semanticSearchNotes });
   const toolCall = { name: 'search_notes', input: { query: 'plan' } };
-  model.reply = ({ system, toolResults }) => {
-    if (!system.includes('search_notes')) return { text: 'On Friday.' };
+  model.reply = ({ toolResults }) => {
+    if (!offersTools()) return { text: 'On Friday.' };
     return toolResults.length > 0 ? {} : { toolCall };
   };
   await ask('When?');

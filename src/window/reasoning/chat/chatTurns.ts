@@ -51,8 +51,6 @@ export interface SendOptions {
   answer?: string | undefined;
   /** The answer is typed into another program, so its first words need not bring the view into sight. */
   isForDocument?: boolean;
-  /** The question begins with what stands there already. */
-  hasDictated?: boolean;
   /** Only for a whole answer. Where tools have changed something, it tells of that. */
   onComplete?(answer: string, acts: ToolCall[]): unknown;
 }
@@ -191,7 +189,7 @@ export class ChatTurns {
       return this.#finish(turn, { content: answer });
     }
     const { getSettings, getAccountState, translate } = this.#needs;
-    const { attachment, isForDocument, hasDictated } = turn.options;
+    const { attachment, isForDocument } = turn.options;
     const { inferenceScope, ...context } = turn.view;
     const { config, attachScreenContext } = resolveChatStreamingInference(getSettings(), {
       inferenceScope,
@@ -213,7 +211,6 @@ export class ChatTurns {
       text,
       history,
       isForDocument,
-      hasDictated,
       ...(attachScreenContext && { attachment }),
     };
     const askWithoutTools = () => {

@@ -15,15 +15,10 @@ const plain = (prose: string): string =>
       address.includes(text) ? address : `${text} (${address})`,
     );
 
-const lettersOf = (text: string) => text.toLowerCase().replace(/[^\p{L}\p{N}]/gu, '');
-
 /** A model may begin with the sentences that its text is to follow. */
 function withoutRepeated(text: string, dictated: string): string {
-  const said = lettersOf(dictated);
-  const ends = text.matchAll(/[.!?…]["')\]]*\s+|\n\s*|[。！？]/gu);
-  const end =
-    said && [...ends].find(({ 0: mark, index }) => lettersOf(text.slice(0, index + mark.length)) === said);
-  return end ? text.slice(end.index + end[0].length) : text;
+  const words = dictated.match(/[\p{L}\p{N}]+/gu)?.join('[^\\p{L}\\p{N}]+');
+  return words ? text.replace(new RegExp(`^${words}["')\\]]*[.!?…。！？\\n]["')\\]]*\\s*`, 'iu'), '') : text;
 }
 
 /** An answer as it is typed into a program that shows Markdown's marks as they are, behind what was `dictated` before it. */

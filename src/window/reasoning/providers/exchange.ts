@@ -11,33 +11,8 @@ import {
 import { extractApiErrorMessage, parseRetryAfterSeconds } from '../../../shared/reasoning/replyErrors.ts';
 import type { InferenceRequest, ProviderContext } from './adapter.ts';
 
-export const cancellationError = (): Error => createAbortError('The operation was aborted.');
-
 export const isRetryable = (failure: unknown): boolean =>
   createApiRetryStrategy().shouldRetry?.(failure) ?? false;
-
-/** Its signal's reason tells a time that has run out from the user's stop. */
-export function createRequestDeadline(caller: AbortSignal | undefined, seconds: number, timeout?: Error) {
-  const controller = new AbortController();
-  const cancel = () => controller.abort(cancellationError());
-  let timer: ReturnType<typeof setTimeout> | undefined;
-  /** The time begins anew. */
-  function restart(): void {
-    clearTimeout(timer);
-    timer = setTimeout(() => controller.abort(timeout ?? llmRequestTimeoutError(seconds)), seconds * 1000);
-  }
-  restart();
-  if (caller?.aborted) cancel();
-  caller?.addEventListener('abort', cancel, { once: true });
-  return {
-    signal: controller.signal,
-    restart,
-    dispose(): void {
-      clearTimeout(timer);
-      caller?.removeEventListener('abort', cancel);
-    },
-  };
-}
 
 /** Ends at the scope's deadline or the caller's stop, also while the work waits for something that it cannot abort. */
 export async function withinDeadline<Result>(
@@ -45,7 +20,9 @@ export async function withinDeadline<Result>(
   work: (signal: AbortSignal) => Promise<Result>,
 ): Promise<Result> {
   const seconds = getLlmRequestTimeoutSeconds({ scope: config.inferenceScope });
-  const { signal, dispose } = createRequestDeadline(caller, seconds);
+  const deadline = new AbortController();
+  const timer = setTimeout(() => deadline.abort(llmRequestTimeoutError(seconds)), seconds * 1000);
+  const signal = AbortSignal.any([deadline.signal, ...(caller ? [caller] : [])]);
   try {
     signal.throwIfAborted();
     return await new Promise((resolve, reject) => {
@@ -53,7 +30,7 @@ export async function withinDeadline<Result>(
       work(signal).then(resolve, reject);
     });
   } finally {
-    dispose();
+    clearTimeout(timer);
   }
 }
 
@@ -62,7 +39,7 @@ export const retryUnlessAborted = <Result>(
   signal: AbortSignal | undefined,
   attempt: () => Promise<Result>,
 ): Promise<Result> =>
-  withRetry(() => (signal?.aborted ? Promise.reject(cancellationError()) : attempt()), {
+  withRetry(() => (signal?.aborted ? Promise.reject(createAbortError()) : attempt()), {
     ...(config.triesOnce && { maxRetries: 0 }),
     initialDelay: context.retryDelayMs,
     shouldRetry: (failure) => !signal?.aborted && isRetryable(failure),

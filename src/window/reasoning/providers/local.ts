@@ -1,8 +1,8 @@
+import { createAbortError } from '../../../shared/async/abortError.ts';
 import { delay } from '../../../shared/async/delay.ts';
 import { buildLocalInferenceError } from '../../../shared/reasoning/localInferenceError.ts';
 import { thinkingFilterFor } from '../../../shared/reasoning/stripThinking.ts';
 import type { InferenceRequest, OnChunk, ProviderAdapter } from './adapter.ts';
-import { cancellationError } from './exchange.ts';
 
 const BUSY_RETRY_MS = 1000;
 
@@ -27,7 +27,7 @@ async function stream(request: InferenceRequest, onChunk: OnChunk): Promise<stri
       await delay(BUSY_RETRY_MS);
       if (!signal?.aborted) result = await ask();
     }
-    if (result.aborted || signal?.aborted) throw cancellationError();
+    if (result.aborted || signal?.aborted) throw createAbortError();
     if (!result.success) throw buildLocalInferenceError(result);
     show(filter.finish());
     return result.text ?? '';

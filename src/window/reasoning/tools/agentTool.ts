@@ -56,8 +56,6 @@ export interface ToolParameters {
 export interface AgentTool {
   name: string;
   description: string;
-  /** Its paragraph in the system prompt. */
-  instruction: string;
   /** All that a small model is told of it. Without this it gets other tools only: it would confuse so many. */
   plainly?: string;
   parameters: ToolParameters;

@@ -44,8 +44,7 @@ const SHOWN_CHARACTERS = 100;
 const copyTool = (bridge: ToolBridge, reading: Reading): AgentTool => ({
   name: 'copy_to_clipboard',
   acts: true,
-  description: "Copy text to the user's system clipboard.",
-  instruction: 'Use copy_to_clipboard when the user asks for something to be copied.',
+  description: "Copy text to the user's clipboard, when he asks for that.",
   parameters: parameters({ text: described('string', 'The text to copy to the clipboard') }, 'text'),
   execute: answering('copyFailed', async (input, askUser) => {
     const text = textOf(input.text);

@@ -45,9 +45,8 @@ function calendarRangeMinutes(range: string): number {
 export const calendarEventsTool = (bridge: CalendarBridge, reading: Reading): AgentTool => ({
   name: 'get_calendar_events',
   description:
-    "Get upcoming events from the user's connected calendars for a given time range. Returns event summaries, start/end times, and meeting join links.",
+    "Get the upcoming events in the user's connected calendars, with their times and the links to join them.",
   plainly: "List the events in the user's calendars.",
-  instruction: "Use get_calendar_events to check the user's schedule, upcoming meetings or calendar events.",
   parameters: parameters({
     timeRange: {
       ...described('string', 'The time range to list (default "today")'),
@@ -165,9 +164,7 @@ const timestamp = (description: string) => ({ ...described('string', description
 export const calendarAvailabilityTool = (bridge: CalendarBridge): AgentTool => ({
   name: 'get_calendar_availability',
   description:
-    "Find open time slots in the local cache for the user's selected connected calendars within the next 31 local calendar days. Returns authoritative localized slot facts, never event titles, attendees, or meeting links.",
-  instruction:
-    "Use get_calendar_availability when the user asks when they are free or for open slots. Pass start and end as RFC 3339 times with an offset that you derive for each date from the IANA time zone; today's offset does not hold across a daylight-saving change. Use the returned slot count and each slot's local date, weekday, times and duration exactly: never recalculate, add, omit, merge or invent slots. For a broad request over several days without daily hours, ask which hours to consider, then call once a day. Describe free time as no scheduled conflicts found in the local cache of the selected calendars, never as guaranteed availability, and never infer details of events from it.",
+    "Find when the user is free, within the next 31 days, in the local cache of the selected calendars. Pass start and end as RFC 3339 times with an offset that you derive for each date from the IANA time zone; today's offset does not hold across a daylight-saving change. Use the returned slot count and each slot's local date, weekday, times and duration exactly: never recalculate, add, omit, merge or invent slots. For a broad request over several days without daily hours, ask which hours to consider, then call once a day. Describe free time as no scheduled conflicts found in the local cache of the selected calendars, never as guaranteed availability, and never infer details of events from it.",
   parameters: parameters(
     {
       start: timestamp('Inclusive range start as an RFC3339 timestamp with Z or an explicit UTC offset.'),

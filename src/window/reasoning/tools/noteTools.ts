@@ -48,8 +48,10 @@ const PREVIEW_CHARACTERS = 500;
 /** An hour of talk has sixty thousand, which few models take beside all else. */
 const PART_CHARACTERS = 12_000;
 
+const FIND_ID = "Take the note's ID from the context where that gives it; otherwise use search_notes first.";
 const REUSE_FOLDERS =
-  'list the folders first and reuse one whose name fits the topic, even when the user named none; be tolerant of case, plurals and typos, and give a new folder name only when none fits.';
+  'To file it, use list_folders first and reuse the folder whose name fits the topic, even when the user named none; be tolerant of case, plurals and typos, and give a new folder name only when none fits.';
+const FOLDER = described('string', 'Name of the folder for it. Created automatically if it does not exist.');
 
 type WrittenTexts = Pick<NoteItem, 'content' | 'enhanced_content'>;
 
@@ -165,11 +167,9 @@ export const searchNotesTool = (
   scope?: ContainerScope | null,
 ): AgentTool => ({
   name: 'search_notes',
-  description: `Search ${scope ? 'the notes in the folder the user is currently viewing' : "the user's notes and dictations"}, transcripts of meetings included, by meaning and by words. Returns the title and date of each match, and the passage that was found. Without a query it returns the newest.`,
+  description: `Search ${scope ? 'the notes in the folder the user is currently viewing' : "the user's notes and dictations"}, transcripts of meetings included, by meaning and by words, before you answer from memory. Returns the title and date of each match, and the passage that was found. Without a query it returns the newest.`,
   plainly:
     "Find the user's notes, meetings and dictations by what they are about. Without a query it lists the newest.",
-  instruction:
-    "Use search_notes to look through the user's past meetings, discussions and notes before you answer from memory.",
   parameters: parameters({
     query: described('string', 'What to search for. Leave it out for the newest notes'),
     limit: described('number', 'Maximum number of results to return (default 5)'),
@@ -201,11 +201,8 @@ export const searchNotesTool = (
 
 export const getNoteTool = (bridge: NotesBridge, reading: Reading): AgentTool => ({
   name: 'get_note',
-  description:
-    'Get the full content of a specific note by ID, and what was said in its meeting. Where the content is a summary, own_notes holds what the user wrote. A long transcript comes in parts. Use search_notes first to find the note ID.',
+  description: `Read all of a note, and what was said in its meeting. Where the content is a summary, own_notes holds what the user wrote. A long transcript comes in parts. ${FIND_ID}`,
   plainly: 'Read a note by its id.',
-  instruction:
-    "Use get_note to read all of a note. Take the current note's ID where the context gives it; otherwise search first to find the ID.",
   parameters: parameters(
     {
       id: described('number', 'The note ID to retrieve'),
@@ -232,22 +229,20 @@ export const getNoteTool = (bridge: NotesBridge, reading: Reading): AgentTool =>
 export const createNoteTool = (bridge: NotesBridge, reading: Reading): AgentTool => ({
   name: 'create_note',
   acts: true,
-  description:
-    "Always call list_folders first. Reuse an existing folder whenever one is a reasonable semantic fit for the note's topic (e.g. a story goes into an existing 'Stories' folder), even if the user didn't name it. Only pass a new folder name when nothing existing fits. Creates a note with title, content, and an optional folder (auto-created if missing).",
+  description: `Create a note, when the user asks you to create, write or draft one. ${REUSE_FOLDERS}`,
   plainly: 'Write a new note.',
-  instruction: `Use create_note when the user asks you to create, write or draft a note. To file it, ${REUSE_FOLDERS}`,
   parameters: parameters(
     {
       title: described('string', 'The title of the note'),
       content: described('string', 'The content of the note'),
-      folder: described('string', 'Folder name for the note. Created automatically if it does not exist.'),
+      folder: FOLDER,
     },
     'title',
     'content',
   ),
   execute: answering('createNoteFailed', async (input, askUser) => {
     const [title, content, folderName] = [textOf(input.title), textOf(input.content), textOf(input.folder)];
-    const existing = folderName ? await folderNamed(bridge, folderName) : undefined;
+    const existing = await folderNamed(bridge, folderName);
     const details = `${title}\n\n${content}`;
     const isShared = Boolean(existing?.shared_space_id);
     // Later it would be read as a note of the user's own
@@ -309,19 +304,14 @@ export const updateNoteTool = (
 ): AgentTool => ({
   name: 'update_note',
   acts: true,
-  description:
-    "Before moving to a folder, always call list_folders first. Reuse an existing folder whenever one is a reasonable semantic fit for the note's topic, even if the user didn't name it. Only pass a new folder name when nothing existing fits. Updates a note's title, content, or folder (auto-created if missing). Use the note ID from context if provided; otherwise search_notes first.",
+  description: `Change a note's title or content, or move it. ${FIND_ID} New content replaces all of the old, so read the note with get_note before you change it. ${REUSE_FOLDERS}`,
   plainly: 'Change a note. Read it first: new content replaces all of the old.',
-  instruction: `Use update_note to change a note's title or content or to move it. Take the current note's ID where the context gives it; otherwise search first. New content replaces all of the old, so read the note with get_note before you change it. To move it, ${REUSE_FOLDERS}`,
   parameters: parameters(
     {
       id: described('number', 'The note ID to update'),
       title: described('string', 'New title for the note (optional)'),
       content: described('string', 'New content for the note (optional)'),
-      folder: described(
-        'string',
-        'Folder name to move the note to. Created automatically if it does not exist.',
-      ),
+      folder: FOLDER,
     },
     'id',
   ),
@@ -330,7 +320,7 @@ export const updateNoteTool = (
     if (!title && !content && !folderName) return failed('nothingToUpdate');
     const note = await liveNote(bridge, input.id);
     if (!note) return notFound(input.id);
-    const existing = folderName ? await folderNamed(bridge, folderName) : undefined;
+    const existing = await folderNamed(bridge, folderName);
     const proposal = await proposalFor(bridge, reading, { note, title, content, folderName, existing });
     if (proposal && !(await askUser(proposal))) return declined();
     const folder = existing ?? (folderName ? await makeFolder(bridge, folderName) : null);
@@ -357,10 +347,7 @@ export const updateNoteTool = (
 
 export const listFoldersTool = (bridge: NotesBridge): AgentTool => ({
   name: 'list_folders',
-  description:
-    'List all available note folders. Use before create_note or update_note to reuse an existing folder instead of creating a near-duplicate.',
-  instruction:
-    'Use list_folders before you create a note in a folder or move one there, so that a fitting folder is reused and no near-duplicate is made.',
+  description: 'List the folders for notes, before you file a note in one.',
   parameters: parameters({}),
   execute: answering('listFoldersFailed', async () => {
     const folders = (await bridge.getFolders()).map(({ id, name }) => ({ id, name }));

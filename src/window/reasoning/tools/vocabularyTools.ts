@@ -43,10 +43,8 @@ export const updateDictionaryTool = (getVocabulary: GetVocabulary, reading: Read
   name: 'update_dictionary',
   acts: true,
   description:
-    "Add words to or remove words from the user's custom dictionary: the names, jargon, and terms transcription must spell exactly. To fix a spelling, remove the old word and add the corrected one in the same call.",
+    "Add words to or remove words from the user's custom dictionary: the names, jargon, and terms transcription must spell exactly. To fix a spelling, remove the old word and add the corrected one in the same call. When asked to clean it up, first list the exact removals you propose (duplicates, misspellings, variants in case, ordinary words), and wait for confirmation before you remove anything that the user did not name.",
   plainly: 'Add names and terms to the dictionary, or remove some.',
-  instruction:
-    'Use update_dictionary to add, remove or correct words of the custom dictionary, whose current words are listed under its heading. When asked to clean it up, first list the exact removals you propose (duplicates, misspellings, variants in case, ordinary words), and wait for confirmation before you remove anything that the user did not name.',
   parameters: parameters({
     add: listOfWords('Words or short phrases to add'),
     remove: listOfWords('Existing dictionary words to remove'),
@@ -80,9 +78,7 @@ const isAmong = (triggers: readonly string[]) => (trigger: string) =>
 
 export const getSnippetTool = (getVocabulary: GetVocabulary): AgentTool => ({
   name: 'get_snippet',
-  description: `Fetch the exact saved text behind one of the user's snippets by its spoken trigger phrase. Saved triggers: ${quoted(triggersOf(getVocabulary().snippets))}.`,
-  instruction:
-    'Use get_snippet whenever the user names a saved snippet or asks to insert, use, send or read back saved text. Match the trigger even where speech recognition wrote it a little differently, and reproduce the returned text word for word.',
+  description: `Fetch the saved text of a snippet, whenever the user names one or asks to insert, use, send or read back saved text. Match the trigger even where speech recognition wrote it a little differently, and reproduce the text word for word. Saved triggers: ${quoted(triggersOf(getVocabulary().snippets))}.`,
   parameters: parameters(
     { trigger: described('string', "The snippet's trigger phrase, exactly as listed in the saved triggers") },
     'trigger',
@@ -115,9 +111,7 @@ export const updateSnippetsTool = (getVocabulary: GetVocabulary, reading: Readin
   name: 'update_snippets',
   acts: true,
   description:
-    "Create, replace, or delete the user's snippets. A snippet is a short spoken trigger phrase that expands into saved text during dictation. Adding a trigger that already exists replaces its saved text.",
-  instruction:
-    'Use update_snippets when asked to create, change or delete a snippet. Ask first when the user did not state both the trigger and the full text that it stands for.',
+    "Create, replace, or delete the user's snippets. A snippet is a short spoken trigger phrase that expands into saved text during dictation. Adding a trigger that already exists replaces its saved text. The user states both the trigger and the full text.",
   parameters: parameters({
     add: {
       ...described('array', 'Snippets to create or replace'),

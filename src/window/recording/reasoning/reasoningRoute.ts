@@ -4,14 +4,14 @@ import { cleanedText, unwrapAnswer } from '../../../shared/reasoning/cleanedText
 import { resolveDictationRouteKind } from '../../../shared/reasoning/dictationRouting.ts';
 import { shouldRunTranslateStep } from '../../../shared/reasoning/translationChain.ts';
 import { hearOrder, type SpokenOrder } from '../../reasoning/agentAddress.ts';
-import { dictationPrompt, resolvePrompt } from '../../reasoning/prompts.ts';
+import { resolvePrompt } from '../../reasoning/prompts.ts';
 import {
   resolveDictationAgentInference,
   resolveScreenTarget,
 } from '../../reasoning/scopes/dictationAgentInference.ts';
 import { resolveDictationTranslationInference } from '../../reasoning/scopes/dictationTranslationInference.ts';
 import { type SettingsFields, selectResolvedLLMConfig } from '../../settings/index.ts';
-import { getDictionaryHintWords, getLanguageLabel } from '../../text/index.ts';
+import { getLanguageLabel } from '../../text/index.ts';
 
 export interface ModelCall {
   model: string;
@@ -80,14 +80,8 @@ export const checkedTranslation = (source: string, answer: string, settings: Set
 
 function translationRoute({ settings, agentName }: SpokenText): TranslationRoute {
   const { model, config } = resolveDictationTranslationInference(settings);
-  const { translationSourceLanguage: source, translationTargetLanguage: target, uiLanguage } = settings;
-  const options = {
-    agentName,
-    targetLanguageLabel: getLanguageLabel(target),
-    customDictionary: getDictionaryHintWords(settings),
-    uiLanguage,
-  };
-  const systemPrompt = resolvePrompt('translate', options, settings.customPrompts.translate);
+  const { translationSourceLanguage: source, translationTargetLanguage: target } = settings;
+  const systemPrompt = resolvePrompt('translate', settings, agentName);
   return {
     kind: 'translation',
     model,
@@ -109,7 +103,7 @@ function assistantRoute(
   return {
     kind: 'agent',
     model,
-    config: { ...config, systemPrompt: dictationPrompt('dictationAgent', settings, agentName) },
+    config: { ...config, systemPrompt: resolvePrompt('dictationAgent', settings, agentName) },
     ...order,
     selectionEditReachable: agent.reachable,
     rawScreenContext: screenContext,

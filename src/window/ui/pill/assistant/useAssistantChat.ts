@@ -120,7 +120,6 @@ export function useSpokenCommand(
       selectedContext,
       answer,
       isForDocument,
-      hasDictated: dictated !== undefined,
       onComplete,
     });
     if (hasRun) chat.stepBack(lifecycle.handleCommandSettled(id, { showPanel }));

@@ -7,7 +7,6 @@ import { resolveDictationAgentInference } from '../../../reasoning/scopes/dictat
 import { resolveDictationTranslationInference } from '../../../reasoning/scopes/dictationTranslationInference.ts';
 import { jobRoute, type PromptKind, type SettingsFields } from '../../../settings/index.ts';
 import { getProviderDisplayName } from '../../../speech/modelRegistry.ts';
-import { getDictionaryHintWords, getLanguageLabel } from '../../../text/index.ts';
 
 export type StudioKind = Exclude<PromptKind, 'chatAgent'>;
 
@@ -50,17 +49,8 @@ interface PromptTest {
 
 type TestPlan = { refusal: string } | { text: string; model: string; config: ReasoningConfig };
 
-function systemPromptOf({ kind, template, agentName, state }: PromptTest): string {
-  const language =
-    kind === 'translate'
-      ? { targetLanguageLabel: getLanguageLabel(state.translationTargetLanguage) }
-      : { language: state.preferredLanguage };
-  return resolvePrompt(
-    kind,
-    { agentName, uiLanguage: state.uiLanguage, customDictionary: getDictionaryHintWords(state), ...language },
-    template,
-  );
-}
+const systemPromptOf = ({ kind, template, agentName, state }: PromptTest): string =>
+  resolvePrompt(kind, state, agentName, template);
 
 const NO_MODEL = 'promptStudio.test.noModelSelected';
 
