@@ -9,10 +9,6 @@ export const AGENT_TOOL_ACTIVITY_ROTATION_MS = 1400;
 /** Outlasts the panel's entrance and one change of the verb. */
 const AGENT_TOOL_ACTIVITY_MIN_VISIBLE_MS = 2400;
 
-/** How much longer a tool stays in sight that began at that time. */
-const getAgentToolActivityRemainingMs = (startedAt: number): number =>
-  Math.max(0, startedAt + AGENT_TOOL_ACTIVITY_MIN_VISIBLE_MS - performance.now());
-
 /** Keeps a tool's name in sight long enough to be read, however quick the tool was. */
 export class ToolActivity {
   readonly #show: (toolName: string) => void;
@@ -31,7 +27,7 @@ export class ToolActivity {
 
   release(): void {
     clearTimeout(this.#timer);
-    const remaining = getAgentToolActivityRemainingMs(this.#startedAt);
+    const remaining = this.#startedAt + AGENT_TOOL_ACTIVITY_MIN_VISIBLE_MS - performance.now();
     if (remaining > 0) this.#timer = setTimeout(() => this.clear(), remaining);
     else this.clear();
   }

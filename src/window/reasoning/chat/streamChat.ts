@@ -1,6 +1,5 @@
 import { httpError } from '../../../shared/async/apiRetryStrategy.ts';
 import { codedError } from '../../../shared/codedError.ts';
-import { buildApiUrl } from '../../../shared/config/apiEndpoints.ts';
 import { fieldsOf, parseJson } from '../../../shared/looseJson.ts';
 import { messageOf } from '../../../shared/messageOf.ts';
 import { classifyNetworkError } from '../../../shared/networkErrors.ts';
@@ -9,25 +8,16 @@ import { type ChatRoute, resolveChatRoute } from '../../../shared/reasoning/chat
 import { getLlmRequestTimeoutSeconds } from '../../../shared/reasoning/llmRequestTimeout.ts';
 import { buildLocalInferenceError } from '../../../shared/reasoning/localInferenceError.ts';
 import { mapOrvaneCloudError } from '../../../shared/reasoning/orvaneCloud.ts';
-import { extractApiErrorMessage, isTruncatedFinish } from '../../../shared/reasoning/replyErrors.ts';
-import { thinkingFilterFor } from '../../../shared/reasoning/stripThinking.ts';
+import { extractApiErrorMessage } from '../../../shared/reasoning/replyErrors.ts';
 import { getCloudModel, getLocalModel } from '../../speech/modelRegistry.ts';
 import {
-  headersOf,
   type ProviderAccess,
   resolveByokAccess,
   resolveLanAccess,
   resolveOrvaneAccess,
 } from '../providers/access.ts';
 import type { ProviderContext } from '../providers/adapter.ts';
-import { chatCompletionsParams, sendWithParamFallback } from '../providers/chatParameters.ts';
-import { bodyTextOf, expectSuccess } from '../providers/exchange.ts';
-import {
-  newStreamState,
-  piecesOf,
-  readChatCompletions,
-  withoutThinking,
-} from '../providers/streamReaders.ts';
+import { bodyTextOf } from '../providers/exchange.ts';
 import { type SilenceLimits, unlessSilent } from '../providers/unlessSilent.ts';
 import type { ChatEvent, ChatRequest } from './chatRecords.ts';
 
@@ -69,30 +59,6 @@ async function accessOf(
   const { port, ...failure } = await context.bridge.llamaServerStart(request.model);
   if (!port) throw buildLocalInferenceError({ error: 'Failed to start local model server', ...failure });
   return { baseUrl: `http://127.0.0.1:${port}/v1`, apiKey: '' };
-}
-
-/** Without tools, a server of the user's own needs no client kit. */
-async function* plainChat(
-  { provider, model, turns, config }: ChatRequest,
-  access: ProviderAccess,
-  context: ProviderContext,
-  stop: AbortSignal,
-): AsyncGenerator<ChatEvent> {
-  const post = {
-    url: buildApiUrl(access.baseUrl, '/chat/completions'),
-    headers: headersOf(access),
-    body: {
-      ...chatCompletionsParams({ provider, model, baseUrl: access.baseUrl }, config),
-      messages: [{ role: 'system', content: config.systemPrompt }, ...turns],
-      stream: true,
-    },
-  };
-  const response = await expectSuccess(await sendWithParamFallback(context, post, stop), 'Chat', context);
-  const state = newStreamState();
-  const pieces = piecesOf(response, readChatCompletions, stop, state);
-  for await (const text of withoutThinking(pieces, thinkingFilterFor(config)))
-    yield { type: 'content', text };
-  if (isTruncatedFinish(state.finishReason)) yield { type: 'cut' };
 }
 
 /** The client kit counts its attempts instead of repeating a refusal, and cannot read every one. */
@@ -152,10 +118,9 @@ export async function* streamChat(
       toolCount,
       turns: request.turns.length,
     });
-    const chat =
-      route.kind !== 'provider' && toolCount === 0 ? plainChat : (await import('./kitChat.ts')).kitChat;
+    const { kitChat } = await import('./kitChat.ts');
     const send = unlessSilent(context.fetch, silenceLimitsOf(request));
-    yield* chat(
+    yield* kitChat(
       request,
       access,
       { ...context, fetch: provider === 'orvane' ? send : unlessEmpty(send) },

@@ -26,7 +26,7 @@ function openChat() {
     semanticSearchNotes: () => mayAnswer.promise.then(() => []),
     providerProxyRequest({ requestId }) {
       const chunk = new TextEncoder().encode(
-        'data: {"choices":[{"delta":{"content":"Answer"}}]}\n\ndata: [DONE]\n\n',
+        'data: {"choices":[{"delta":{"content":"Answer"},"finish_reason":"stop"}]}\n\ndata: [DONE]\n\n',
       );
       service.push('onProviderProxyEvent', { type: 'chunk', requestId, chunk });
       service.push('onProviderProxyEvent', { type: 'end', requestId });

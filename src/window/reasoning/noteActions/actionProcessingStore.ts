@@ -206,16 +206,11 @@ export class NoteActionRunner {
     this.store.setState(({ noteStates: { [noteId]: _gone, ...noteStates } }) => ({ noteStates }));
   }
 
-  takeActionErrorEvents(): ActionErrorEvent[] {
-    const { errorEvents } = this.store.getState();
-    if (errorEvents.length > 0) this.store.setState({ errorEvents: [] });
-    return errorEvents;
-  }
-
-  takeReplaced(): ReplacedSummary[] {
-    const { replaced } = this.store.getState();
-    if (replaced.length > 0) this.store.setState({ replaced: [] });
-    return replaced;
+  /** What is to be told once. */
+  take<Told extends 'errorEvents' | 'replaced'>(told: Told): ActionProcessingState[Told] {
+    const { [told]: events } = this.store.getState();
+    if (events.length > 0) this.store.setState({ [told]: [] });
+    return events;
   }
 
   async #write(run: Run, target: NoteModel): Promise<void> {

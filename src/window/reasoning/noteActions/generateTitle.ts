@@ -2,7 +2,7 @@ import type { ReasoningConfig } from '../../../shared/bridge/reasoningRecords.ts
 import { meetingTitleExcerpts, sanitizeGeneratedTitle } from '../../../shared/notes/generatedTitle.ts';
 import { type SettingsFields, selectResolvedNoteFormatting } from '../../settings/index.ts';
 import type { ReasoningService } from '../reasoningService.ts';
-import { buildNoteFormattingOverrides } from '../scopes/noteFormattingOverrides.ts';
+import { endpointOf } from '../scopes/scopeInference.ts';
 
 const TITLE_INPUT_CHARACTERS = 2000;
 
@@ -20,7 +20,8 @@ export interface NoteModel {
 export function resolveNoteModel(settings: SettingsFields) {
   const selection = selectResolvedNoteFormatting(settings);
   const config: ReasoningConfig = {
-    ...buildNoteFormattingOverrides(selection),
+    inferenceScope: 'noteFormatting',
+    ...endpointOf(selection),
     temperature: 0.3,
     disableThinking: settings.noteFormattingDisableThinking,
   };

@@ -90,7 +90,7 @@ describe('a note action', () => {
       allowTitleGeneration: true,
     });
     expect(writes).toEqual([{ ...SAVED, enhanced_content: 'New' }]);
-    expect([runner.takeReplaced(), runner.takeReplaced()]).toEqual([[{ noteId: 1, keptId: 7 }], []]);
+    expect([runner.take('replaced'), runner.take('replaced')]).toEqual([[{ noteId: 1, keptId: 7 }], []]);
     expect(questions[0]?.system).toBe(`${NOTE_INPUT_PREAMBLE}Be brief.`);
   });
 
@@ -108,7 +108,7 @@ describe('a note action', () => {
     const { runner, account, state } = workOn({}, stored);
     account.signedIn = false;
     await runner.runBackgroundAction(REQUEST);
-    expect([runner.takeActionErrorEvents(), runner.takeActionErrorEvents(), state()]).toMatchObject([
+    expect([runner.take('errorEvents'), runner.take('errorEvents'), state()]).toMatchObject([
       [{ noteId: 1, ...event }],
       [],
       undefined,
@@ -130,7 +130,7 @@ describe('a note action', () => {
     const { runner, storage, state, writes } = workOn();
     storage.refuses = true;
     await runner.runBackgroundAction(REQUEST);
-    expect([state(), runner.takeActionErrorEvents()]).toMatchObject([
+    expect([state(), runner.take('errorEvents')]).toMatchObject([
       { status: 'stopped', streamingText: '- [ ] Ship — Bob' },
       [{ noteId: 1, message: 'Could not save the result' }],
     ]);
@@ -143,7 +143,7 @@ describe('a note action', () => {
     const { runner, model, state, writes } = workOn();
     model.reply = () => ({ text: 'Half', cutOff: true });
     await runner.runBackgroundAction(REQUEST);
-    expect([writes, runner.takeActionErrorEvents(), state()]).toMatchObject([
+    expect([writes, runner.take('errorEvents'), state()]).toMatchObject([
       [],
       [],
       { status: 'stopped', isCutOff: true, streamingText: 'Half' },
@@ -156,7 +156,7 @@ describe('a note action', () => {
     const { runner, storage, state, writes } = await stoppedHalfway();
     storage.refuses = true;
     await runner.keepStoppedAction(1);
-    expect([state(), runner.takeActionErrorEvents().length]).toMatchObject([
+    expect([state(), runner.take('errorEvents').length]).toMatchObject([
       { status: 'stopped', streamingText: 'Half of **it ' },
       1,
     ]);
@@ -177,7 +177,7 @@ describe('a note action', () => {
       return { text: 'Text' };
     };
     await runner.runBackgroundAction({ ...REQUEST, allowTitleGeneration: true });
-    expect([writes, runner.takeActionErrorEvents()]).toEqual([[], []]);
+    expect([writes, runner.take('errorEvents')]).toEqual([[], []]);
   });
 });
 

@@ -104,14 +104,9 @@ const orvane = chatCompletionsAdapter({
   },
 });
 
-/** How its model thinks is the cloud's own choice. */
-const leaveThinking = (request: InferenceRequest) => ({
-  ...request,
-  config: { ...request.config, disableThinking: undefined },
-});
 const explain = (failure: unknown) => Promise.reject(mapOrvaneCloudError(failure));
 
 export const orvaneAdapter: ProviderAdapter = {
-  call: (request) => orvane.call(leaveThinking(request)).catch(explain),
-  stream: (request, onChunk) => orvane.stream(leaveThinking(request), onChunk).catch(explain),
+  call: (request) => orvane.call(request).catch(explain),
+  stream: (request, onChunk) => orvane.stream(request, onChunk).catch(explain),
 };

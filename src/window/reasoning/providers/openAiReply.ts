@@ -10,7 +10,7 @@ import {
 import { thinkingFilterFor } from '../../../shared/reasoning/stripThinking.ts';
 import type { InferenceRequest, OnChunk } from './adapter.ts';
 import { isJsonResponse } from './exchange.ts';
-import { newStreamState, piecesOf, pump, type StreamReader, withoutThinking } from './streamReaders.ts';
+import { newStreamState, piecesOf, pump, type StreamReader } from './streamReaders.ts';
 
 interface OpenAiReply {
   /** Without thinking, where the request wants none. */
@@ -71,10 +71,7 @@ export async function readOpenAiStream(
     return reply;
   }
   const state = newStreamState();
-  const pieces = withoutThinking(
-    piecesOf(response, reader, signal, state),
-    thinkingFilterFor(request.config),
-  );
-  const text = await pump(pieces, onChunk);
+  const pieces = piecesOf(response, reader, signal, state);
+  const text = await pump(pieces, onChunk, thinkingFilterFor(request.config));
   return { text, refusal: state.refusal, incomplete: isTruncatedFinish(state.finishReason) };
 }

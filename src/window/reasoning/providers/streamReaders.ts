@@ -83,7 +83,7 @@ export async function* piecesOf(
   response: Response,
   reader: StreamReader,
   signal: AbortSignal,
-  state = newStreamState(),
+  state: StreamState,
 ): AsyncGenerator<string> {
   for await (const { event, data } of eventsOf(response, signal)) {
     if (data.trim() === '[DONE]') return;
@@ -96,21 +96,18 @@ export async function* piecesOf(
   if (state.finishReason === null) throw brokenOffError();
 }
 
-export async function* withoutThinking(pieces: AsyncIterable<string>, filter: ThinkTagFilter) {
-  for await (const piece of pieces) {
-    const visible = filter(piece);
-    if (visible) yield visible;
-  }
-  const rest = filter.finish();
-  if (rest) yield rest;
-}
-
-/** Hands every piece on, and answers them all together. */
-export async function pump(pieces: AsyncIterable<string>, onChunk: OnChunk): Promise<string> {
+/** Hands every piece on that the filter lets through, and answers them all together. */
+export async function pump(
+  pieces: AsyncIterable<string>,
+  onChunk: OnChunk,
+  filter?: ThinkTagFilter,
+): Promise<string> {
   let text = '';
-  for await (const piece of pieces) {
+  function show(piece: string): void {
     text += piece;
-    onChunk(piece);
+    if (piece) onChunk(piece);
   }
+  for await (const piece of pieces) show(filter ? filter(piece) : piece);
+  if (filter) show(filter.finish());
   return text;
 }

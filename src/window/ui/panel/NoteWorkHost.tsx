@@ -36,7 +36,7 @@ export function NoteWorkHost() {
 
   useEffect(() => {
     if (!hasFailures) return;
-    for (const { orvane, ...failure } of noteActions.takeActionErrorEvents()) {
+    for (const { orvane, ...failure } of noteActions.take('errorEvents')) {
       const said = sayFailure(failure, t);
       // Nothing has gone wrong yet where no model is chosen
       const text =
@@ -50,7 +50,7 @@ export function NoteWorkHost() {
   );
   useEffect(() => {
     if (hasReplaced)
-      for (const { keptId } of noteActions.takeReplaced()) offer(t('notes.enhance.replaced'), keptId);
+      for (const { keptId } of noteActions.take('replaced')) offer(t('notes.enhance.replaced'), keptId);
   }, [hasReplaced, t]);
 
   const tellOverruled = useEffectEvent((title: string, keptId: number) =>

@@ -40,7 +40,7 @@ function mountAssistant({ pastes = true, answers = true } = {}) {
     writeClipboard: () => ({ success: true }),
     providerProxyRequest({ requestId }) {
       const chunk = new TextEncoder().encode(
-        'data: {"choices":[{"delta":{"content":"Answer"}}]}\n\ndata: [DONE]\n\n',
+        'data: {"choices":[{"delta":{"content":"Answer"},"finish_reason":"stop"}]}\n\ndata: [DONE]\n\n',
       );
       service.push('onProviderProxyEvent', { type: 'chunk', requestId, chunk });
       service.push('onProviderProxyEvent', { type: 'end', requestId });
