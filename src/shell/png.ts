@@ -100,9 +100,10 @@ function predicted(filter: number | undefined, left: number, above: number, abov
 }
 
 /** The first of the three values that lies closest. */
-function nearest(to: number, ...values: [number, number, number]): number {
-  const [first, second, third] = values;
-  const [toFirst, toSecond, toThird] = [Math.abs(to - first), Math.abs(to - second), Math.abs(to - third)];
+function nearest(to: number, first: number, second: number, third: number): number {
+  const toFirst = Math.abs(to - first);
+  const toSecond = Math.abs(to - second);
+  const toThird = Math.abs(to - third);
   if (toFirst <= toSecond && toFirst <= toThird) return first;
   return toSecond <= toThird ? second : third;
 }

@@ -21,13 +21,20 @@ function halved({ width, height, bgra }: Bitmap): Bitmap {
   const corners = [0, 4, width * 4, width * 4 + 4];
   for (let at = 0; at < small.length; at += 4) {
     const [column, row] = [(at / 4) % half.width, Math.floor(at / 4 / half.width)];
-    const from = corners.map((corner) => (2 * row * width + 2 * column) * 4 + corner);
-    const sum = (of: (pixel: number) => number) => from.reduce((total, pixel) => total + of(pixel), 0);
-    const alpha = sum((pixel) => bgra[pixel + 3] as number);
-    for (let channel = 0; channel < 3 && alpha > 0; channel++) {
-      const colour = sum((pixel) => (bgra[pixel + channel] as number) * (bgra[pixel + 3] as number));
-      small[at + channel] = Math.round(colour / alpha);
+    const first = (2 * row * width + 2 * column) * 4;
+    let [blue, green, red, alpha] = [0, 0, 0, 0];
+    for (const corner of corners) {
+      const from = first + corner;
+      const weight = bgra[from + 3] as number;
+      blue += weight * (bgra[from] as number);
+      green += weight * (bgra[from + 1] as number);
+      red += weight * (bgra[from + 2] as number);
+      alpha += weight;
     }
+    if (alpha === 0) continue;
+    small[at] = Math.round(blue / alpha);
+    small[at + 1] = Math.round(green / alpha);
+    small[at + 2] = Math.round(red / alpha);
     small[at + 3] = Math.round(alpha / 4);
   }
   return { ...half, bgra: small };

@@ -1,4 +1,4 @@
-import { useCallback, useEffect, useState } from 'react';
+import { useCallback, useLayoutEffect, useState } from 'react';
 import { NewestRequest } from '../../shared/async/newestRequest.ts';
 import type { InsightsRange } from '../../shared/bridge/home.ts';
 import { bridge } from '../bridge/index.ts';
@@ -43,7 +43,8 @@ function useDigest<Digest>(ask: () => Promise<Digest>, failureLine: string) {
       if (isNewest()) setState(({ digest }) => ({ digest, failed: true }));
     }
   }, [ask, failureLine, requests]);
-  useEffect(() => subscribeAnalyticsRefresh(reload), [reload]);
+  // Asked before the page is painted, not after: the answer comes meanwhile
+  useLayoutEffect(() => subscribeAnalyticsRefresh(reload), [reload]);
   return { ...state, reload };
 }
 
@@ -54,7 +55,7 @@ export function useHomeDigest(weekStartsOn: number, notesLimit: number, dayKey: 
     [weekStartsOn, notesLimit, dayKey],
   );
   const { digest, failed, reload } = useDigest(ask, 'Reading the home digest failed:');
-  useEffect(() => {
+  useLayoutEffect(() => {
     let timer: ReturnType<typeof setTimeout> | undefined;
     const reloadSoon = () => {
       clearTimeout(timer);

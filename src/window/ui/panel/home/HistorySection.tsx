@@ -1,4 +1,4 @@
-import { useEffect, useState } from 'react';
+import { useLayoutEffect, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { HOME_FEED_FILTERS } from '../../../../shared/home/index.ts';
 import { bridge } from '../../../bridge/index.ts';
@@ -72,8 +72,9 @@ export function HistorySection({
   const [wanted, setWanted] = useState({ includeDiscarded: history.includeDiscarded });
   const { showAlertDialog } = dialogs;
 
-  useEffect(followHistory, []);
-  useEffect(() => {
+  // Asked before the page is painted, not after: the answer comes meanwhile
+  useLayoutEffect(followHistory, []);
+  useLayoutEffect(() => {
     loadTranscriptionHistory(wanted).catch(() =>
       showAlertDialog({
         title: t('controlPanel.history.couldNotLoadTitle'),
