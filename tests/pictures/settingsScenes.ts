@@ -85,7 +85,7 @@ export const SETTINGS_SCENES: Scene[] = [
   scene('sheet-instructions', 'dictation', 'Edit instructions', 'Customize'),
   scene('sheet-instructions-test', 'assistant', 'Edit assistant', 'Test', 'Run Test'),
   scene('sheet-chat-instructions', 'assistant', 'Edit chat'),
-  scene('sheet-key', 'models', 'Add key', 'Add API key'),
+  scene('sheet-key', 'models', 'Add key'),
   scene('sheet-acknowledgements', 'advanced', 'Acknowledgements'),
   scene('sheet-reset', 'advanced', 'Reset…'),
   scene('voice-detection', 'advanced', 'Show'),

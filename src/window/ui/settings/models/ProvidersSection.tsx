@@ -49,6 +49,7 @@ function ProviderKeySheet({ provider, onClose }: { provider: KeyedProvider | nul
       open={provider !== null}
       onOpenChange={onClose}
       width={480}
+      firstPress="[data-missing]"
       eyebrow={t('settingsView.models.providers')}
       title={provider?.name ?? ''}
       description={provider ? providerLine(provider, t) : undefined}

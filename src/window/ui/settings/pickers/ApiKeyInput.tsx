@@ -26,15 +26,14 @@ interface KeyEditorProps {
   initial: string;
   /** Null when nothing is to be written. */
   onEnd(key: string | null): void;
-  /** An empty box stands for a saved key, which only typing may replace or remove. */
-  hidesSavedKey: boolean;
 }
 
-function KeyEditor({ label, initial, hidesSavedKey, onEnd }: KeyEditorProps) {
+function KeyEditor({ label, initial, onEnd }: KeyEditorProps) {
   const { t } = useTranslation();
   const editor = useRef<HTMLDivElement>(null);
   const [typed, setTyped] = useState<string | null>(null);
-  const commit = () => onEnd(typed === null && hidesSavedKey ? null : (typed ?? initial).trim());
+  // The empty box of a saved key is no wish to remove it
+  const commit = () => onEnd(typed?.trim() ?? null);
   const commitFromOutside = useEffectEvent(commit);
 
   useEffect(() => {
@@ -119,16 +118,12 @@ export function ApiKeyInput({ apiKey: given, setApiKey, address, ariaLabel, help
   return (
     <div className="flex flex-col gap-1.5">
       {isEditing ? (
-        <KeyEditor
-          label={ariaLabel ?? t('apiKeyInput.label')}
-          initial={isSaved ? '' : apiKey}
-          hidesSavedKey={isSaved}
-          onEnd={end}
-        />
+        <KeyEditor label={ariaLabel ?? t('apiKeyInput.label')} initial={isSaved ? '' : apiKey} onEnd={end} />
       ) : (
         <button
           ref={button}
           type="button"
+          data-missing={!apiKey || undefined}
           className={classNames(
             'kit-field relative flex h-[30px] items-center gap-2 rounded-lg text-muted-foreground text-xs',
             !apiKey && 'border-border-hover border-dashed bg-transparent',

@@ -220,7 +220,6 @@ it('hands a key to the service, never shows it again, and says when it will not 
     answers: { canKeepSecretKeys: () => false, saveOpenAIKey: () => ({ success: true }) },
   });
   await user.click((await screen.findAllByRole('button', { name: /^Add key/ }))[0] as HTMLElement);
-  await press(/Add API key/);
   await user.keyboard(' sk-a-very-secret-key {Enter}');
   await screen.findByText(/No keyring is open on this computer, so a key is kept only until Orvane closes/);
   expect(document.body.innerHTML).not.toContain('secret-key');
@@ -249,7 +248,6 @@ it('has the provider look at a key as soon as it is entered', async () => {
     },
   });
   await press('Add key: Groq');
-  await press(/Add API key/);
   await user.keyboard('wrong{Enter}');
   await screen.findAllByText('The provider rejected these credentials.');
   expect(screen.queryByText('Connected')).toBeNull();

@@ -37,6 +37,8 @@ export interface SettingsSheetProps {
   /** Pixels. */
   width?: number;
   className?: string;
+  /** Selects what the user has opened it for. It is pressed for him, where it is there. */
+  firstPress?: string;
 }
 
 const FooterPlace = createContext<HTMLElement | null>(null);
@@ -51,6 +53,12 @@ export function SettingsSheetFooter({ children }: { children: ReactNode }) {
 export function SettingsSheet(props: SettingsSheetProps) {
   const { t } = useTranslation();
   const { eyebrow, title, description, children, footer, width = 560, className } = useClosingMessage(props);
+  const focusFirst = (event: Event) => {
+    const wanted = props.firstPress && (event.target as Element).querySelector<HTMLElement>(props.firstPress);
+    if (!wanted) return focusTitle(event);
+    event.preventDefault();
+    wanted.click();
+  };
   const [footerPlace, setFooterPlace] = useState<HTMLElement | null>(null);
   return (
     <Dialog open={props.open} onOpenChange={props.onOpenChange}>
@@ -62,7 +70,7 @@ export function SettingsSheet(props: SettingsSheetProps) {
           'settings-surface flex max-h-[86vh] flex-col gap-0 overflow-clip p-0',
           className,
         )}
-        onOpenAutoFocus={focusTitle}
+        onOpenAutoFocus={focusFirst}
         onEscapeKeyDown={(event) => isEscapeTaken(event) && event.preventDefault()}
       >
         <div className="flex flex-none items-start gap-4 px-6 pt-5 pb-4">
