@@ -18,7 +18,7 @@ function passageOf(text: string, words = ''): string {
 }
 
 function noteInList(note: Fields, words?: string): Fields {
-  const { id, title, note_type, folder_id, created_at, updated_at, labels } = note;
+  const { id, name: title, note_type, folder_id, created_at, updated_at, labels } = note;
   const written = textOf(note.enhanced_content) || textOf(note.content);
   const spoken = () => parseTranscript(note.transcript).map(({ text }) => textOf(text));
   return {

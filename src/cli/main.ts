@@ -12,19 +12,29 @@ import { EXIT, ToolError, wrongUsage } from './toolError.ts';
 
 const isHelp = (arg: string): boolean => arg === '--help' || arg === '-h';
 
-/** What the command prints. */
+const commandIn = (args: readonly string[]) =>
+  cliRoutes.find(([name]) => name.split(' ').every((word, index) => args[index] === word));
+
+/** Somebody may know only what it is about. */
+function unknownCommand([about = '', ...rest]: readonly string[]): ToolError {
+  if (!about) return wrongUsage('A command is missing.');
+  const near = cliRoutes.map(([name]) => name).filter((name) => name.startsWith(`${about} `));
+  const commands = near.length > 0 ? ` There are: ${near.join(', ')}.` : '';
+  return wrongUsage(`Unknown command '${[about, ...rest.slice(0, 1)].join(' ')}'.${commands}`);
+}
+
+/** What the command prints; nothing where the application has nothing to say. */
 async function outputOf(args: string[]): Promise<string> {
-  const found = cliRoutes.find(([name]) => name.split(' ').every((word, index) => args[index] === word));
+  const found = commandIn(args);
   if (!found) {
-    if (args.some(isHelp)) return generalHelp();
-    throw wrongUsage(
-      args.length > 0 ? `Unknown command '${args.slice(0, 2).join(' ')}'.` : 'A command is missing.',
-    );
+    if (args.some(isHelp) || args[0] === 'help') return generalHelp();
+    throw unknownCommand(args);
   }
   const [command, route] = found;
   if (args.some(isHelp)) return commandHelp(command, route);
   const fields = await withInput(readFields(route, args.slice(command.split(' ').length)));
-  return JSON.stringify(await callBridge(route, fields), null, 2);
+  const answer = await callBridge(route, fields);
+  return answer === null ? '' : JSON.stringify(answer, null, 2);
 }
 
 /** No shell hands over a text of more than 128 KB as an argument. */
@@ -35,6 +45,7 @@ async function withInput(fields: Fields): Promise<Fields> {
 
 /** Fails where a full disk takes only a part. A reader that wants no more is no failure. */
 async function print(output: string): Promise<void> {
+  if (!output) return;
   if (fstatSync(process.stdout.fd).isFile()) return writeFileSync(process.stdout.fd, `${output}\n`);
   process.stdout.on('error', () => undefined);
   await new Promise<void>((done, fail) => {
@@ -53,7 +64,11 @@ export async function main(args: string[]): Promise<number> {
   } catch (failure) {
     const exitCode = failure instanceof ToolError ? failure.exitCode : EXIT.refused;
     console.error(messageOf(failure));
-    if (exitCode === EXIT.wrongUsage) console.error('"orvane --help" lists the commands.');
+    const [command] = commandIn(args) ?? [];
+    const help = command
+      ? `"orvane ${command} --help" shows what it takes.`
+      : '"orvane --help" lists the commands.';
+    if (exitCode === EXIT.wrongUsage) console.error(help);
     return exitCode;
   }
 }

@@ -42,6 +42,9 @@ const withZones = (answer: unknown): unknown =>
     return utc ? `${utc.replace(' ', 'T')}Z` : value;
   });
 
+/** Most fields of most notes are. */
+const withoutEmpty = (field: string, value: unknown) => (field && value === null ? undefined : value);
+
 /** By note, its texts as this program last had them. Another may have written there since. */
 const textsRead = new Map<unknown, Fields>();
 
@@ -86,7 +89,9 @@ export async function serveMcp(): Promise<void> {
           const answer = withZones(await callBridge(route, { ...values, ...readOf(command, given) }, signal));
           noteRead(command, given, answer);
           const short = readForTools(command, listForTools(command, answer, values), values);
-          const texts = Array.isArray(short) ? listInParts(short, values.limit) : [JSON.stringify(short)];
+          const texts = Array.isArray(short)
+            ? listInParts(short, values.limit)
+            : [JSON.stringify(short, withoutEmpty)];
           return { content: texts.map((text) => ({ type: 'text', text })) };
         } finally {
           clearInterval(pulse);

@@ -67,6 +67,9 @@ it('writes, finds and reads notes, and transcribes a file', async () => {
     title: '-5 degrees',
     content: '- milk',
   });
+  const { id: nameless } = await answerTo('orvane notes create --content "# Buy oak"');
+  expect(await answerTo('orvane notes search oak')).toMatchObject([{ id: nameless, name: 'Buy oak' }]);
+  expect(await typed(`orvane notes delete ${nameless}`)).toEqual({ code: 0, out: '', error: '' });
   const long = await answerTo('seq 50000 | orvane notes create --title Long --content -');
   expect(long.content).toMatch(/\n50000\n$/);
   expect((await answerTo('orvane snippets update --add "sum=1+1=2" --add sig=Bo')).snippets).toEqual([
@@ -86,7 +89,13 @@ it.each([
   ['orvane notes get 999', 1, '', 'Note 999 not found'],
   ['orvane transcribe /etc/passwd --model base', 1, '', 'The file holds no audio'],
   ['orvane', 2, '', 'A command is missing'],
-  ['orvane notes frobnicate', 2, '', 'Unknown command'],
+  ['orvane help', 0, 'notes search <words>', ''],
+  [
+    'orvane notes frobnicate',
+    2,
+    '',
+    "Unknown command 'notes frobnicate'. There are: notes list, notes search",
+  ],
   ['orvane notes delete ../transcriptions/1', 2, '', '<id> must be a positive integer'],
   ['orvane notes delete 1 2', 2, '', "Unexpected argument '2'"],
   ['orvane notes search', 2, '', '<words> is missing'],

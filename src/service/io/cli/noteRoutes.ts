@@ -10,6 +10,7 @@ import type { NoteEdits } from '../../storage/notes/noteEdits.ts';
 import type { NoteEffects } from '../../storage/notes/noteEffects.ts';
 import { isNoteType } from '../../storage/notes/noteList.ts';
 import type { NoteChanges } from '../../storage/notes/notes.ts';
+import { shownNameOf } from '../../storage/notes/shownName.ts';
 import type { RecentlyDeleted } from '../../storage/trash/recentlyDeleted.ts';
 import { isConfirmed } from '../export/isConfirmed.ts';
 import {
@@ -83,6 +84,8 @@ function withLabels(note: NoteItem, { database }: NoteRouteNeeds) {
   const links = database.labelLinks.getLabelsForNotes([note.id], { includeRejected: true });
   return {
     ...note,
+    // As the lists of the window have it, whose titles may still be "Untitled Note"
+    name: shownNameOf({ ...note, transcript: null }),
     labels: (links[note.id] ?? []).map((link) => {
       const { label_id: id, name, kb_space, state, source, score } = link;
       return { id, name, kb_space, state, source, confirmed: isConfirmed(link), score };
