@@ -3,6 +3,8 @@ import { parseAttendeeList } from '../../shared/calendar/attendees.ts';
 import { fieldsOf, listOf, parseJson, recordsOf, textOf } from '../../shared/looseJson.ts';
 import { peopleCount } from '../../shared/meetings/view/speakerRoster.ts';
 import { parseDbTimestamp } from '../../shared/storage/dbTimestamp.ts';
+import { NOTE_PREVIEW_SQL } from '../storage/notes/noteList.ts';
+import { shownNameOf } from '../storage/notes/shownName.ts';
 import { NOTE_SIGNATURE_COLUMNS, type NoteCache, type NoteSignature } from '../transcripts/noteCache.ts';
 import { MAX_SUMMARY_CHARS, previewFromSummary, summarizeTranscript } from '../transcripts/previews.ts';
 
@@ -16,11 +18,13 @@ export interface HomeNoteRow extends NoteSignature {
   folder_id: number | null;
   space_id: number | null;
   summary: string | null;
+  opening: string | null;
 }
 
 export const HOME_NOTE_COLUMNS = `
   ${NOTE_SIGNATURE_COLUMNS}, title, note_type, created_at, participants, transcript_meta, calendar_event_id, folder_id,
-  space_id, substr(enhanced_content, 1, ${MAX_SUMMARY_CHARS}) AS summary`;
+  space_id, substr(enhanced_content, 1, ${MAX_SUMMARY_CHARS}) AS summary,
+  ${NOTE_PREVIEW_SQL} AS opening`;
 
 const MAX_ATTENDEES = 3;
 
@@ -47,7 +51,11 @@ export function toHomeNote(row: HomeNoteRow, cache: NoteCache): HomeNote {
   const summary = previewFromSummary(row.summary);
   return {
     id: row.id,
-    title: row.title ?? '',
+    // As the list of notes has it
+    title: shownNameOf({
+      ...{ title: row.title ?? '', content: row.opening ?? '' },
+      ...{ enhanced_content: null, transcript: null },
+    }),
     noteType: row.note_type,
     createdAt,
     startedAt: (transcript.startedAtMs && new Date(transcript.startedAtMs).toJSON()) || createdAt,

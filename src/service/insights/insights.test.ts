@@ -50,6 +50,7 @@ test('Home and Insights agree on a week in which the clocks change', async () =>
   record('personal', '2024-03-31 07:50:00', [
     { speaker: 'you', text: 'two words', timestamp: 1000, endTimestamp: 1300 },
   ]);
+  bed.database.sql("UPDATE notes SET content = '# Two oaks' WHERE note_type = 'personal'").run();
   record('upload', '2024-03-31 08:00:00', [{ speaker: 'you', text: 'not counted', timestamp: 0 }]);
   const sources = { database: bed.database, noteCache: new NoteCache(bed.database) };
 
@@ -62,7 +63,7 @@ test('Home and Insights agree on a week in which the clocks change', async () =>
   ]);
   expect(home).toMatchObject({
     ticks: [{ id: null, words: 30 }, { words: 60 }],
-    notes: [{ preview: 'two words' }],
+    notes: [{ title: 'Two oaks', preview: 'two words' }],
     hasMoreNotes: true,
   });
 
