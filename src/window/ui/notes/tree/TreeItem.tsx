@@ -51,7 +51,8 @@ export function TreeItem({ row, tree, actions, className, children, ...props }: 
       ref={item}
       role="treeitem"
       aria-level={row.parent ? 2 : 1}
-      aria-selected={isStop(row) && tree.shownKey === row.key}
+      // A screen reader would go to what is selected, away from the text that has the focus
+      aria-current={isStop(row) && tree.shownKey === row.key ? 'page' : undefined}
       tabIndex={tree.tabKey === row.key ? 0 : -1}
       data-drop={dragOverKey === row.key ? 'over' : dropSuccessKey === row.key ? 'done' : undefined}
       className={classNames('notes-tree-row kit-focusable', className)}
@@ -90,7 +91,7 @@ export const Twisty = ({
 
 /** Stands in the place of a row while that gets its name. */
 export const NameRow = ({ label, ...props }: ComponentProps<typeof NameInput> & { label: string }) => (
-  <div role="treeitem" tabIndex={-1} aria-level={1} aria-selected={false} aria-label={label}>
+  <div role="treeitem" tabIndex={-1} aria-level={1} aria-label={label}>
     <NameInput aria-label={label} placeholder={label} className="h-7 rounded-lg px-2" {...props} />
   </div>
 );
