@@ -92,8 +92,10 @@ export function SearchPalette(props: SearchPaletteProps) {
   const [isChoosing, setIsChoosing] = useState(false);
   const [typedOn, setTypedOn] = useState('');
   const row = rows[highlighted];
-  /** A screen reader would leave the field for the row before it has said where one is. */
-  const isNamed = query !== '' || mark.index > 0;
+  /** A screen reader would leave the field for the row before it has said where one is, and say it for an answer. */
+  const [isAnswered, setAnswered] = useState(false);
+  if (isAnswered !== (query !== '' && (isAnswered || !isPending))) setAnswered(!isAnswered);
+  const isNamed = isAnswered || mark.index > 0;
   const { listId, optionId, field } = useOptionKeys({
     count: rows.length,
     active: highlighted,
@@ -157,7 +159,8 @@ export function SearchPalette(props: SearchPaletteProps) {
         className="kit-scroll max-h-85 scroll-pt-9 scroll-pb-2 p-2"
       >
         {rows.map((listed, index) => (
-          <Fragment key={listed.key}>
+          // A screen reader says a row again only where it is another element: with the next letter it may show another passage
+          <Fragment key={listed.kind === 'note' ? listed.key + listed.details : listed.key}>
             {listed.kind !== rows[index - 1]?.kind && headings[listed.kind] && (
               <div aria-hidden="true" className="kit-eyebrow flex items-center gap-1.5 px-2.5 pt-2 pb-1">
                 {headings[listed.kind]}
