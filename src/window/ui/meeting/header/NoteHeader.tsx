@@ -58,7 +58,7 @@ function NoteHeaderEyebrow({ facts, isRecording, isSaving }: NoteHeaderProps) {
   );
 }
 
-/** For whoever hears the window: the signs of a recording only go away. */
+/** For whoever hears the window: the signs of a recording only go away, and those of the work on it change all the time. */
 function SpokenNews({ isRecording, status }: Pick<NoteHeaderProps, 'isRecording' | 'status'>) {
   const { t } = useTranslation();
   const isWorking = status?.kind === 'working';
@@ -68,8 +68,9 @@ function SpokenNews({ isRecording, status }: Pick<NoteHeaderProps, 'isRecording'
   useEffect(() => {
     const was = before.current;
     before.current = { isRecording, isWorking };
-    if (isRecording || isWorking) setNews('');
+    if (isRecording) setNews('');
     if (was.isRecording && !isRecording) setNews(t('notes.meeting.endedByItself.title'));
+    else if (!was.isWorking && isWorking) setNews(t('notes.reprocess.stage.running'));
     else if (was.isWorking && isAtRest) setNews(t('notes.transcript.ready'));
   }, [isRecording, isWorking, isAtRest, t]);
   return (
@@ -82,8 +83,14 @@ function SpokenNews({ isRecording, status }: Pick<NoteHeaderProps, 'isRecording'
 function StatusLine({ status, onUndo, onDismissStatus }: NoteHeaderProps) {
   const { t } = useTranslation();
   if (!status) return null;
+  // The steps of the work come again with each piece of the recording, too often to be said
+  const role = status.kind === 'working' ? undefined : 'status';
   return (
-    <div role="status" className="mt-1 flex min-h-6 items-center gap-2 text-muted-foreground text-xs">
+    <div
+      key={status.kind}
+      role={role}
+      className="mt-1 flex min-h-6 items-center gap-2 text-muted-foreground text-xs"
+    >
       {status.kind === 'working' ? <Spinner /> : <InfoIcon size={13} className="flex-none" />}
       {status.message}
       {onUndo && (

@@ -351,10 +351,9 @@ test.each([
     const page = openNote();
     await expect.poll(() => page.asked('getMeetingPlayback')).toHaveLength(1);
     await page.tell({ state: 'running', stage: 'diarizing' });
-    expect([textsOf('header [role=status]'), textsOf('button.speaker-name')]).toEqual([
-      ['Finding speakers…'],
-      [],
-    ]);
+    const spoken = textsOf('header :is([role=status], [aria-live])');
+    expect([spoken, textsOf('button.speaker-name')]).toEqual([['Reprocessing the recording…'], []]);
+    screen.getByText('Finding speakers…');
     await page.tell(end);
     await expect.poll(() => page.asked('getMeetingPlayback')).toHaveLength(2);
     expect(textsOf('header [role=status]')).toEqual(notices);
