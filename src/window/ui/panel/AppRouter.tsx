@@ -3,6 +3,7 @@ import { bridge } from '../../bridge/index.ts';
 import { isFirstRunCompleted, markFirstRunCompleted, reportFirstRun } from '../../panel/firstRun.ts';
 import { followSecondClicks } from '../../panel/secondClicks.ts';
 import { followTitleBarDrag } from '../../panel/titleBarDrag.ts';
+import { BUTTON_MISSED_MS, focusHeading } from '../kit/keys/focusHeading.ts';
 import { lazyPart } from '../kit/lazyPart.tsx';
 import { useDelayedFlag } from '../kit/useDelayedFlag.ts';
 import { ControlPanel } from './ControlPanel.tsx';
@@ -18,6 +19,12 @@ const DownloadsCard = lazyPart(
   () => import('../onboarding/local/LocalModelDownloadsCard.tsx'),
   'LocalModelDownloadsCard',
 );
+
+/** The button that ended the first run is gone, and of what has the focus next a screen reader says nothing. */
+function greet(): void {
+  document.querySelector<HTMLElement>('nav button')?.focus();
+  setTimeout(() => focusHeading(document.querySelector('main h1')), BUTTON_MISSED_MS);
+}
 
 /** The control panel's window: the first run until that is finished, then the panel itself. */
 export function AppRouter() {
@@ -35,6 +42,7 @@ export function AppRouter() {
     reportFirstRun(isCompleted);
     // This is also what brings the window onto the screen. The first run asks for frames of its own.
     if (isCompleted) void bridge.setOnboardingWindowMode('restore');
+    return isCompleted ? undefined : greet;
   }, [isCompleted]);
 
   function complete(): void {

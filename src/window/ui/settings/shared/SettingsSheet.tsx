@@ -5,6 +5,7 @@ import { classNames } from '../../kit/classNames.ts';
 import { Dialog, DialogContent, DialogDescription, DialogTitle } from '../../kit/dialogs/index.ts';
 import { useClosingMessage } from '../../kit/dialogs/MessageDialog.tsx';
 import { CloseIcon } from '../../kit/icons/index.ts';
+import { focusHeading } from '../../kit/keys/focusHeading.ts';
 import { SettingsButton } from './controls.tsx';
 import { SettingsEyebrow } from './layout.tsx';
 
@@ -19,10 +20,7 @@ export const isEscapeTaken = ({ target }: KeyboardEvent): boolean =>
 /** Typing must not land in whichever control happens to come first. */
 export function focusTitle(event: Event): void {
   event.preventDefault();
-  const title = event.target instanceof Element && event.target.querySelector('h2');
-  if (!title) return;
-  title.tabIndex = -1;
-  title.focus();
+  if (event.target instanceof Element) focusHeading(event.target.querySelector('h2'));
 }
 
 export interface SettingsSheetProps {
