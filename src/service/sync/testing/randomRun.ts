@@ -289,6 +289,8 @@ class RandomRun {
     const line = `<${this.#typed.size}>`;
     const devices = this.#own.includes(device) ? this.#own : [device];
     this.#typed.set(line, { noteId: note.client_note_id, devices });
+    // No page lets a user do that
+    if (note.deleted_at) this.#purged.add(line);
     this.#given.typed(device, note, line);
     device.database.notes.updateNote(note.id, { [into]: (note[into] ?? '') + line }, BY_HAND);
     return `${into} ${line}`;
@@ -354,7 +356,7 @@ class RandomRun {
     if (this.#offline.has(device)) return 'offline';
     await device.bridge[leave]();
     const [note] = this.#random() < 0.5 ? allNotes(device) : [];
-    const typed = note?.deleted_at === null && this.#type(device, note);
+    const typed = note && this.#type(device, note);
     const { email, recoveryKey } = this.#members.get(device) ?? {
       email: ADA,
       recoveryKey: this.#recoveryKey,
