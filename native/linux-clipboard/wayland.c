@@ -2,6 +2,7 @@
  * The clipboard of Wayland's own programs. Desktops with a "data control" let a program without a window read and keep it.
  * The few messages that this takes are written here as the protocol has them.
  */
+#define _GNU_SOURCE
 #include "forms.h"
 #include <poll.h>
 #include <signal.h>
@@ -161,6 +162,14 @@ static bool open_clipboard(bool for_marked) {
   return false;
 }
 
+/* It fetches what X11 programs paste. */
+static int desktop_process(void) {
+  struct ucred desktop = {0};
+  socklen_t size = sizeof(desktop);
+  getsockopt(connection, SOL_SOCKET, SO_PEERCRED, &desktop, &size);
+  return desktop.pid;
+}
+
 /* Another process writes: whoever reads may take as long as he likes. */
 static void hand(const Form *form, int file, bool is_lent) {
   if (form && fork() == 0) {
@@ -168,7 +177,8 @@ static void hand(const Form *form, int file, bool is_lent) {
     /* While he waits for it he cannot have ended. */
     if (is_lent) {
       int reader = find_reader(file, name);
-      dprintf(STDOUT_FILENO, "FETCHED %s %d %s\n", form->name, reader, name);
+      const char *by = reader && reader == desktop_process() ? "DESKTOP" : "PROGRAM";
+      dprintf(STDOUT_FILENO, "FETCHED %s %s %d %s\n", form->name, by, reader, name);
     }
     for (size_t sent = 0; sent < form->size;) {
       ssize_t count = write(file, form->bytes + sent, form->size - sent);

@@ -84,13 +84,13 @@ export interface YdotoolStatus {
 
 /** Text on its way into the program that the user was in. */
 export const textInsertionMembers = {
-  /** `pasted` tells whether the text really reached another program. */
+  /** `pasted` tells whether the text really reached another program. Null where nobody can tell: it stays on the clipboard. */
   pasteText:
     request<
       (
         text: string,
         options?: PasteOptions & { fromStreaming?: boolean },
-      ) => { success: true; pasted: boolean }
+      ) => { success: true; pasted: boolean | null }
     >(),
   captureSelectedText: request<(options?: { probeEditable?: boolean }) => SelectionCapture>(),
   replaceSelectedText:

@@ -2,13 +2,8 @@ import { answerWithin } from '../../../shared/async/answerWithin.ts';
 import { type Deferred, deferred } from '../../../shared/async/deferred.ts';
 import type { ClipboardVisitor } from '../../../shell/index.ts';
 
-/** The keys that a program is to paste on. */
-interface Paste {
-  /** Whether the text was fetched by the program that the keys are for, or on its behalf. */
-  isMeantFor(visitor: ClipboardVisitor): Promise<boolean>;
-  /** Settles when that program has got through its keys. */
-  untilAnswered(): Promise<void>;
-}
+/** Whether a visitor is the program that the keys are for, or comes for it. Null where that cannot be told. */
+type IsMeantFor = (visitor: ClipboardVisitor) => Promise<boolean | null>;
 
 /** Whoever looks at all that is copied does so at once. Later it may well be the user who pastes it. */
 const AT_ONCE_MS = 300;
@@ -24,7 +19,7 @@ export class Arrival {
    */
   readonly #lookers = new Set<string>();
   #offeredAt = 0;
-  #paste: (Paste & { arrived: Deferred<true> }) | null = null;
+  #paste: { isMeantFor: IsMeantFor; arrived: Deferred<true> } | null = null;
 
   /** Something else stands on the clipboard from here on. */
   offer(): void {
@@ -33,8 +28,8 @@ export class Arrival {
   }
 
   /** To be called right before the keys. */
-  expect(paste: Paste): void {
-    this.#paste = { ...paste, arrived: deferred() };
+  expect(isMeantFor: IsMeantFor): void {
+    this.#paste = { isMeantFor, arrived: deferred() };
   }
 
   async tell(coming: Promise<ClipboardVisitor | null>): Promise<void> {
@@ -45,13 +40,8 @@ export class Arrival {
     if (visitor === null) return;
     if (!paste) {
       if (isAtOnce && visitor.name) this.#lookers.add(visitor.name);
-    } else if (await paste.isMeantFor(visitor)) {
+    } else if ((await paste.isMeantFor(visitor)) ?? !this.#lookers.has(visitor.name))
       paste.arrived.resolve(true);
-    } else if (!visitor.isDesktop && !this.#lookers.has(visitor.name)) {
-      // Some programs have another one fetch for them. But it may also be a screen reader that holds their keys up
-      await paste.untilAnswered();
-      paste.arrived.resolve(true);
-    }
   }
 
   /** False: not within the time. */

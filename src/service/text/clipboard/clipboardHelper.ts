@@ -50,10 +50,10 @@ export class ClipboardHelper {
     if (program === null || !this.#reachesWayland) return false;
     const isLent = deferred<boolean>();
     const onLine = (line: string) => {
-      const [, form = '', process, name = ''] = /^FETCHED (\S+) (\d+) (.*)$/.exec(line) ?? [];
+      const [, form = '', by, process, name = ''] = /^FETCHED (\S+) (\S+) (\d+) (.*)$/.exec(line) ?? [];
       if (line === 'LENT') isLent.resolve(true);
       if (TEXT_FORMS.includes(form))
-        onFetched({ process: Number(process) || undefined, name, isDesktop: false });
+        onFetched({ process: Number(process) || undefined, name, isDesktop: by === 'DESKTOP' });
     };
     const mode = as === 'marked' ? '--lend-marked' : '--lend';
     const { ended, stop } = this.#programs.follow(program, [mode], { input: writeForms(content), onLine });

@@ -144,7 +144,7 @@ it.each([
     const { manager, shell } = aManager();
     shell.held.clipboard = { text: 'mine' };
     shell.untilRead = async () => false;
-    const pasting = manager.pasteText('said', { hasOtherPlace, wasTaken: async () => false });
+    const pasting = manager.pasteText('said', { hasOtherPlace });
     await expect(pasting).rejects.toThrow('took no text');
     expect(shell.held.clipboard.text).toBe(held);
   },
@@ -237,11 +237,11 @@ it('takes the text back only when a busy program has read it to its end', async 
   const { manager, shell } = aManager();
   shell.held.clipboard = { text: 'mine' };
   shell.untilRead = () => delay(2000).then(() => true);
-  const { restoreComplete } = await manager.pasteText('spoken');
-  await vi.advanceTimersByTimeAsync(2700);
+  void manager.pasteText('spoken');
+  await vi.advanceTimersByTimeAsync(2000);
   expect(shell.held.clipboard.text).toBe('spoken');
   await vi.runAllTimersAsync();
-  await restoreComplete;
+  await manager.idle();
   expect(shell.held.clipboard).toEqual({ text: 'mine' });
 });
 

@@ -11,8 +11,6 @@ import { takesText } from './takesText.ts';
 
 /** How long a busy program may take to come to its paste. One that takes no text there never fetches it. */
 const BUSY_PROGRAM_MS = 5000;
-/** For one that has copied a moment ago, and so is not busy. */
-const READY_PROGRAM_MS = 1000;
 /** One that works all the while takes in neither keys nor a new clipboard, however long they wait for it. */
 const NOTICED_WITHIN_MS = 1000;
 /** Some programs fetch a text twice, in two forms. */
@@ -126,20 +124,20 @@ export class ClipboardManager {
         return { pasted: false, method: null, restoreComplete: Promise.resolve() };
       }
       const { method, restoreAfterMs, isTyped = false } = pressed;
-      if (!isTyped && !(await this.#isTaken(options))) throw new PasteSimulationError('nobodyTookIt');
-      logger.info('Paste successful', { method }, 'clipboard');
+      const pasted = isTyped || (await clipboard.untilArrived(BUSY_PROGRAM_MS));
+      if (pasted === false) throw new PasteSimulationError('nobodyTookIt');
+      logger.info(pasted ? 'Paste successful' : 'Pasted, for all that is known', { method }, 'clipboard');
       const giveBack = async () => {
         await delay(Math.max(restoreAfterMs - (Date.now() - pressedAt), SECOND_FETCH_MS));
-        await clipboard.untilRead(BUSY_PAGE_MS);
         // A page of ours answers when it has dealt with the paste
         await takesText(this.#needs.ownWindows(), BUSY_PAGE_MS);
         await markAsBefore();
-        await putBack();
+        if (pasted || options.hasOtherPlace) await putBack();
       };
       const restoreComplete = giveBack().catch((error) =>
         this.#warn('The old clipboard could not be put back', error),
       );
-      return { pasted: true, method, restoreComplete };
+      return { pasted, method, restoreComplete };
     } catch (failure) {
       await Promise.all([markAsBefore(), leave()].map((end) => end.catch(() => undefined)));
       throw failure;
@@ -160,12 +158,6 @@ export class ClipboardManager {
   /** Settles when every paste has given the clipboard back. */
   idle(): Promise<void> {
     return this.#turns.idle();
-  }
-
-  async #isTaken({ wasTaken }: PasteOptions): Promise<boolean> {
-    const { clipboard } = this.#needs;
-    if (!wasTaken) return clipboard.untilArrived(BUSY_PROGRAM_MS);
-    return (await clipboard.untilTaken(READY_PROGRAM_MS)) || wasTaken();
   }
 
   /** The window that asked has given the focus away, and may not know it yet. */

@@ -1,4 +1,5 @@
 import { expect, it, vi } from 'vitest';
+import { delay } from '../../../shared/async/delay.ts';
 import { SECRET } from '../../../shared/clipboardForms.ts';
 import type { LinuxSessionInfo } from '../../../shared/linuxSession.ts';
 import type { ClipboardContent, ShellWindow } from '../../../shell/index.ts';
@@ -70,6 +71,27 @@ it.each([true, false])(
     await lending;
   },
 );
+
+it('lends a text on GNOME only once the desktop has its own copy, so that its next fetch is for the program in front', async () => {
+  const { shell, clipboard } = aDesktop({ desktop: 'gnome' }, null);
+  const isLent = vi.fn();
+  const lending = clipboard.lendText('dictated', {}).then(isLent);
+  await delay(50);
+  expect(isLent).not.toHaveBeenCalled();
+  shell.fetch({ isDesktop: true });
+  await lending;
+  clipboard.expectPaste(null);
+  expect(await clipboard.untilArrived(0)).toBe(false);
+  shell.fetch({ isDesktop: true });
+  expect(await clipboard.untilArrived(1000)).toBe(true);
+});
+
+it('says that it cannot know whether a text has arrived where no program may keep the clipboard', async () => {
+  const { clipboard } = aDesktop({ desktop: 'other' }, null);
+  await clipboard.lendText('dictated', {});
+  clipboard.expectPaste(null);
+  expect(await clipboard.untilArrived(1000)).toBeNull();
+});
 
 it('never takes a lent text for the user’s own that a busy desktop still hands out', async () => {
   const native: ClipboardContent = { text: 'mine' };

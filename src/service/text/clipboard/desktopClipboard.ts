@@ -13,14 +13,13 @@ export interface DesktopClipboard {
    * text until then has only looked at it.
    */
   expectPaste(target: PasteTarget | null): void;
-  /** False: the text has not arrived within the time. True at once where nobody can tell. */
-  untilArrived(limitMs: number): Promise<boolean>;
+  /**
+   * Settles when the program in front has the text, and no longer reads it. False: it has not taken it within the time. Null
+   * where nobody can tell: the text then stands there as if copied.
+   */
+  untilArrived(limitMs: number): Promise<boolean | null>;
   /** Whether the user has copied the very text that was lent. False where nobody can tell. */
   wasCopiedSince(text: string): Promise<boolean>;
-  /** Whether a program has taken the text, and not only looked at it. Null where nobody can tell. */
-  untilTaken(limitMs: number): Promise<boolean | null>;
-  /** Whoever took the text back earlier would leave a busy program with nothing to paste. */
-  untilRead(limitMs: number): Promise<void>;
   /** All that stands there, to be put back later. */
   save(): Promise<ClipboardContent>;
   restore(content: ClipboardContent, sendingWindow?: ShellWindow): Promise<void>;

@@ -33,12 +33,10 @@ export class MirroredClipboard extends ShellClipboard {
     else await untilAtRest(program, limitMs);
   }
 
-  /** It is the desktop that fetches it for them. */
-  override async untilTaken(): Promise<null> {
-    return null;
-  }
-
-  protected override async isFrom(target: PasteTarget | null, visitor: ClipboardVisitor): Promise<boolean> {
+  protected override async isFrom(
+    target: PasteTarget | null,
+    visitor: ClipboardVisitor,
+  ): Promise<boolean | null> {
     return visitor.isDesktop || super.isFrom(target, visitor);
   }
 }

@@ -1,7 +1,7 @@
 import type { LinuxSessionInfo } from '../../../shared/linuxSession.ts';
 import { type TextDesktop, textDesktopOf } from '../linuxDesktop.ts';
 import type { DesktopClipboard } from './desktopClipboard.ts';
-import { MirroredClipboard } from './mirroredClipboard.ts';
+import { GnomeClipboard } from './gnomeClipboard.ts';
 import { type ClipboardNeeds, ShellClipboard } from './shellClipboard.ts';
 import { WaylandClipboard } from './waylandClipboard.ts';
 import { WaylandReadingClipboard } from './waylandReadingClipboard.ts';
@@ -10,7 +10,7 @@ const CLIPBOARDS: Record<TextDesktop, new (needs: ClipboardNeeds) => DesktopClip
   x11: ShellClipboard,
   // It keeps the clipboards of X11 and of native programs in step, so that the one is enough. `wl-copy` would take the
   // focus from the program in front
-  gnome: MirroredClipboard,
+  gnome: GnomeClipboard,
   // It hands what an X11 program copies to native ones at once, and a second writer gets in the way of that. The other way
   // it hands on only while an X11 program is in front
   kde: WaylandReadingClipboard,

@@ -1,5 +1,7 @@
+import { readlinkSync } from 'node:fs';
 import { answerWithin } from '../../../shared/async/answerWithin.ts';
 import { delay } from '../../../shared/async/delay.ts';
+import { attempt } from '../../../shared/attempt.ts';
 import { isSameContent, isSecret } from '../../../shared/clipboardForms.ts';
 import type { Platform } from '../../../shared/platform.ts';
 import type { Clipboard, ClipboardContent, ClipboardVisitor } from '../../../shell/index.ts';
@@ -15,15 +17,16 @@ export interface ClipboardNeeds {
   programs: Pick<OutsidePrograms, 'run' | 'follow' | 'commandExists' | 'helper'>;
 }
 
-/** How long a program may be busy with other things before it comes to its keys. */
-const BUSY_PROGRAM_MS = 5000;
 const MARKED_ANSWER_MS = 200;
 /** While the user still speaks, a busy machine has time. */
 const QUESTION_MS = 4000;
-/** How much longer a page that is at work may keep the text. Whoever asks whether it was taken wants to know sooner. */
+/** How much longer a page may take that is at work. */
 const BUSY_PAGE_MS = 5000;
 /** A program that had the clipboard pastes its own content until it has dealt with the loss. */
 export const LETTING_GO_MS = 100;
+
+const programOf = (process: number | null | undefined): string | null =>
+  attempt(() => readlinkSync(`/proc/${process}/exe`), null);
 
 /** Where the shell reaches the one clipboard that there is. */
 export class ShellClipboard implements DesktopClipboard {
@@ -64,22 +67,13 @@ export class ShellClipboard implements DesktopClipboard {
   }
 
   expectPaste(target: PasteTarget | null): void {
-    this.arrival.expect({
-      isMeantFor: (visitor) => this.isFrom(target, visitor),
-      untilAnswered: async () => void (target && (await this.untilAnswered(target, BUSY_PROGRAM_MS))),
-    });
+    this.arrival.expect((visitor) => this.isFrom(target, visitor));
   }
 
-  async untilArrived(limitMs: number): Promise<boolean> {
-    return this.#platform !== 'linux' || this.arrival.within(limitMs);
-  }
-
-  async untilTaken(limitMs: number): Promise<boolean | null> {
-    return (await this.untilArrived(limitMs)) && this.shell.untilRead(limitMs);
-  }
-
-  async untilRead(limitMs: number): Promise<void> {
-    await this.shell.untilRead(limitMs, BUSY_PAGE_MS);
+  async untilArrived(limitMs: number): Promise<boolean | null> {
+    if (this.#platform !== 'linux') return true;
+    // A browser looks at the text before it knows whether its page takes any
+    return (await this.arrival.within(limitMs)) && this.shell.untilRead(limitMs, BUSY_PAGE_MS);
   }
 
   async save(): Promise<ClipboardContent> {
@@ -131,10 +125,14 @@ export class ShellClipboard implements DesktopClipboard {
       await this.helper.keep(this.#served, { onX11: true });
   }
 
-  /** Whether this visitor is the program in front, or comes for it. */
-  protected async isFrom(target: PasteTarget | null, { process }: ClipboardVisitor): Promise<boolean> {
-    if (target?.kind === 'x11-window') return process === (await this.shell.processOf(Number(target.id)));
-    return target !== null && process === processOf(target);
+  /** Whether this visitor is the program in front, or comes for it. Null where that cannot be told. */
+  protected async isFrom(target: PasteTarget | null, { process }: ClipboardVisitor): Promise<boolean | null> {
+    const isX11 = target?.kind === 'x11-window';
+    const front = isX11 ? await this.shell.processOf(Number(target.id)) : target && processOf(target);
+    if (front && front === process) return true;
+    // Programs for Windows have another process fetch for them, which runs the same file. So do two scripts
+    const [theirs, its] = [programOf(front), programOf(process)];
+    return theirs && its && theirs !== its ? false : null;
   }
 
   protected readAll(): Promise<ClipboardContent> {

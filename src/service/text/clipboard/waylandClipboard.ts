@@ -37,8 +37,8 @@ export class WaylandClipboard extends WaylandReadingClipboard {
   }
 
   /** Nobody tells but our own helper. */
-  override async untilArrived(limitMs: number): Promise<boolean> {
-    return !this.#tellsFetches || super.untilArrived(limitMs);
+  override async untilArrived(limitMs: number): Promise<boolean | null> {
+    return this.#tellsFetches ? super.untilArrived(limitMs) : null;
   }
 
   /** A clipboard's history has that already. */
@@ -53,9 +53,10 @@ export class WaylandClipboard extends WaylandReadingClipboard {
     else await this.writeText(text, sendingWindow);
   }
 
+  /** Some desktops know marked texts only among X11 programs. */
   override async writePrimarySelection(text: string): Promise<void> {
-    if (this.tools.installed) await this.tools.mark(text);
-    else await super.writePrimarySelection(text);
+    const markOnX11 = () => super.writePrimarySelection(text);
+    await (this.tools.installed ? this.tools.mark(text).catch(markOnX11) : markOnX11());
   }
 
   /** What the helper or `wl-copy` serves stays by itself. */

@@ -17,8 +17,6 @@ export interface PasteOptions {
   targetWindow?: string | null;
   /** What no program takes is shown elsewhere, and so is not left on the clipboard. */
   hasOtherPlace?: boolean;
-  /** Asked while the text is still lent, where nobody saw a program take it. */
-  wasTaken?(): Promise<boolean>;
 }
 
 export interface PasteRequest extends PasteOptions {
@@ -59,8 +57,8 @@ export interface PasteKeys {
 }
 
 export interface PasteResult {
-  /** False when the text only stands on the clipboard. */
-  pasted: boolean;
+  /** False when the text only stands on the clipboard. Null where nobody can tell: there it stays as well. */
+  pasted: boolean | null;
   method: string | null;
   /** Settles when the old clipboard is back, or when it is no longer wanted. */
   restoreComplete: Promise<void>;

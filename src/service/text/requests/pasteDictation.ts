@@ -38,7 +38,7 @@ export async function pasteDictation(
   needs: PasteDictationNeeds,
   text: string,
   options: PasteOptions,
-): Promise<{ success: true; pasted: boolean }> {
+): Promise<{ success: true; pasted: boolean | null }> {
   // A page without a text would write "undefined" into the user's document
   if (typeof text !== 'string') throw new TypeError('Only a text can be pasted');
   if (needs.isOnboardingDemoActive()) return { success: true, pasted: false };
@@ -61,7 +61,7 @@ export async function pasteDictation(
   }
   const targetWindow = await windowToBringBack(needs);
   const { pasted } = await needs.clipboard.pasteText(spaced, { ...options, targetWindow });
-  if (pasted) needs.corrections.watchPastedText(text, lastTargetPid, options.heard);
+  if (pasted !== false) needs.corrections.watchPastedText(text, lastTargetPid, options.heard);
   return { success: true, pasted };
 }
 

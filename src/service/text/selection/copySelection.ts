@@ -35,9 +35,9 @@ export async function copySelection(
   clipboard: SelectionClipboard,
   copy: CopyStep,
   expected: PasteTarget | null,
-  { lentText, isForAnswer = false }: ReadOptions = {},
+  { isForAnswer = false }: ReadOptions = {},
 ): Promise<SelectionRead> {
-  const marker = lentText ?? `__ORVANE_SELECTION_${randomUUID()}__`;
+  const marker = `__ORVANE_SELECTION_${randomUUID()}__`;
   const saved = await clipboard.save().catch(() => null);
   if (!saved) return unavailable('copy_failed');
   const old = [marker, saved.text ?? ''];

@@ -105,17 +105,6 @@ it.each<[string, SelectionRead, string | undefined]>([
   });
 });
 
-it.each<[string, SelectionRead, string, boolean]>([
-  ['stay selected, as on a page that is only read', selected('old'), 'new', false],
-  ['are selected no longer', none, 'new', true],
-  ['are those that they were to become', selected('old'), 'old', true],
-  ['are out of sight', { status: 'target_changed' }, 'new', false],
-])('tells a paste that was not taken by the words, which %s', async (_, after, text, isTaken) => {
-  const { manager, press, pasteWithinTurn } = aManager([selected('old'), selected('old'), after]);
-  await manager.replaceSelectedText(await press(), text);
-  expect(await pasteWithinTurn.mock.calls[0]?.[1]?.wasTaken?.()).toBe(isTaken);
-});
-
 it('pastes at a caret only while it is one, into the window that it was in', async () => {
   const { manager, press, pasteWithinTurn } = aManager([
     editable,

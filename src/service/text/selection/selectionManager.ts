@@ -105,13 +105,7 @@ export class SelectionManager {
       if (read.status === 'target_changed') return refuse(read.status);
       if (read.status === 'unavailable') return refuse('selection_unavailable');
       if (read.status !== 'selected' || read.text !== session.text) return refuse('selection_changed');
-      // A page that is only read takes no paste, and the same words stay selected. Better shown in vain than lost
-      const wasTaken = async () => {
-        const after = await this.#needs.readSelection(session.target, { lentText: text });
-        if (after.status !== 'selected') return after.status === 'none';
-        return after.text !== session.text || after.text === text;
-      };
-      return this.#paste(text, { ...options, wasTaken }, 'Selection replacement paste failed');
+      return this.#paste(text, options, 'Selection replacement paste failed');
     });
   }
 

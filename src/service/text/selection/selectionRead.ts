@@ -28,8 +28,6 @@ export interface ReadOptions {
   probeEditable?: boolean;
   /** Nothing was selected there when the command was spoken, and now its answer is written. */
   isForAnswer?: boolean;
-  /** Where the program has to copy: a text that it may paste meanwhile. */
-  lentText?: string;
 }
 
 export const unavailable = (code: SelectionProblem): SelectionRead => ({ status: 'unavailable', code });

@@ -233,7 +233,7 @@ export class AudioManager {
 
   // The finished text.
 
-  safePaste(text: string, dictation: Dictation, options?: DictationPasteOptions): Promise<boolean> {
+  safePaste(text: string, dictation: Dictation, options?: DictationPasteOptions): Promise<boolean | null> {
     return this.#history.safePaste(text, dictation, options);
   }
   saveTranscription(dictation: DictationTranscriptionResult): Promise<boolean> {

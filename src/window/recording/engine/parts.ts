@@ -66,8 +66,8 @@ export interface TranscriptionPart {
 
 /** Brings a dictation into the program in use and into the history. No operation fails. */
 export interface HistoryPart {
-  /** Answers whether the text reached another program. */
-  safePaste(text: string, dictation: Dictation, options?: DictationPasteOptions): Promise<boolean>;
+  /** Answers whether the text reached another program. Null where nobody can tell. */
+  safePaste(text: string, dictation: Dictation, options?: DictationPasteOptions): Promise<boolean | null>;
   /** Answers false only when the row could not be stored. */
   saveTranscription(dictation: DictationTranscriptionResult): Promise<boolean>;
   /** Keeps a recording that gave no text, for a retry. */

@@ -47,10 +47,14 @@ export class FinishedDictations implements HistoryPart {
     this.#needs = needs;
   }
 
-  async safePaste(text: string, dictation: Dictation, options?: DictationPasteOptions): Promise<boolean> {
+  async safePaste(
+    text: string,
+    dictation: Dictation,
+    options?: DictationPasteOptions,
+  ): Promise<boolean | null> {
     const { state, bridge } = this.#needs;
     try {
-      return (await bridge.pasteText(text, { ...options, heard: dictation.heard })).pasted === true;
+      return (await bridge.pasteText(text, { ...options, heard: dictation.heard })).pasted;
     } catch (failure) {
       // Only a Mac has such a permission; elsewhere the error itself says what helps
       const messageKey =

@@ -1,5 +1,6 @@
 import type { OnboardingDemoEvent } from '../../../shared/bridge/onboarding.ts';
 import type { Translate } from '../../../shared/translate.ts';
+import { readFlag, writePreference } from '../../preferences.ts';
 import { sayFailure } from '../../sayFailure.ts';
 import { explained, titleOf } from '../../speech/speechFailures.ts';
 import type { ToastAction } from '../../ui/kit/toasts/index.ts';
@@ -45,6 +46,13 @@ export class DictationNotices {
   tell(name: string, variant: 'default' | 'destructive' = 'default'): void {
     const [title, description] = [this.text(`${name}.title`), this.text(`${name}.description`)];
     this.#needs.getOptions().toast({ title, description, variant });
+  }
+
+  /** What will be so with each dictation from now on. */
+  tellOnce(name: string): void {
+    if (readFlag(`dictation.told.${name}`)) return;
+    writePreference(`dictation.told.${name}`, true);
+    this.tell(name);
   }
 
   /** The first run shows each step of a dictation in a demo of its own. */

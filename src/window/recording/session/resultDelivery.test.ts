@@ -23,7 +23,7 @@ function openDelivery(changes: object = {}) {
   const engine = {
     shouldUseStreaming: () => false,
     warmupStreamingConnection: async () => true,
-    safePaste: vi.fn(async (text: string) => {
+    safePaste: vi.fn(async (text: string): Promise<boolean | null> => {
       events.push(`paste ${text}`);
       return true;
     }),
@@ -108,6 +108,14 @@ it.each([
   const { deliver, events } = openDelivery({ autoPasteEnabled: false, keepTranscriptionInClipboard });
   await deliver();
   expect(events).toEqual(expected);
+});
+
+it('tells once that this desktop does not say whether a text has arrived', async () => {
+  const { deliver, toasts, engine } = openDelivery();
+  engine.safePaste.mockResolvedValue(null);
+  await deliver();
+  await deliver();
+  expect(toasts.map(({ title }) => title)).toEqual(['Your text is on the clipboard, too']);
 });
 
 it('has the text in the history although the paste still waits for the user', async () => {

@@ -112,7 +112,7 @@ export class ResultDelivery {
 
   async #paste(result: DictationTranscriptionResult, dictation: Dictation): Promise<boolean> {
     const { text, source, selectionEdit } = result;
-    const { engine, bridge, getSettings, screenLock, logger } = this.#needs;
+    const { engine, bridge, getSettings, notices, screenLock, logger } = this.#needs;
     // The field in front is the one for the password
     if (screenLock.isOn) {
       this.#showAfterUnlock(text, dictation);
@@ -131,7 +131,9 @@ export class ResultDelivery {
     if (!selectionEdit) {
       const fromStreaming = source?.includes('streaming');
       const pasteOptions = { ...options, ...(fromStreaming && { fromStreaming }) };
-      const pasted = await engine.safePaste(text, dictation, pasteOptions);
+      const answer = await engine.safePaste(text, dictation, pasteOptions);
+      if (answer === null) notices.tellOnce('arrivalUnknown');
+      const pasted = answer !== false;
       logTiming(pasted);
       if (!pasted && screenLock.isOn) this.#showAfterUnlock(text, dictation);
       return pasted;

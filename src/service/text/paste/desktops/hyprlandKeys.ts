@@ -23,8 +23,8 @@ export class HyprlandKeys implements DesktopKeys {
   }
 
   async findTarget(): Promise<LinuxPasteTarget> {
-    const { windowClass } = await findHyprlandWindow(this.#needs);
-    return describeTarget({ id: null, windowClass, pid: null }, { isWayland: true });
+    const window = await findHyprlandWindow(this.#needs);
+    return describeTarget({ ...window, id: null }, { isWayland: true });
   }
 
   async *ways({ chord }: LinuxPasteTarget): AsyncGenerator<PasteWay> {
