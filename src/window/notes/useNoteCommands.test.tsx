@@ -20,6 +20,7 @@ const Window = ({ children }: { children: ReactNode }) => (
 
 it.each([
   ['Undo', ['hold', 'to 2', 'to 1', 'release']],
+  ['Ctrl+Z', ['hold', 'to 2', 'to 1', 'release']],
   ['Close', ['hold', 'to 2', 'release']],
 ])(
   'sends nothing of a note that is moved to a team before its user has answered the notice with "%s"',
@@ -43,7 +44,8 @@ it.each([
     await act(() => result.current.moveToFolder(7, 2));
     screen.getByText('Others can read this');
     expect(seen).toEqual(['hold', 'to 2']);
-    fireEvent.click(screen.getByRole('button', { name: answer }));
+    if (answer === 'Ctrl+Z') fireEvent.keyDown(document.body, { key: 'z', ctrlKey: true });
+    else fireEvent.click(screen.getByRole('button', { name: answer }));
     await waitFor(() => expect(seen).toEqual(order));
   },
 );

@@ -1,5 +1,6 @@
 import { createContext, type ReactNode, useContext, useEffect, useState, useSyncExternalStore } from 'react';
 import { bridge } from '../../../bridge/index.ts';
+import { isEditableTarget } from '../keys/isEditableTarget.ts';
 import { ToastViewport, type ToastViewportProps } from './ToastViewport.tsx';
 import { getDictationErrorActionCount } from './toast.ts';
 import { ToastStore } from './toastStore.ts';
@@ -8,6 +9,16 @@ const isScreenReaderOn = async () => bridge.isScreenReaderOn().catch(() => false
 
 const ToastContext = createContext<ToastStore | null>(null);
 
+/** A text takes back its own changes. */
+function undoNewest(event: KeyboardEvent, store: ToastStore): void {
+  const isUndo = (event.ctrlKey || event.metaKey) && !event.shiftKey && event.key.toLowerCase() === 'z';
+  if (!isUndo || event.defaultPrevented || isEditableTarget(event.target)) return;
+  const told = store.getToasts().findLast(({ undo, isExiting }) => undo && !isExiting);
+  if (!told?.undo) return;
+  event.preventDefault();
+  told.undo();
+}
+
 /** Stands around everything a window shows, and shows the window's notices over it. */
 export function ToastProvider({
   children,
@@ -15,6 +26,11 @@ export function ToastProvider({
 }: { children: ReactNode } & Omit<ToastViewportProps, 'store'>) {
   const [store] = useState(() => new ToastStore(isScreenReaderOn));
   useEffect(() => () => store.stop(), [store]);
+  useEffect(() => {
+    const undo = (event: KeyboardEvent) => undoNewest(event, store);
+    addEventListener('keydown', undo);
+    return () => removeEventListener('keydown', undo);
+  }, [store]);
   return (
     <ToastContext value={store}>
       {children}

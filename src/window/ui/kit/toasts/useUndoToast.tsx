@@ -32,7 +32,7 @@ export function useUndoToast(): (title: string, undo: () => unknown, more?: More
       };
       const action = <ToastActionButton onClick={takeBack}>{t('notes.spaces.undo')}</ToastActionButton>;
       const onGone = () => void Promise.resolve(undone).finally(onSettled);
-      const id = toast({ ...more, title, duration: UNDO_MS, action, onGone });
+      const id = toast({ ...more, title, duration: UNDO_MS, action, undo: takeBack, onGone });
       shown.current = id;
       return () => dismiss(id);
     },

@@ -1,5 +1,4 @@
-export const isEditableTarget = (target: EventTarget | null): boolean =>
-  target instanceof HTMLElement && (target.isContentEditable || target.matches('input, textarea'));
+import { isEditableTarget } from '../../kit/keys/isEditableTarget.ts';
 
 /** Null for a selection that is blank or reaches beyond the element. */
 export function getSelectionInside(root: Element | null): string | null {
