@@ -6,7 +6,7 @@ import { desktopWayOf } from '../desktops/desktopWayOf.ts';
 import { followColourScheme, hearThemes } from '../freedesktop/colourScheme.ts';
 import { DesktopDialogs } from '../freedesktop/dialogs.ts';
 import { openWithDesktop, revealInFileManager } from '../freedesktop/openers.ts';
-import { SessionBus } from '../freedesktop/sessionBus.ts';
+import { askOnce, hasScreenReader, SessionBus } from '../freedesktop/sessionBus.ts';
 import { TrayIcon } from '../freedesktop/trayIcon.ts';
 import { withoutSessionBus } from '../freedesktop/withoutSessionBus.ts';
 import type {
@@ -95,12 +95,15 @@ export class ChromiumShell extends EventEmitter<ShellEvents> implements Shell {
     requireRoomForProfile(profile);
     const server = scope.own(await XServer.connect());
     const way = desktopWayOf(getLinuxSessionInfo(process.env));
-    const [scale, compositor, environment] = await Promise.all([
+    const [scale, compositor, environment, isReadOut] = await Promise.all([
       readScaleFactor(server),
       Compositor.find(server),
       way.browserHearsDesktop ? {} : withoutSessionBus(process.env),
+      askOnce(hasScreenReader),
     ]);
     const switches = [`--force-device-scale-factor=${scale}`, ...browserArguments];
+    // Else each page tells a screen reader several times that it has loaded, and the first key says nothing
+    if (isReadOut) switches.push('--force-renderer-accessibility');
     const browser = scope.own(new BrowserProcess(profile, switches, environment));
     options.onBrowserStarting?.();
     const windows = new Set<ShellWindow>();

@@ -187,3 +187,17 @@ export async function hasScreenReader(bus: Pick<SessionBus, 'call'>): Promise<bo
   const status = { destination: 'org.a11y.Bus', path: '/org/a11y/bus', interface: 'org.a11y.Status' };
   return (await readProperty(bus, status, 'ScreenReaderEnabled', ANSWER_MS)) === true;
 }
+
+/** One question over a connection of its own. Undefined where nobody answers. */
+export async function askOnce<Answer>(
+  question: (bus: SessionBus) => Promise<Answer>,
+): Promise<Answer | undefined> {
+  const bus = await SessionBus.connect();
+  try {
+    return bus ? await question(bus) : undefined;
+  } catch {
+    return undefined;
+  } finally {
+    bus?.stop();
+  }
+}

@@ -1,5 +1,5 @@
 import type { Environment } from '../../shared/brand.ts';
-import { SessionBus } from './sessionBus.ts';
+import { askOnce } from './sessionBus.ts';
 
 const ANSWER_MS = 500;
 
@@ -21,14 +21,7 @@ export async function withoutSessionBus(environment: Environment): Promise<NodeJ
 }
 
 async function findAccessibilityBus(): Promise<string | undefined> {
-  const bus = await SessionBus.connect();
   const service = { destination: 'org.a11y.Bus', path: '/org/a11y/bus', interface: 'org.a11y.Bus' };
-  try {
-    const [address] = (await bus?.call({ ...service, member: 'GetAddress' }, ANSWER_MS)) ?? [];
-    return typeof address === 'string' ? address : undefined;
-  } catch {
-    return undefined; // nobody offers one
-  } finally {
-    bus?.stop();
-  }
+  const [address] = (await askOnce((bus) => bus.call({ ...service, member: 'GetAddress' }, ANSWER_MS))) ?? [];
+  return typeof address === 'string' ? address : undefined;
 }
