@@ -131,7 +131,7 @@ it('saves a note with its voices and its audio, also when what follows the save 
     note: {
       id: 1,
       title: 'Team talk',
-      auto_title: null,
+      auto_title: 'Team talk',
       note_type: 'upload',
       source_file: 'Team talk.mp3',
       expected_speaker_count: 2,
