@@ -99,11 +99,11 @@ it('a note is written, moved, found, deleted and restored', async () => {
   await hands.click(panel.getByRole('navigation').getByRole('button', { name: 'Home' }));
   await hands.keys('ctrl+k');
   await hasFocus(panel.getByRole('combobox'));
-  await hands.type('stoves\n');
+  // He writes on at the place that was found, not at the end
+  await hands.type('tent\n, pegs');
   await expect.poll(() => titleField().inputValue()).toBe('Camping');
   await hasFocus();
-  await hands.type(', gas');
-  await expect.poll(() => stored('Camping')?.content).toMatch(/stoves, gas$/);
+  await expect.poll(() => stored('Camping')?.content).toMatch(/tent, pegs\n.*stoves$/);
 
   await hands.click(row('Camping'));
   await hands.keys('Delete');

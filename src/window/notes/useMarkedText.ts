@@ -67,6 +67,12 @@ interface MarkedText {
   index: number;
 }
 
+/** Also before it is marked. */
+export function findMatch(root: Element, { query, index }: MarkedText): Range | undefined {
+  const ranges = query.trim() ? rangesOf(root, query) : [];
+  return ranges[Math.min(index, ranges.length - 1)];
+}
+
 const NOTHING = { words: '', ranges: [] };
 
 /** Marks the words in whatever text the pane shows, and scrolls to one of them. Answers how many there are. */

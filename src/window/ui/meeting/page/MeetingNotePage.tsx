@@ -13,7 +13,8 @@ import { useRefusalToast } from '../../../meetings/note/useRefusalToast.ts';
 import { isTurnSelected } from '../../../meetings/note/useTurnSelection.ts';
 import { writeTyped } from '../../../notes/markdown/writeTyped.ts';
 import { offerText } from '../../../notes/typedAhead.ts';
-import { shownMatch, useMarkedText } from '../../../notes/useMarkedText.ts';
+import { findMatch, shownMatch, useMarkedText } from '../../../notes/useMarkedText.ts';
+import { useWantedPlace } from '../../../notes/wantedPlace.ts';
 import { NoteChat } from '../../chat/NoteChat.tsx';
 import { Button } from '../../kit/controls/index.ts';
 import { SparklesIcon } from '../../kit/icons/index.ts';
@@ -112,31 +113,32 @@ function Callout({ page }: { page: MeetingNote }) {
   );
 }
 
+function putCaretBehind(match: Range | null | undefined, editor: Editor): void {
+  if (match) editor.commands.setTextSelection(editor.view.posAtDOM(match.endContainer, match.endOffset));
+}
+
 /** Where the keys go that were pressed before the page stood, and words for which no field has the focus. */
-function useTypedAhead(
-  noteId: number,
-  tab: NoteTab,
-  editor: RefObject<Editor | null>,
-  showNotes: () => void,
-): void {
+function useTypedAhead({ note, tabs, find }: MeetingNote, editor: RefObject<Editor | null>): void {
+  const noteId = note.id;
+  const tab = tabs.active;
+  const isPlaceWanted = useWantedPlace(({ wanted }) => wanted?.noteId === noteId);
   const awaitOwnWords = useEffectEvent(() => {
     // A transcript takes none, and a summary is written anew
-    if (tab !== 'notes') flushSync(showNotes);
+    if (tab !== 'notes') flushSync(() => tabs.choose('notes'));
     if (editor.current) awaitWords(editor.current);
   });
-  useEffect(
-    () =>
-      offerText({
-        noteId,
-        take(typed, hasFocus) {
-          const view = editor.current?.view;
-          if (hasFocus) (view ?? document.getElementById(noteTabId(tab)))?.focus();
-          if (view) writeTyped(view, typed);
-        },
-        awaitWords: () => awaitOwnWords(),
-      }),
-    [noteId, tab, editor],
-  );
+  const take = useEffectEvent((typed: ReadonlyArray<string | DataTransfer>, hasFocus: boolean) => {
+    const text = editor.current;
+    // Who has searched writes on at what he sees
+    if (text && find.isOpen) putCaretBehind(findMatch(text.view.dom, find), text);
+    if (hasFocus) (text?.view ?? document.getElementById(noteTabId(tab)))?.focus();
+    if (text) writeTyped(text.view, typed);
+  });
+  useEffect(() => {
+    // Another of its texts may be about to show
+    if (isPlaceWanted) return;
+    return offerText({ noteId, take: (...typed) => take(...typed), awaitWords: () => awaitOwnWords() });
+  }, [noteId, isPlaceWanted]);
 }
 
 /** Takes the focus from a text, too: no text has a use of its own for it. */
@@ -157,7 +159,7 @@ function useFindKey(onFind: () => void): void {
 function PageColumn({ page }: { page: MeetingNote }) {
   const { active, available } = page.tabs;
   const editor = useRef<Editor>(null);
-  useTypedAhead(page.note.id, active, editor, () => page.tabs.choose('notes'));
+  useTypedAhead(page, editor);
   function writeText(): void {
     if (!editor.current) flushSync(() => page.tabs.choose('notes'));
     editor.current?.view.focus();
@@ -179,8 +181,7 @@ function PageColumn({ page }: { page: MeetingNote }) {
     // He searched for the place to write on
     const match = text && document.activeElement === findField.current ? shownMatch() : null;
     find.close();
-    if (text && match)
-      text.commands.setTextSelection(text.view.posAtDOM(match.endContainer, match.endOffset));
+    if (text) putCaretBehind(match, text);
     text?.view.focus();
   }
   const panel = available && {
