@@ -11,6 +11,7 @@ import {
   goesOnTelling,
   hasBareVerb,
   isPlainOrder,
+  isSetIn,
 } from '../../shared/reasoning/orderWords.ts';
 import { FILLERS, stemsOf } from '../../shared/reasoning/slips.ts';
 import { spokenName } from '../../shared/speech/soundsSame.ts';
@@ -27,16 +28,21 @@ const HEARD_OF_HEY = ['he', 'pay', 'play'];
 const OPENINGS = stemsOf(`
   ${[...CALLS, ...GREETINGS].join(' ')}
   good morning afternoon evening there all right and then now next listen excuse me
-  guten morgen tag abend bitte und dann jetzt nun hör mal zu  bonjour bonsoir et maintenant écoute s’il te plaît vous
-  buenos buenas días tardes noches y ahora oye escucha por favor  bom boa dia tarde noite e agora ouve
-  buongiorno buonasera ora adesso senti per favore  доброе утро добрый день вечер здравствуй теперь и пожалуйста
+  guten morgen tag abend bitte und dann jetzt nun hör sag mal zu  bonjour bonsoir et maintenant écoute s’il te plaît vous
+  buenos buenas días tardes noches y ahora oye escucha por favor  tá bom boa dia tarde noite e agora ouve
+  buongiorno buonasera va bene ora adesso senti per favore  доброе утро добрый день вечер здравствуй теперь и пожалуйста
   goedemorgen goedemiddag en nu alsjeblieft  dzień dobry i teraz proszę  صباح الخير مرحبا الآن من فضلك`);
 
 const WIDE_MARKS = '、，。！？；：（）「」『』';
 /** Chinese and Japanese have no blanks: there the name, the marks and a change of script part the words. */
 const UNSPACED = String.raw`\u3040-\u30ff\u3400-\u4dbf\u4e00-\u9fff`;
+const LONG_UNSPACED = new RegExp(`[${UNSPACED}]{3}`);
 const PAUSE = /[,،、，!！?？:：]["')\]」』）]*$/;
 const SENTENCE_END = /[.!?…。！？]["')\]」』）]*$/;
+const CALLED_AT_END = new RegExp(
+  `([^\\s.!?…。！？][^.!?…。！？]*?)(?:[,،、，]\\s?|\\sيا )${PRODUCT_NAME}(\\s?[.!?؟…。！？]|$)`,
+  'g',
+);
 
 /** The engine keeps to the letters of the language, so there the name never stands as the user writes it. */
 const IN_OTHER_LETTERS = /\p{Script=Cyrillic}/u;
@@ -78,7 +84,7 @@ function wordsOf(text: string, name: string): Word[] {
   const called = literalPattern(name);
   const unspaced = `(?=[${UNSPACED}])(?:${called}|(?:(?!${called})[${UNSPACED}])+)`;
   const word = new RegExp(
-    `(?:${unspaced}|[^\\s${UNSPACED}${WIDE_MARKS}]+)(?:[${WIDE_MARKS}]+| [,،](?= ))?`,
+    `(?:${unspaced}|[^\\s,${UNSPACED}${WIDE_MARKS}]+)(?:[,${WIDE_MARKS}]+["')\\]]?| [,،](?= ))?`,
     'gi',
   );
   return [...text.matchAll(word)].map(({ 0: raw, index }) => ({
@@ -141,11 +147,16 @@ function ruleOf(address: Address): AddressRule {
     hasComma || (isCalled && name === 'same') ? beginsAsOrder(rest) : name === 'same' && isPlainOrder(rest);
   if (isOrder && (isSpokenTo || (isInserted && (isPlainOrder(rest) || /[?？؟]$/.test(rest)))))
     return 'an order follows';
-  if (isCalled && isOwn && hasComma && !isInserted) return 'called';
-  const isNobodyElse = isCalled || (isOwn && isSpokenTo);
-  const isTold = hasComma ? goesOnTelling(rest) : !isOwn || !hasBareVerb(rest);
-  return isNobodyElse && !isTold ? 'nobody else is called so' : 'only told of';
+  if (!isCalled && !(isOwn && isSpokenTo)) return 'only told of';
+  const goesOn = isOwn && !isGreeted ? isSetIn : goesOnTelling;
+  const isTold = hasComma ? goesOn(rest) : !isOwn || !hasBareVerb(rest);
+  return isTold ? 'only told of' : 'nobody else is called so';
 }
+
+const isOwnCall = (name: string, { raw, plain }: Word) =>
+  name === PRODUCT_NAME && plain === plainOf(name) && PAUSE.test(raw);
+const tellsSomething = (word: Word | undefined) =>
+  word !== undefined && (LONG_UNSPACED.test(word.plain) || goesOnTelling(word.plain));
 
 /** Its `place` goes from the word that calls the assistant to the pause behind its name. */
 function locateAddress({ text, agentName: name, snippets = [], isNameSpelledRight = false }: HeardText) {
@@ -159,7 +170,10 @@ function locateAddress({ text, agentName: name, snippets = [], isNameSpelledRigh
     const before = words[first - 1];
     const isCalled = before !== undefined && CALLS.includes(before.plain);
     const mayBeHey = HEARD_OF_HEY.includes(before?.plain ?? '') && beginsAt(first - 1);
-    const isGreeted = before !== undefined && (GREETINGS.includes(before.plain) || mayBeHey);
+    // "Vale, Orvane, …": whatever the word is, alone it tells nothing
+    const isOpening =
+      isOwnCall(name, word) && !isCalled && beginsAt(first - 1) && !tellsSomething(before);
+    const isGreeted = before !== undefined && (GREETINGS.includes(before.plain) || mayBeHey || isOpening);
     const isOrdinary = /^\p{Ll}/u.test(word.raw) && !beginsAt(first);
     for (const last of words.slice(first, first + widest)) {
       const likeness = compareNames(words.slice(first, words.indexOf(last) + 1), name, isCalled || isGreeted);
@@ -200,9 +214,16 @@ function dictatedIn(before: string, name: string): string {
   return before.trim().replace(/[,;،؛、，；]$/, (mark) => (WIDE_MARKS.includes(mark) ? '。' : '.'));
 }
 
+/** "Could you shorten that, Orvane?" gives the same order as with the name in front. */
+const withNameInFront = (text: string) =>
+  text.replace(CALLED_AT_END, (said, order: string, mark: string) =>
+    beginsAsOrder(`${order}${mark}`) ? `${PRODUCT_NAME}, ${order}${mark}` : said,
+  );
+
 /** Whether somebody speaks to the assistant by its name, and what he tells it to do. */
 export function hearOrder(heard: HeardText): { rule: AddressRule; order: SpokenOrder | null } {
-  const [text, agentName] = [heard.text.normalize('NFC'), heard.agentName.trim().normalize('NFC')];
+  const [said, agentName] = [heard.text.normalize('NFC'), heard.agentName.trim().normalize('NFC')];
+  const text = agentName === PRODUCT_NAME ? withNameInFront(said) : said;
   const { rule, place } = locateAddress({ ...heard, text, agentName });
   if (!place) return { rule, order: null };
   const [before, order] = [text.slice(0, place.start), text.slice(place.end).trim()];
