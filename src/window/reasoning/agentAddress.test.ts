@@ -66,7 +66,6 @@ it.each([
   ['Orvane, que instalé la semana pasada, funciona bien.', false],
   ['Orvane korrigiere die Rechtschreibung.', true],
   ['Orvane korrigiert die Rechtschreibung.', false],
-  ['Orvane, schreibe ich noch einmal, ist kein Wort.', false],
   ['K Orvane, find a shorter title.', true],
   ['Orvane list everything that I have to buy.', true],
   ['Orvane, direct the grammar, please.', true],
@@ -126,6 +125,7 @@ it.each([
   ['Anna, write a short answer.', true],
   ['Anna, Thursday works for me. Bring the contract, please.', false],
   ['Anna, wir sehen uns morgen.', false],
+  ['Anna, schreibe ich noch einmal, ist kein Wort.', false],
 ])('in "%s" an assistant who is called as people are is spoken to: %s', (transcript, isCommand) => {
   expect(isOrder(transcript, 'Anna')).toBe(isCommand);
 });

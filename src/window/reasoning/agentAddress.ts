@@ -12,6 +12,7 @@ import {
   hasBareVerb,
   isPlainOrder,
   isSetIn,
+  mayBeOrder,
 } from '../../shared/reasoning/orderWords.ts';
 import { FILLERS, stemsOf } from '../../shared/reasoning/slips.ts';
 import { spokenName } from '../../shared/speech/soundsSame.ts';
@@ -37,7 +38,7 @@ const WIDE_MARKS = '、，。！？；：（）「」『』';
 /** Chinese and Japanese have no blanks: there the name, the marks and a change of script part the words. */
 const UNSPACED = String.raw`\u3040-\u30ff\u3400-\u4dbf\u4e00-\u9fff`;
 const LONG_UNSPACED = new RegExp(`[${UNSPACED}]{3}`);
-const PAUSE = /[,،、，!！?？:：]["')\]」』）]*$/;
+const PAUSE = /[,،、，!！?？:：]["')\]「」『』（）]*$/;
 const SENTENCE_END = /[.!?…。！？]["')\]」』）]*$/;
 const CALLED_AT_END = new RegExp(
   `([^\\s.!?…。！？][^.!?…。！？]*?)(?:[,،、，]\\s?|\\sيا )${PRODUCT_NAME}(\\s?[.!?؟…。！？]|$)`,
@@ -171,8 +172,7 @@ function locateAddress({ text, agentName: name, snippets = [], isNameSpelledRigh
     const isCalled = before !== undefined && CALLS.includes(before.plain);
     const mayBeHey = HEARD_OF_HEY.includes(before?.plain ?? '') && beginsAt(first - 1);
     // "Vale, Orvane, …": whatever the word is, alone it tells nothing
-    const isOpening =
-      isOwnCall(name, word) && !isCalled && beginsAt(first - 1) && !tellsSomething(before);
+    const isOpening = isOwnCall(name, word) && !isCalled && beginsAt(first - 1) && !tellsSomething(before);
     const isGreeted = before !== undefined && (GREETINGS.includes(before.plain) || mayBeHey || isOpening);
     const isOrdinary = /^\p{Ll}/u.test(word.raw) && !beginsAt(first);
     for (const last of words.slice(first, first + widest)) {
@@ -217,7 +217,7 @@ function dictatedIn(before: string, name: string): string {
 /** "Could you shorten that, Orvane?" gives the same order as with the name in front. */
 const withNameInFront = (text: string) =>
   text.replace(CALLED_AT_END, (said, order: string, mark: string) =>
-    beginsAsOrder(`${order}${mark}`) ? `${PRODUCT_NAME}, ${order}${mark}` : said,
+    mayBeOrder(`${order}${mark}`) ? `${PRODUCT_NAME}, ${order}${mark}` : said,
   );
 
 /** Whether somebody speaks to the assistant by its name, and what he tells it to do. */
