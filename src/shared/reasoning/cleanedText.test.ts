@@ -32,6 +32,10 @@ test.each([
     'Put the box on the table in the kitchen, please.',
   ],
   ['what I wanted to say is that we need more time for the tests', 'We need more time for the tests.'],
+  [
+    'What I, what I wanted to ask is whether you, whether you still have the, the drill?',
+    'What I wanted to ask is whether you still have the drill.',
+  ],
   ['envoie le devis à Paul, je veux dire à Pierre, avant midi', 'Envoie le devis à Pierre avant midi.'],
   [
     'In view of the fact that it rains we are going to stay at home this evening.',
