@@ -118,10 +118,7 @@ export const syncTables: TableGroup = {
         PRIMARY KEY (space, rid)`,
     },
     // Notes that lie in Recently deleted only because they left a shared folder. They may come back into it.
-    sync_evicted: {
-      columns: 'note_id INTEGER PRIMARY KEY REFERENCES notes(id) ON DELETE CASCADE',
-      added: { edited: 'INTEGER NOT NULL DEFAULT 0' },
-    },
+    sync_evicted: { columns: 'note_id INTEGER PRIMARY KEY REFERENCES notes(id) ON DELETE CASCADE' },
     // What a newer version has written into the record of a row, and this one has no place for.
     sync_unknown: {
       columns:

@@ -15,9 +15,11 @@ type TextFact = 'own' | 'had';
 
 const markOf = (fact: TextFact, text: unknown): string => `${fact} ${contentHash({ text })}`;
 
-/** Of each text by itself: what loses a conflict is kept without the others. */
-const marksOf = (fact: TextFact, { content, enhancedContent, transcript }: Fields): string[] =>
-  [content, enhancedContent, transcript].filter(Boolean).map((text) => markOf(fact, text));
+/** Of each text by itself: what loses a conflict is kept without the others. Many notes bear the same title. */
+const marksOf = (fact: TextFact, { title, content, enhancedContent, transcript }: Fields): string[] =>
+  [fact === 'had' && title, content, enhancedContent, transcript]
+    .filter(Boolean)
+    .map((text) => markOf(fact, text));
 
 /**
  * Which texts each note has had here. Nothing in a record names the one before it, so a cloud can give a new device last

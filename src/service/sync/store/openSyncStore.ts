@@ -31,8 +31,7 @@ export function openSyncStore(database: DatabaseManager, { isTranscriptLocked, i
     formerTexts: new FormerTexts(database),
   };
   const writes = new FolderWrites(ground);
-  const pins = new KeyPins(database);
-  const moves = new SpaceMoves({ ...ground, pins }, writes);
+  const moves = new SpaceMoves(ground, writes);
   const overruled = new OverruledTexts(ground, writes);
   const notes = new PulledNotes({ ...ground, folders: writes, moves, overruled, isTranscriptLocked });
   const folders = new PulledFolders(ground, writes, moves);
@@ -42,6 +41,6 @@ export function openSyncStore(database: DatabaseManager, { isTranscriptLocked, i
     notes,
     incoming: new IncomingRecords({ ...ground, folders, notes, moves, overruled, unknown }),
     outgoing: new OutgoingRecords({ ...ground, isHeld }),
-    pins,
+    pins: new KeyPins(database),
   };
 }

@@ -1,9 +1,7 @@
 import { type Fields, fieldsOf, isRecord, textOf } from '../../../shared/looseJson.ts';
-import { partsOf } from '../noteParts.ts';
 import { PERSONAL, PERSONAL_TARGET, type SyncKind, TOMBSTONE_HASH } from '../syncPayload.ts';
 import { commonId } from './commonId.ts';
 import type { FolderWrites, NoteHead } from './folderWrites.ts';
-import type { KeyPins } from './keyPins.ts';
 import type { PulledRecord, RowVersion, StoreGround } from './pulledRecord.ts';
 import { SyncEffects } from './syncEffects.ts';
 import { type FolderRow, type NoteRow, spaceOf, stableIdOf, syncedNameOf } from './syncedRows.ts';
@@ -30,10 +28,10 @@ const lastChangeOf = (record: SyncRecord | null): number =>
  * person's own records move a row into it, and nothing that a teammate sends removes a note.
  */
 export class SpaceMoves {
-  readonly #ground: StoreGround & { pins: KeyPins };
+  readonly #ground: StoreGround;
   readonly #folders: FolderWrites;
 
-  constructor(ground: StoreGround & { pins: KeyPins }, folders: FolderWrites) {
+  constructor(ground: StoreGround, folders: FolderWrites) {
     this.#ground = ground;
     this.#folders = folders;
   }
@@ -69,7 +67,7 @@ export class SpaceMoves {
 
   /** A team's record must neither pull a private row into the team's folder nor write over it. */
   livesElsewhere({ kind, local_id, space }: RecordKey): boolean {
-    const { rows, records, database } = this.#ground;
+    const { rows, records } = this.#ground;
     if (space === PERSONAL) return false;
     if (kind === 'folder') {
       const folder = rows.findFolder(local_id);
@@ -81,10 +79,9 @@ export class SpaceMoves {
     if (!note) return isUnsent(PERSONAL) && !isUnsent(space);
     if (rows.spaceOfNote(note) === space || this.#isLeaving(note)) return false;
     // On the device that deleted it for good there is no row to stand in the team's way, so none does here.
-    const isGoneFrom = (home: string) =>
-      records.find({ space: home, kind, local_id })?.body_hash === TOMBSTONE_HASH;
+    const isGoneFrom = (home: string) => this.isGoneForGood({ kind, local_id }, home);
     if (note.deleted_at && [PERSONAL, rows.spaceOfNote(note)].some(isGoneFrom)) return false;
-    return !database.sql('SELECT 1 FROM sync_evicted WHERE note_id = ?').get(note.id);
+    return !this.#isEvicted(note);
   }
 
   /** This person's other device has taken it into a shared folder whose key had not arrived here by then. */
@@ -136,26 +133,19 @@ export class SpaceMoves {
     return updatedAt > lastChangeOf(own);
   }
 
-  /**
-   * A note that this person's other device has put into Recently deleted for this marker may come back here too. One that
-   * this person had taken out before may hold words that the team never had.
-   */
-  noticeEviction({ kind, local_id, payload }: PulledRecord, teamsParts: string | null): void {
+  /** A note that this person's other device has put into Recently deleted for this marker may come back here too. */
+  noticeEviction({ kind, local_id, payload }: PulledRecord): void {
     const { rows } = this.#ground;
     const note = kind === 'note' ? rows.findNote(local_id) : null;
     if (!note?.deleted_at || !isRecord(payload?.movedTo) || this.#isOwn(payload.movedTo)) return;
-    this.#markEvicted(note, partsOf(rows.noteFields(note)) === teamsParts ? 0 : 1);
+    this.#markEvicted(note);
   }
 
   /** Whether the note holds words that were typed just before its folder was lost, or since, which the team never got. */
   holdsUnsharedEdit({ local_id }: RecordKey): boolean {
-    const { database, rows, formerTexts } = this.#ground;
-    const evicted = database.sql<NoteRow & { edited: number }>(
-      'SELECT notes.*, edited FROM sync_evicted JOIN notes ON notes.id = note_id WHERE client_note_id = ?',
-    );
-    const note = evicted.get(local_id);
-    if (!note) return false;
-    return note.edited === 1 || !formerTexts.wereShared(local_id, rows.noteFields(note));
+    const { rows, formerTexts } = this.#ground;
+    const note = rows.findNote(local_id);
+    return note !== null && this.#isEvicted(note) && !formerTexts.wereShared(local_id, rows.noteFields(note));
   }
 
   /** Whoever took the note out of a team's folder may not have known what was last written there. */
@@ -213,13 +203,13 @@ export class SpaceMoves {
     } else if (space !== PERSONAL) {
       const isOwn = this.#isOwn(movedTo);
       if (!isOwn || this.isGoneForGood(pulled)) this.takeOutDeleted(note, effects);
-      if (!isOwn) this.#markEvicted(note, records.find(pulled)?.edited);
+      if (!isOwn) this.#markEvicted(note);
     }
   }
 
   /** This person has deleted it so among their own notes, perhaps before another of their devices gave it to a team. */
-  isGoneForGood({ kind, local_id }: RecordKey): boolean {
-    return this.#ground.records.find({ space: PERSONAL, kind, local_id })?.body_hash === TOMBSTONE_HASH;
+  isGoneForGood({ kind, local_id }: Omit<RecordKey, 'space'>, space = PERSONAL): boolean {
+    return this.#ground.records.find({ space, kind, local_id })?.body_hash === TOMBSTONE_HASH;
   }
 
   /** To Recently deleted, and out of a folder that others read. */
@@ -288,7 +278,7 @@ export class SpaceMoves {
     effects.noteWritten(note);
     if (isKept || note.deleted_at !== null) return;
     this.#folders.trashNote(note, effects);
-    this.#markEvicted(note, shared?.edited);
+    this.#markEvicted(note);
   }
 
   #targetOf(movedTo: Fields, from: string, effects: SyncEffects): FolderRow | null {
@@ -296,14 +286,8 @@ export class SpaceMoves {
     if (space === PERSONAL) return null;
     const reference = textOf(movedTo.folderId);
     const named = this.#ground.rows.findFolder(reference);
-    if (from !== PERSONAL) {
-      if (named?.shared_space_id === space && named.deleted_at === null) return named;
-      // No personal record tells of a move from one shared folder into another, which may be still to be pulled.
-      const isHeld = this.#ground.pins.chain(space).length > 0;
-      return isHeld && this.#isOwn(movedTo)
-        ? this.#folders.folderOfSpace(space, reference, '', effects)
-        : null;
-    }
+    if (from !== PERSONAL)
+      return named?.shared_space_id === space && named.deleted_at === null ? named : null;
     if (named && !named.shared_space_id && !named.is_default) this.flipFolder(named, space, effects);
     return this.#folders.folderOfSpace(space, reference, '', effects);
   }
@@ -330,11 +314,12 @@ export class SpaceMoves {
     return self !== null && movedTo.by === self;
   }
 
-  #markEvicted(note: NoteHead, edited = 0): void {
-    this.#ground.database
-      .sql(
-        'INSERT INTO sync_evicted VALUES (?, ?) ON CONFLICT DO UPDATE SET edited = edited OR excluded.edited',
-      )
-      .run(note.id, edited);
+  #markEvicted(note: NoteHead): void {
+    this.#ground.database.sql('INSERT OR IGNORE INTO sync_evicted (note_id) VALUES (?)').run(note.id);
+  }
+
+  #isEvicted(note: NoteHead): boolean {
+    const evicted = this.#ground.database.sql('SELECT 1 FROM sync_evicted WHERE note_id = ?');
+    return evicted.get(note.id) !== undefined;
   }
 }
