@@ -1,5 +1,6 @@
 import type { SyncStatus } from '../../../shared/bridge/accountRecords.ts';
 import type { FolderItem } from '../../../shared/bridge/noteRecords.ts';
+import type { Translate } from '../../../shared/translate.ts';
 
 const SYNCING_STATES: ReadonlyArray<SyncStatus['state']> = ['idle', 'syncing', 'error'];
 
@@ -16,3 +17,7 @@ export function folderSharingInfo(
     canDelete: !shared || (rights?.canDelete ?? team?.role === 'admin'),
   };
 }
+
+/** For a shared folder, as far as it is known with whom. */
+export const sharingText = (team: string | null | undefined, t: Translate): string =>
+  team ? t('notes.sharing.sharedWith', { team }) : t('notes.sharing.shared');

@@ -1,6 +1,7 @@
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { FolderItem, SpaceItem } from '../../../../shared/bridge/noteRecords.ts';
+import { useSyncStatus } from '../../../account/syncStatus.ts';
 import { createNote } from '../../../notes/createNote.ts';
 import { folderDisplayName, spaceDisplayName } from '../../../notes/folderNames.ts';
 import {
@@ -11,6 +12,7 @@ import {
   useFolders,
   useNoteStore,
 } from '../../../notes/store/index.ts';
+import { sharingText } from '../../../notes/tree/folderSharing.ts';
 import { usePagedNotes } from '../../../notes/usePagedNotes.ts';
 import { readPreference, writePreference } from '../../../preferences.ts';
 import { ContainerAskBar } from '../../chat/ContainerAskBar.tsx';
@@ -64,6 +66,7 @@ export function ContainerOverview({ space, folder }: { space: SpaceItem; folder:
   const { items, total, ...paging } = useContainerNotes(space, folder);
   const folders = useFolders().filter(({ space_id }) => !folder && space_id === space.id);
   const isPrivate = ![folder, ...folders].some((one) => one?.shared_space_id);
+  const { shared: team } = useSyncStatus();
   const isEmpty = items?.length === 0;
   const facts = [
     ...(folders.length > 0 ? [t('notes.overview.meta.folders', { count: folders.length })] : []),
@@ -73,7 +76,7 @@ export function ContainerOverview({ space, folder }: { space: SpaceItem; folder:
     <ListPage
       icon={folder || !isPrivate ? FolderIcon : LockIcon}
       title={folder ? folderDisplayName(folder, t) : spaceDisplayName(space, t)}
-      subtitle={isPrivate ? t('notes.overview.subtitle.private') : folder && t('notes.sharing.shared')}
+      subtitle={isPrivate ? t('notes.overview.subtitle.private') : folder && sharingText(team?.teamName, t)}
       facts={items ? facts.join(' · ') : ''}
       action={Boolean(items?.length) && <NewNoteButton onClick={createNote} />}
     >

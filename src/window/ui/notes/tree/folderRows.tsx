@@ -9,6 +9,7 @@ import {
   toggleContainer,
   useFolders,
 } from '../../../notes/store/index.ts';
+import { sharingText } from '../../../notes/tree/folderSharing.ts';
 import type { FolderRow, NewFolderRow, SpaceRow } from '../../../notes/tree/treeRows.ts';
 import {
   CheckIcon,
@@ -113,8 +114,8 @@ export function FolderItemRow({ row, tree }: RowProps<FolderRow>) {
   const { key, folder, count, isExpanded } = row;
   const name = folderDisplayName(folder, t);
   const countedName = useCountedName(name, count);
-  const { shared, teamName: team } = tree.folders.sharingOf(folder);
-  const sharedText = team ? t('notes.sharing.sharedWith', { team }) : t('notes.sharing.shared');
+  const { shared, teamName } = tree.folders.sharingOf(folder);
+  const sharedText = sharingText(teamName, t);
 
   if (tree.renamingKey === key) {
     const rename = (newName: string | null, by: 'key' | 'blur') => {
