@@ -107,14 +107,15 @@ it('has it in its place after an update', async () => {
 
 it('passes by records of an unknown kind, until it knows that', async () => {
   const { a, cloud } = await twoVersions();
-  const { log } = cloud.user(ADA);
-  const seq = log.store({ rid: 'r'.repeat(32), kind: 'label', body: 'AAAA' });
+  const last = cloud.user(ADA).log.store({ rid: 'r'.repeat(32), kind: 'label', body: 'AAAA' });
   expect(await a.bridge.syncNow()).toMatchObject({ state: 'idle', error: null });
-  const passed = a.database.sql<string>("SELECT value FROM sync_meta WHERE key = 'passed:'").pluck();
-  expect(JSON.parse(passed.get() ?? '')).toEqual({ label: seq });
 
-  a.database.sql("UPDATE sync_meta SET value = json_object('note', 3) WHERE key = 'passed:'").run();
-  cloud.received = [];
-  await a.sync();
-  expect(cloud.received.find(({ url }) => url.pathname.endsWith('/pull'))?.url.search).toContain('since=2&');
+  a.database.sql("UPDATE sync_meta SET value = 'folder,note' WHERE key = 'kinds'").run();
+  await a.restart();
+  const firstPull = async () => {
+    cloud.received = [];
+    await a.sync();
+    return cloud.received.find(({ url }) => url.pathname.endsWith('/pull'))?.url.searchParams.get('since');
+  };
+  expect([await firstPull(), await firstPull()]).toEqual(['0', String(last)]);
 });

@@ -41,7 +41,11 @@ const NOTE_FIELDS = {
   audio_duration_seconds: number('audioDurationSeconds', 'transcript'),
   participants: text('participants', 'meeting'),
   calendar_event_id: text('calendarEventId', 'meeting'),
-  diarization_enabled: number('diarizationEnabled', 'meeting'),
+  diarization_enabled: {
+    field: 'diarizationEnabled',
+    part: 'meeting',
+    read: (value: unknown) => (value === 0 || value === 1 ? value : null),
+  },
   expected_speaker_count: number('expectedSpeakerCount', 'meeting'),
   note_type: {
     field: 'noteType',

@@ -15,7 +15,8 @@ export class PassWork {
   readonly #needs: PassNeeds;
   readonly #exchange: RecordExchange;
   readonly #personal: Space;
-  #hasLanded = false;
+  /** An older version may have left what it didn't know. */
+  #isUpToDate = false;
 
   constructor(needs: PassNeeds) {
     this.#needs = needs;
@@ -30,8 +31,11 @@ export class PassWork {
     const { store, emit, breathe } = this.#needs;
     await breathe();
     emit(store.notes.landHeldTranscripts());
-    if (!this.#hasLanded) emit(store.incoming.landKnownFields());
-    this.#hasLanded = true;
+    if (!this.#isUpToDate) {
+      emit(store.incoming.landKnownFields());
+      store.records.rewindForNewKinds();
+      this.#isUpToDate = true;
+    }
     store.records.seedMissing();
     if (store.records.getMeta('hasParts') === null) {
       while (store.outgoing.fillParts(FILLED_AT_ONCE)) await breathe();

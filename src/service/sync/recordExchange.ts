@@ -78,11 +78,6 @@ function slicesOf(changes: readonly Fields[]): Fields[][] {
   return slices;
 }
 
-function firstOfUnknownKinds(changes: readonly Fields[]): Map<string, number> {
-  const unknown = changes.filter(({ kind, seq }) => !isSyncKind(kind) && Number.isSafeInteger(seq));
-  return new Map(unknown.reverse().map(({ kind, seq }) => [textOf(kind), Number(seq)]));
-}
-
 /** Moves the records of a space down and up. The cloud sees their ids, their order and sealed bodies. */
 export class RecordExchange {
   readonly #needs: ExchangeNeeds;
@@ -99,7 +94,6 @@ export class RecordExchange {
       store.records.rewindForVersion(space.id, space.cipher.version);
       store.moves.takeUpSetAside(space.id);
     }
-    store.records.rewindForKinds(space.id);
     for (let page = 0; page < MAX_PAGES; page++) {
       const since = store.records.getCursor(space.id);
       const answer = await this.#fetchPage(space, since);
@@ -152,7 +146,6 @@ export class RecordExchange {
   async #applyPage(space: Space, changes: readonly Fields[], end: PageEnd): Promise<void> {
     const { store, breathe, emit } = this.#needs;
     const slices = slicesOf(changes);
-    store.records.passBy(space.id, firstOfUnknownKinds(changes));
     for (const slice of slices) {
       await breathe();
       const versions = slice.flatMap((change) => this.#open(space, change) ?? []);

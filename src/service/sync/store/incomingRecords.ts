@@ -1,4 +1,5 @@
 import { isRecord, textOf } from '../../../shared/looseJson.ts';
+import { isUnseenByTeam } from '../../storage/notes/unseenByTeam.ts';
 import { type Decision, decideIncoming, localChangeTime } from '../conflicts.ts';
 import { joinVersions, partsOf, withTranscriptOf } from '../noteParts.ts';
 import { byKind, contentHash, PERSONAL } from '../syncPayload.ts';
@@ -290,14 +291,12 @@ export class IncomingRecords {
     loser: 'local' | 'remote',
     effects: SyncEffects,
   ): void {
-    const { records, rows, overruled } = this.#needs;
+    const { database, rows, overruled } = this.#needs;
     const note = kind === 'note' ? rows.findNote(local_id) : null;
     if (!note || payload === null || isRecord(payload.movedTo)) return;
     const own = rows.noteFields(note);
     const isOwn = loser === 'local';
-    const here = rows.spaceOfNote(note);
-    // What was written before its note came to a team is no part of what the team has had
-    const ownPlace = records.find({ space: here, kind, local_id })?.seq ? here : PERSONAL;
+    const ownPlace = isUnseenByTeam(database, note) ? PERSONAL : rows.spaceOfNote(note);
     const place = isOwn ? ownPlace : space;
     overruled.keep(
       { note, loser: isOwn ? own : payload, winner: isOwn ? payload : own, space: place, isOwn },

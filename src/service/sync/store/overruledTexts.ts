@@ -3,12 +3,13 @@ import { type Fields, fieldsOf, listOf, parseJson, textOf } from '../../../share
 import { isAppOwnedTitle, placeholderTitles } from '../../../shared/notes/autoNoteTitle.ts';
 import { translate } from '../../core/i18nMain.ts';
 import { missedTexts, NOTE_TEXTS } from '../../storage/notes/missedTexts.ts';
+import { columnsOf } from '../noteFields.ts';
 import { PERSONAL } from '../syncPayload.ts';
 import { clearedTexts } from './clearedTexts.ts';
 import { commonId } from './commonId.ts';
 import type { FolderWrites } from './folderWrites.ts';
-import { replaceSpeakers, textColumnsOf } from './noteColumns.ts';
 import type { StoreGround } from './pulledRecord.ts';
+import { replaceSpeakers } from './replaceSpeakers.ts';
 import type { SyncEffects } from './syncEffects.ts';
 import type { NoteRow } from './syncedRows.ts';
 
@@ -50,10 +51,11 @@ export class OverruledTexts {
     const { database } = this.#ground;
     const version = {
       ...note,
-      ...textColumnsOf(loser),
+      ...columnsOf(loser),
+      updated_at: note.updated_at,
       folder_id: this.#folderIn(space, note, loser, effects),
     };
-    const next = textColumnsOf(winner);
+    const next = columnsOf(winner);
     const missed = missedTexts(version, next);
     // A copy is named in the language of whoever made it. Earlier versions didn't note that name
     const isNamedSo = isCopy(note) && !version.auto_title;
@@ -75,7 +77,7 @@ export class OverruledTexts {
    */
   keepCleared(note: NoteRow, payload: Fields, effects: SyncEffects): void {
     const { database, rows, formerTexts } = this.#ground;
-    const next = textColumnsOf(payload);
+    const next = columnsOf(payload);
     const isUndone = (text: 'content' | 'enhanced_content' | 'transcript') =>
       formerTexts.undoesOwn(note.client_note_id, note[text], next[text]);
     const undone = (['content', 'enhanced_content', 'transcript'] as const).filter(isUndone);

@@ -4,9 +4,9 @@ import { columnsOf, speakersIn } from '../noteFields.ts';
 import { partsOf, withTranscriptOf } from '../noteParts.ts';
 import { contentHash, PERSONAL } from '../syncPayload.ts';
 import type { FolderWrites } from './folderWrites.ts';
-import { replaceSpeakers, textColumnsOf } from './noteColumns.ts';
 import type { OverruledTexts } from './overruledTexts.ts';
 import type { Applied, PulledRecord, RowVersion, StoreGround } from './pulledRecord.ts';
+import { replaceSpeakers } from './replaceSpeakers.ts';
 import type { SpaceMoves } from './spaceMoves.ts';
 import { SyncEffects } from './syncEffects.ts';
 import { isBuiltInId, type NoteRow, stableIdOf } from './syncedRows.ts';
@@ -133,18 +133,20 @@ export class PulledNotes {
     records.write(key, { parts, ...(isRewritten && { dirty: 1, edited: 1 }) });
   }
 
-  /** The notes of a folder that was deleted for good go to the default folder, as on every other device. */
+  /**
+   * The notes of a folder that was deleted for good go to the default folder, as on every other device. So do those that
+   * were deleted from one before it was shared.
+   */
   #personalFolder(payload: Fields, effects: SyncEffects): number | null {
     const { rows, folders } = this.#needs;
     const reference = textOf(payload.folderId);
     if (!reference) return null;
     const folder = rows.findFolder(reference);
-    const staysBehind = Boolean(folder?.shared_space_id && payload.deletedAt);
-    if (folder && !staysBehind) return folder.id;
-    if (staysBehind) return folders.defaultFolderFor(textOf(payload.noteType));
-    return !isBuiltInId(reference) && folders.wasDeleted(reference, PERSONAL)
-      ? folders.defaultFolderFor(textOf(payload.noteType))
-      : folders.placeholder(reference, textOf(payload.folderName), PERSONAL, effects).id;
+    const isOutOfIt = folder
+      ? folder.shared_space_id && payload.deletedAt
+      : !isBuiltInId(reference) && folders.wasDeleted(reference, PERSONAL);
+    if (isOutOfIt) return folders.defaultFolderFor(textOf(payload.noteType));
+    return (folder ?? folders.placeholder(reference, textOf(payload.folderName), PERSONAL, effects)).id;
   }
 
   #insert(
@@ -187,8 +189,7 @@ export class PulledNotes {
     if (isHeld) return false;
     replaceSpeakers(database, note.id, payload, effects);
     this.dropHeld(note.client_note_id);
-    const texts = textColumnsOf(payload);
-    if (texts.content !== note.content || texts.enhanced_content !== note.enhanced_content)
+    if (columns.content !== note.content || columns.enhanced_content !== note.enhanced_content)
       this.#noticeOverruled(note.id, payload, effects);
     return true;
   }

@@ -218,31 +218,24 @@ export class SpaceMoves {
     this.#folders.trashNote(note, effects);
   }
 
-  /** The folder becomes a personal one. It keeps what this person wrote; the rest goes to Recently deleted. */
-  forgetSpace(space: string, nameLeftBehind: (name: string) => string): SyncEffects {
-    return this.#makeSpacePersonal(space, nameLeftBehind);
-  }
-
   /** For a folder that nobody else can open: it becomes a personal one, with all that it holds. */
   takeBack(space: string): SyncEffects {
-    const ownAll = this.#ground.database.sql(`
-      UPDATE notes SET created_by_user_id = NULL WHERE folder_id IN (SELECT id FROM folders WHERE shared_space_id = ?)`);
-    return this.#makeSpacePersonal(
-      space,
-      (name) => name,
-      () => ownAll.run(space),
-    );
+    const { database } = this.#ground;
+    return database.quietOperation('Error taking a shared folder back', () => {
+      database
+        .sql(`
+          UPDATE notes SET created_by_user_id = NULL
+          WHERE folder_id IN (SELECT id FROM folders WHERE shared_space_id = ?)`)
+        .run(space);
+      return this.forgetSpace(space, (name) => name);
+    });
   }
 
-  #makeSpacePersonal(
-    space: string,
-    nameLeftBehind: (name: string) => string,
-    first?: () => unknown,
-  ): SyncEffects {
+  /** The folder becomes a personal one. It keeps what this person wrote; the rest goes to Recently deleted. */
+  forgetSpace(space: string, nameLeftBehind: (name: string) => string): SyncEffects {
     const { database, rows, records } = this.#ground;
     const effects = new SyncEffects();
     database.quietOperation('Error forgetting a shared folder', () => {
-      first?.();
       for (const folder of rows.foldersOfSpace(space)) {
         this.#makePersonal(folder, nameLeftBehind(syncedNameOf(folder).trim() || 'Folder'));
         effects.folders.add(folder.id);

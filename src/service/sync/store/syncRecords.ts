@@ -1,10 +1,10 @@
 import type { Flag } from '../../../shared/bridge/values.ts';
-import { type Fields, fieldsOf, parseJson } from '../../../shared/looseJson.ts';
+import { fieldsOf, parseJson } from '../../../shared/looseJson.ts';
 import { SYNCED_TABLES } from '../../storage/schema/syncTables.ts';
 import type { Store } from '../../storage/store.ts';
 import type { RecordState } from '../conflicts.ts';
 import type { RecordCipher } from '../crypto/recordSealing.ts';
-import { isSyncKind, PERSONAL, type SyncKind } from '../syncPayload.ts';
+import { PERSONAL, SYNC_KINDS, type SyncKind } from '../syncPayload.ts';
 
 /** A folder or note that moved has a record in the space it left, too. */
 export interface RecordKey {
@@ -57,12 +57,13 @@ type RecordFields = Partial<Omit<SyncRecord, keyof RecordKey>>;
 
 /**
  * Of a shared space: its key was made here, the user has let it in, who is known to hold its key, and how far it was
- * pulled when its newest key came. Of any space: where its first record of each kind lies that only a newer version knows.
+ * pulled when its newest key came.
  */
-type SpaceFact = 'made' | 'accepted' | 'readers' | 'rotation' | 'passed';
+type SpaceFact = 'made' | 'accepted' | 'readers' | 'rotation';
 type MetaKey =
   | 'owner'
   | 'hasParts'
+  | 'kinds'
   | 'lastSyncedAt'
   | 'teamName'
   | 'accountDigest'
@@ -292,33 +293,17 @@ export class SyncRecords {
     this.#store.sql('INSERT OR REPLACE INTO sync_waiting VALUES (?, ?, ?, ?)').run(space, rid, seq, version);
   }
 
-  /** Of kinds that this version doesn't know. */
-  passBy(space: string, kinds: ReadonlyMap<string, number>): void {
-    if (kinds.size === 0) return;
-    const passed = { ...Object.fromEntries(kinds), ...this.#passed(space) };
-    this.setMeta(`passed:${space}`, JSON.stringify(passed));
-  }
-
-  /** Turns the cursor back to what an earlier version has passed by, and this one knows. */
-  rewindForKinds(space: string): void {
-    const passed = Object.entries(this.#passed(space));
-    const known = passed.filter(([kind]) => isSyncKind(kind));
-    if (known.length === 0) return;
-    this.#store.operation('Error taking records of a new kind', () => {
-      const first = Math.min(...known.map(([, seq]) => Number(seq) - 1));
-      this.setCursor(space, Math.min(first, this.getCursor(space)));
-      const others = passed.filter(([kind]) => !isSyncKind(kind));
-      this.setMeta(`passed:${space}`, JSON.stringify(Object.fromEntries(others)));
-    });
-  }
-
-  #passed(space: string): Fields {
-    return fieldsOf(parseJson(this.getMeta(`passed:${space}`) ?? ''));
-  }
-
   #rotation(space: string) {
     const { version, seq, at } = fieldsOf(parseJson(this.getMeta(`rotation:${space}`) ?? ''));
     return { version: Number(version) || 0, seq: Number(seq) || 0, at: Number(at) || 0 };
+  }
+
+  /** All spaces are pulled from their start once this version knows more kinds than the last one, which has passed them by. */
+  rewindForNewKinds(): void {
+    const kinds = SYNC_KINDS.join();
+    if ((this.getMeta('kinds') ?? kinds) !== kinds)
+      this.#store.sql("DELETE FROM sync_meta WHERE key LIKE 'cursor%'").run();
+    this.setMeta('kinds', kinds);
   }
 
   /** Turns the cursor back to before the records that waited for a version up to this one. */

@@ -1,15 +1,7 @@
 import type { Fields } from '../../../shared/looseJson.ts';
 import type { Store } from '../../storage/store.ts';
-import { columnsOf, speakersIn } from '../noteFields.ts';
+import { speakersIn } from '../noteFields.ts';
 import type { SyncEffects } from './syncEffects.ts';
-
-/** The words of a version, as its row has them. */
-export function textColumnsOf(payload: Fields) {
-  const { title, auto_title, content, transcript, transcript_meta, ...others } = columnsOf(payload);
-  const { enhanced_content, enhancement_prompt, enhanced_at_content_hash } = others;
-  const summary = { enhanced_content, enhancement_prompt, enhanced_at_content_hash };
-  return { title, auto_title, content, ...summary, transcript, transcript_meta };
-}
 
 /** A voice profile is this device's own. It stays only as long as the name does. */
 export function replaceSpeakers(
