@@ -6,6 +6,7 @@ import type {
   MacWhisperScanResult,
 } from './importRecords.ts';
 import { push, request } from './member.ts';
+import type { FolderItem } from './noteRecords.ts';
 
 export type TranscriptFormat = 'txt' | 'srt' | 'md' | 'json';
 
@@ -37,6 +38,8 @@ export const importMembers = {
       () => IpcResult & {
         imported?: number;
         skipped?: number;
+        /** Where they lie now. */
+        folder?: FolderItem | null;
         errors?: Array<{ clientNoteId: string; error: string }>;
       }
     >(),

@@ -1,5 +1,6 @@
 import { act, screen, waitFor, within } from '@testing-library/react';
 import { expect, it, onTestFinished, vi } from 'vitest';
+import type { FolderItem } from '../../../shared/bridge/noteRecords.ts';
 import type { YdotoolStatus } from '../../../shared/bridge/textInsertion.ts';
 import { NO_TELEMETRY } from '../../../shared/telemetry/telemetryState.ts';
 import { NO_UPDATES } from '../../../shared/updateState.ts';
@@ -168,10 +169,12 @@ it('imports from Granola after a preview, and says why a file was refused', asyn
     { canceled: false, success: false, error: 'EMPTY_FILE' },
     { canceled: false, success: true, total: 3, newCount: 2, duplicateCount: 1 },
   ];
+  // Others read "Imported", so they went elsewhere
+  const folder = { id: 2, name: 'Meetings', is_default: 1 } as FolderItem;
   const { press } = showSettings('notes', {
     answers: {
       granolaImportPickAndPreview: () => picks.shift() ?? { canceled: true },
-      granolaImportRun: () => ({ success: true, imported: 0, skipped: 3 }),
+      granolaImportRun: () => ({ success: true, imported: 0, skipped: 3, folder }),
     },
   });
   await press('Choose file');
@@ -179,7 +182,7 @@ it('imports from Granola after a preview, and says why a file was refused', asyn
   await press('OK');
   await press('Choose file');
   await press('Import 2 notes');
-  await screen.findByText('Imported 0 notes into the “Imported” folder. Skipped 3 duplicates.');
+  await screen.findByText('Imported 0 notes into the “Meetings” folder. Skipped 3 duplicates.');
 });
 
 it('shows the audio that is really left after deleting all of it', async () => {

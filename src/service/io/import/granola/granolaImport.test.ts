@@ -155,7 +155,10 @@ it('imports the numbered files of an export once, and nothing of a pick with a b
     sampleTitles: ['First', 'Weekly', 'Weekly'],
   });
   expect([service.run(), service.run().error]).toEqual([
-    { success: true, imported: 3, skipped: 0, errors: [] },
+    {
+      ...{ success: true, imported: 3, skipped: 0, errors: [] },
+      folder: expect.objectContaining({ name: 'Imported' }),
+    },
     'NO_PENDING_IMPORT',
   ]);
   expect(bed.database.notes.getNote(1)).toMatchObject({

@@ -20,7 +20,7 @@ const SAMPLE_TITLES = 5;
 export interface GranolaImportNeeds {
   hub: { push: Push };
   shell: { dialogs: Pick<Dialogs, 'open'> };
-  database: Pick<DatabaseManager, 'importedNotes' | 'notes' | 'noteLists'>;
+  database: Pick<DatabaseManager, 'containers' | 'importedNotes' | 'notes' | 'noteLists'>;
   effects: Pick<NoteEffects, 'tellFiles'>;
   vectors: NoteVectors;
   logger: Logger;
@@ -58,9 +58,9 @@ export class GranolaImportService {
     this.#pending = null;
     if (!rows) return { success: false, error: 'NO_PENDING_IMPORT' };
     try {
-      const { imported, skipped, errors, noteIds } = database.importedNotes.importNotes(rows);
-      if (imported > 0) this.#writeCopies(noteIds);
-      return { success: true, imported, skipped, errors };
+      const { noteIds, folderId, ...outcome } = database.importedNotes.importNotes(rows);
+      if (noteIds.length > 0) this.#writeCopies(noteIds);
+      return { ...outcome, folder: folderId === null ? null : database.containers.getLiveFolder(folderId) };
     } catch (failure) {
       logger.error('Granola import failed', messageOf(failure));
       return { success: false, error: 'IMPORT_FAILED' };

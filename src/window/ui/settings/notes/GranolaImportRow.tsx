@@ -2,7 +2,9 @@ import type { TFunction } from 'i18next';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { GranolaPreview } from '../../../../shared/bridge/imports.ts';
+import type { FolderItem } from '../../../../shared/bridge/noteRecords.ts';
 import { bridge } from '../../../bridge/index.ts';
+import { folderDisplayName } from '../../../notes/folderNames.ts';
 import { CardRow, IconTile } from '../../kit/cards/index.ts';
 import { Button } from '../../kit/controls/index.ts';
 import { DownloadTrayIcon } from '../../kit/icons/index.ts';
@@ -18,14 +20,21 @@ const FAILURES: Readonly<Record<string, string>> = {
   FILE_TOO_LARGE: 'settings.granolaImport.error.fileTooLarge',
 };
 
+interface Outcome {
+  imported: number;
+  skipped: number;
+  folder: FolderItem | null;
+}
+
 type ImportState =
   | { phase: 'idle' | 'picking' }
   | { phase: 'preview' | 'importing'; preview: Partial<GranolaPreview> }
-  | { phase: 'done'; imported: number; skipped: number };
+  | (Outcome & { phase: 'done' });
 
-function outcomeText({ imported, skipped }: { imported: number; skipped: number }, t: TFunction): string {
+function outcomeText({ imported, skipped, folder }: Outcome, t: TFunction): string {
+  const name = folder ? folderDisplayName(folder, t) : t('notes.spaces.personal');
   const sentences = [
-    t('settings.granolaImport.done.imported', { count: imported, folder: t('notes.folders.imported') }),
+    t('settings.granolaImport.done.imported', { count: imported, folder: name }),
     skipped > 0 && t('settings.granolaImport.done.skipped', { count: skipped }),
   ];
   return sentences.filter(Boolean).join(t('common.sentenceGap'));
@@ -57,8 +66,8 @@ function useGranolaImport() {
     setState({ phase: 'importing', preview });
     const answer = await bridge.granolaImportRun().catch(() => null);
     if (!answer?.success) return fail(answer?.error);
-    const { imported = 0, skipped = 0 } = answer;
-    setState({ phase: 'done', imported, skipped });
+    const { imported = 0, skipped = 0, folder = null } = answer;
+    setState({ phase: 'done', imported, skipped, folder });
   }
 
   return { state, pick, run, close };
