@@ -202,6 +202,9 @@ export class SpaceMoves {
       }
     } else if (space !== PERSONAL) {
       const isOwn = this.#isOwn(movedTo);
+      const next = { space: teamSpaceOf(movedTo), kind: 'note', local_id: note.client_note_id } as const;
+      // It follows once that space is pulled, which may hold nothing else that this device would open it for
+      if (isOwn && next.space !== PERSONAL && !records.find(next)) records.write(next, { dirty: 0 });
       if (!isOwn || this.isGoneForGood(pulled)) this.takeOutDeleted(note, effects);
       if (!isOwn) this.#markEvicted(note);
     }

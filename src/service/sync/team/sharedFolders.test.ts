@@ -316,6 +316,18 @@ it('follows a note from one shared folder into a new one', async () => {
   expect(adasOther.notes()).toEqual(['Later/Plan: first']);
 });
 
+it('follows a note into a shared folder that was made and deleted while this device was off', async () => {
+  const { ada, syncing } = await team();
+  const adasOther = await syncing(ADA);
+  const later = ada.folderId('Later');
+  await ada.bridge.syncShareFolder(later);
+  ada.move('Plan', 'Later');
+  await ada.sync();
+  ada.database.containers.deleteFolder(later);
+  await settle(ada, adasOther);
+  expect(adasOther.notes()).toEqual(['(Later/Plan: first)']);
+});
+
 it('lets a record that was sealed under a newer key wait for it, and an edit of that record with it', async () => {
   const { ada, ben, cloud, syncing } = await team();
   await syncing(CY);
