@@ -83,6 +83,8 @@ export class Page extends EventEmitter<PageEvents> {
       session.send('Page.enable'),
       session.send('Page.setLifecycleEventsEnabled', { enabled: true }),
       session.send('Runtime.enable'),
+      // Else each error that a script makes, also one that it never throws, has the browser read the whole script again
+      session.send('Runtime.setMaxCallStackSizeToCapture', { size: 0 }),
       session.send('Runtime.addBinding', { name: BINDING, executionContextName: SCRIPT_WORLD }),
       this.#addScript(windowScript),
     ]);

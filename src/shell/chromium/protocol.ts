@@ -113,6 +113,7 @@ export interface Commands {
     { gpu: { devices: { vendorId: number; deviceId: number; vendorString: string; deviceString: string }[] } }
   >;
   'Runtime.runIfWaitingForDebugger': Command<None>;
+  'Runtime.setMaxCallStackSizeToCapture': Command<{ size: number }>;
   'Target.closeTarget': Command<{ targetId: string }>;
   'Target.setDiscoverTargets': Command<{ discover: boolean; filter: { type: string }[] }>;
   'Target.setAutoAttach': Command<{
