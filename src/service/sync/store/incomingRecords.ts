@@ -1,5 +1,4 @@
 import { isRecord, textOf } from '../../../shared/looseJson.ts';
-import { isUnseenByTeam } from '../../storage/notes/unseenByTeam.ts';
 import { type Decision, decideIncoming, localChangeTime } from '../conflicts.ts';
 import { joinVersions, partsOf, withTranscriptOf } from '../noteParts.ts';
 import { byKind, contentHash, PERSONAL } from '../syncPayload.ts';
@@ -291,12 +290,14 @@ export class IncomingRecords {
     loser: 'local' | 'remote',
     effects: SyncEffects,
   ): void {
-    const { database, rows, overruled } = this.#needs;
+    const { records, rows, overruled } = this.#needs;
     const note = kind === 'note' ? rows.findNote(local_id) : null;
     if (!note || payload === null || isRecord(payload.movedTo)) return;
     const own = rows.noteFields(note);
     const isOwn = loser === 'local';
-    const ownPlace = isUnseenByTeam(database, note) ? PERSONAL : rows.spaceOfNote(note);
+    const here = rows.spaceOfNote(note);
+    // What was written before its note came to a team, or while sync was off, is no part of what the team has had
+    const ownPlace = records.find({ space: here, kind, local_id })?.seq ? here : PERSONAL;
     const place = isOwn ? ownPlace : space;
     overruled.keep(
       { note, loser: isOwn ? own : payload, winner: isOwn ? payload : own, space: place, isOwn },
