@@ -41,20 +41,3 @@ export function resolveDictationRouteKind(facts: RouteFacts): RouteKind {
   if (facts.translationRequested) return facts.translationReachable ? 'translation' : plain;
   return facts.voiceAgentRequested || (facts.agentReachable && facts.agentInvoked) ? 'agent' : plain;
 }
-
-interface ImageFacts {
-  hasScreenContext: boolean;
-  visionOverrideActive: boolean;
-  visionProviderImageWired: boolean;
-  baseProviderImageWired: boolean;
-  baseModelSupportsVision: boolean;
-}
-
-/** A picture is dropped before it goes to a model that the user did not choose for pictures. */
-export function resolveAgentImageTarget(facts: ImageFacts): { attach: boolean; useVisionOverride: boolean } {
-  const canSee = facts.visionOverrideActive
-    ? facts.visionProviderImageWired
-    : facts.baseProviderImageWired && facts.baseModelSupportsVision;
-  const attach = facts.hasScreenContext && canSee;
-  return { attach, useVisionOverride: attach && facts.visionOverrideActive };
-}

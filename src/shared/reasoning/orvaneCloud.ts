@@ -45,7 +45,8 @@ export async function orvaneContextFor(
   return { note: note?.client_note_id?.trim() || `local-${noteId}`, purpose };
 }
 
-export type CloudAccount = Pick<AccountState, 'available' | 'apiBaseUrl' | 'signedIn'>;
+export type CloudAccount = Pick<AccountState, 'available' | 'apiBaseUrl' | 'signedIn'> &
+  Partial<Pick<AccountState, 'user'>>;
 
 export function orvaneCloudReadiness(account: CloudAccount): 'unavailable' | 'signedOut' | 'ready' {
   if (!account.available || !orvaneCloudBaseUrl(account.apiBaseUrl)) return 'unavailable';

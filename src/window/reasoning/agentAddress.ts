@@ -154,17 +154,13 @@ function ruleOf(address: Address): AddressRule {
   return isTold ? 'only told of' : 'nobody else is called so';
 }
 
-const isOwnCall = (name: string, { raw, plain }: Word) =>
-  name === PRODUCT_NAME && plain === plainOf(name) && PAUSE.test(raw);
-const tellsSomething = (word: Word | undefined) =>
-  word !== undefined && (LONG_UNSPACED.test(word.plain) || goesOnTelling(word.plain));
-
 /** Its `place` goes from the word that calls the assistant to the pause behind its name. */
 function locateAddress({ text, agentName: name, snippets = [], isNameSpelledRight = false }: HeardText) {
   let rule: AddressRule = 'not named';
   const words = wordsOf(text, name);
   const triggers = findSnippetTriggerRanges(text, snippets);
   const widest = Math.max(2, name.split(/\s+/).length);
+  const isOwn = (plain: string) => name === PRODUCT_NAME && plain === plainOf(name);
   const beginsAt = (index: number) => index === 0 || SENTENCE_END.test(words[index - 1]?.raw ?? '');
 
   for (const [first, word] of words.entries()) {
@@ -172,8 +168,10 @@ function locateAddress({ text, agentName: name, snippets = [], isNameSpelledRigh
     const isCalled = before !== undefined && CALLS.includes(before.plain);
     const mayBeHey = HEARD_OF_HEY.includes(before?.plain ?? '') && beginsAt(first - 1);
     // "Vale, Orvane, …": whatever the word is, alone it tells nothing
-    const isOpening = isOwnCall(name, word) && !isCalled && beginsAt(first - 1) && !tellsSomething(before);
-    const isGreeted = before !== undefined && (GREETINGS.includes(before.plain) || mayBeHey || isOpening);
+    const isOpened = isOwn(word.plain) && PAUSE.test(word.raw) && !isCalled && beginsAt(first - 1);
+    const opens = ({ plain }: Word) =>
+      GREETINGS.includes(plain) || (isOpened && !LONG_UNSPACED.test(plain) && !goesOnTelling(plain));
+    const isGreeted = before !== undefined && (mayBeHey || opens(before));
     const isOrdinary = /^\p{Ll}/u.test(word.raw) && !beginsAt(first);
     for (const last of words.slice(first, first + widest)) {
       const likeness = compareNames(words.slice(first, words.indexOf(last) + 1), name, isCalled || isGreeted);

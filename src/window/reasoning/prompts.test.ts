@@ -1,9 +1,9 @@
-import { expect, it, onTestFinished } from 'vitest';
+import { expect, it, onTestFinished, vi } from 'vitest';
 import { loadLanguage } from '../../locales/index.ts';
 import { differenceOf } from '../../shared/reasoning/differenceOf.ts';
 import { SUPPORTED_UI_LANGUAGES } from '../../shared/uiLanguage.ts';
 import { fakeService } from '../bridge/testing/fakeService.ts';
-import { getAgentName, getSettings, i18n } from '../settings/index.ts';
+import { getAgentName, getSettings, i18n, type PromptKind } from '../settings/index.ts';
 import { setAgentName } from '../settings/useAgentName.ts';
 import { getDefaultPromptText, resolvePrompt } from './prompts.ts';
 
@@ -12,6 +12,17 @@ it('fills in a prompt of the user, and adds the spelling before the dictionary',
   expect(resolvePrompt('cleanup', settings, ' ', '{{agentName}} at work')).toMatch(
     /^Assistant at work\n\n.*British.*\n\nCustom dictionary.*: One, Two$/i,
   );
+});
+
+it('tells whoever carries out an order which day it is', () => {
+  vi.useFakeTimers({ now: new Date(2027, 0, 4, 12) });
+  onTestFinished(() => void vi.useRealTimers());
+  const isTold = (kind: PromptKind) =>
+    resolvePrompt(kind, getSettings(), null).includes('Today is Monday, January 4, 2027.');
+  expect((['dictationAgent', 'chatAgent', 'cleanup', 'translate'] as const).filter(isTold)).toEqual([
+    'dictationAgent',
+    'chatAgent',
+  ]);
 });
 
 it("takes a language's own prompt, and English for what it lacks", () => {

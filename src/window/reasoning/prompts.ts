@@ -1,4 +1,5 @@
 import { ENGLISH, type PromptBundle } from '../../locales/index.ts';
+import { localMoment } from '../../shared/notes/localMoment.ts';
 import { normalizeUiLanguage } from '../../shared/uiLanguage.ts';
 import { i18n, type PromptKind, type SettingsFields } from '../settings/index.ts';
 import { getDictionaryHintWords, getLanguageInstruction, getLanguageLabel } from '../text/index.ts';
@@ -29,6 +30,9 @@ export const appendDictionarySuffix = (prompt: string, words: readonly string[] 
 export const appendScreenContextSuffix = (prompt: string, uiLanguage?: string): string =>
   prompt + bundleText('screenContextSuffix', uiLanguage);
 
+/** Without the time, so that a model on this computer need not read all of the day's requests anew. */
+const today = () => `Today is ${localMoment(new Date().toISOString(), 'day')}.`;
+
 /**
  * The user's own text for this kind, else the default, filled in: with his spelling, his dictionary and the triggers of his
  * snippets. `template` is for trying one that is not saved.
@@ -44,7 +48,9 @@ export function resolvePrompt(
     .replaceAll('{{agentName}}', () => agentName?.trim() || 'Assistant')
     .replaceAll('{{targetLanguage}}', () => getLanguageLabel(translationTargetLanguage));
   const spelling = kind === 'translate' ? '' : getLanguageInstruction(preferredLanguage);
-  const prompt = [filled, spelling].filter(Boolean).join('\n\n');
+  // An order may speak of "tomorrow", in a marked text, too
+  const day = kind === 'dictationAgent' || kind === 'chatAgent' ? today() : '';
+  const prompt = [filled, spelling, day].filter(Boolean).join('\n\n');
   return appendDictionarySuffix(prompt, getDictionaryHintWords(settings), uiLanguage);
 }
 

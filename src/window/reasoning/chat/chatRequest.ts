@@ -2,8 +2,10 @@
 import { answerWithin } from '../../../shared/async/answerWithin.ts';
 import type { ContainerScope } from '../../../shared/bridge/conversations.ts';
 import type { FoundNote } from '../../../shared/bridge/noteRecords.ts';
+import { localMoment } from '../../../shared/notes/localMoment.ts';
 import { buildAgentRequestText, isOthersText } from '../../../shared/reasoning/agentSelectionContext.ts';
 import { isCloudChatProvider, supportsWebSearch } from '../../../shared/reasoning/chatRouting.ts';
+import type { CloudAccount } from '../../../shared/reasoning/orvaneCloud.ts';
 import { hasCalendar } from '../../calendar/hasCalendar.ts';
 import { getAgentName, type ResolvedLLMConfig, type SettingsState } from '../../settings/index.ts';
 import { appendScreenContextSuffix, resolvePrompt } from '../prompts.ts';
@@ -36,7 +38,7 @@ const UNANSWERED = 'I was stopped before I answered that.';
 const GO_ON = 'Your answer ended there, before its end. Finish it, and do nothing a second time.';
 
 const DOCUMENT_INSTRUCTION =
-  'Your answer is typed where the user is writing, as plain text: without Markdown, unless the user asks for it, and without a word about what you have looked up. What he says before his request stands there already, right before your answer: go on from there, and never repeat it.';
+  'Your answer is typed where the user is writing, as plain text: without Markdown, unless the user asks for it, without a word about what you have looked up, and without placeholders: leave out what you cannot know. What he says before his request stands there already, right before your answer: go on from there, and never repeat it.';
 
 export interface ChatQuestion {
   text: string;
@@ -54,21 +56,13 @@ export interface ChatQuestion {
   withoutTools?: boolean;
 }
 
-/** Without the time, so that a model on this computer need not read all of the day's requests anew. */
-const today = (): string =>
-  `Today is ${new Date().toLocaleDateString('en', { weekday: 'long', year: 'numeric', month: 'long', day: 'numeric' })}.`;
-
-function calendarContext(now = new Date()): string {
-  const east = -now.getTimezoneOffset();
-  const clock = (shiftMinutes: number, from: number) => new Date(from + shiftMinutes * 60_000).toISOString();
-  const offset = `${east < 0 ? '-' : '+'}${clock(Math.abs(east), 0).slice(11, 16)}`;
-  const zone = Intl.DateTimeFormat().resolvedOptions().timeZone || 'UTC';
-  return `Current local date and time: ${clock(east, now.getTime()).slice(0, 19)}${offset}. IANA time zone: ${zone}.`;
-}
+const calendarContext = (): string =>
+  `Current local date and time: ${localMoment(new Date().toISOString())}. IANA time zone: ${Intl.DateTimeFormat().resolvedOptions().timeZone || 'UTC'}.`;
 
 function agentSystemPrompt(
   settings: SettingsState,
   tools: AgentTool[],
+  { user }: CloudAccount,
   { webSearch, isForDocument }: { webSearch: boolean } & Pick<ChatQuestion, 'isForDocument'>,
 ): string {
   const prompt = [
@@ -76,7 +70,8 @@ function agentSystemPrompt(
     isForDocument && DOCUMENT_INSTRUCTION,
     webSearch && WEB_SEARCH_INSTRUCTION,
     DATA_INSTRUCTION,
-    tools.some(({ name }) => name === 'get_calendar_availability') ? calendarContext() : today(),
+    user?.name && `The user's name is ${user.name}.`,
+    tools.some(({ name }) => name === 'get_calendar_availability') && calendarContext(),
   ];
   return prompt.filter(Boolean).join('\n\n');
 }
@@ -167,10 +162,17 @@ const forSmallModel = (tool: AgentTool): AgentTool[] =>
 
 const billionsOf = (model: string) => Number(/[-:]([\d.]+)b/i.exec(model)?.[1] ?? 0);
 
+export interface ChatRequestNeeds {
+  bridge: ToolBridge;
+  getSettings(): SettingsState;
+  getAccountState(): Promise<CloudAccount>;
+  reading: Reading;
+}
+
 export async function buildChatRequest(
   question: ChatQuestion,
   scope: ResolvedLLMConfig,
-  { bridge, getSettings, reading }: { bridge: ToolBridge; getSettings(): SettingsState; reading: Reading },
+  { bridge, getSettings, getAccountState, reading }: ChatRequestNeeds,
 ): Promise<ChatRequest> {
   const settings = getSettings();
   const { mode, model, disableThinking } = scope;
@@ -194,7 +196,7 @@ export async function buildChatRequest(
   const notes = notesFor(question, related, tools.length > 0);
   readInto(reading, question, notes);
   await noteReading(reading, bridge, [...(question.shownNotes ?? []), ...related]);
-  const prompt = agentSystemPrompt(settings, tools, { ...question, webSearch });
+  const prompt = agentSystemPrompt(settings, tools, await getAccountState(), { ...question, webSearch });
   const systemPrompt = question.attachment ? appendScreenContextSuffix(prompt, settings.uiLanguage) : prompt;
   return {
     provider,

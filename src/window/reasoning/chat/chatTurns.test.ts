@@ -654,9 +654,8 @@ it('tells the model the local time when it may look for free time', async () => 
   const { ask, settings, questions } = openChat(at('groq', 'openai/gpt-oss-20b'));
   settings.show({ gcalConnected: true });
   await ask('When am I free?');
-  const [, stamp = ''] =
-    /Current local date and time: (\S+[+-]\d\d:\d\d)\. IANA/.exec(questions[0]?.system ?? '') ?? [];
-  expect(Math.abs(Date.parse(stamp) - Date.now())).toBeLessThan(60_000);
+  const [, stamp = ''] = /Current local date and time: (.+)\. IANA/.exec(questions[0]?.system ?? '') ?? [];
+  expect(Math.abs(Date.parse(stamp.replace(' at', '')) - Date.now())).toBeLessThan(120_000);
 });
 
 it('keeps a quick tool in sight long enough to be read', () => {

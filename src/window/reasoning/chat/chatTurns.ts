@@ -4,20 +4,15 @@ import { codedError } from '../../../shared/codedError.ts';
 import type { Logger } from '../../../shared/logger.ts';
 import { messageOf } from '../../../shared/messageOf.ts';
 import type { AgentSelectionContext } from '../../../shared/reasoning/agentSelectionContext.ts';
-import {
-  type CloudAccount,
-  isOrvaneCloudError,
-  orvaneCloudAction,
-} from '../../../shared/reasoning/orvaneCloud.ts';
+import { isOrvaneCloudError, orvaneCloudAction } from '../../../shared/reasoning/orvaneCloud.ts';
 import { failureTextOf } from '../../../shared/reasoning/replyErrors.ts';
 import type { Translate } from '../../../shared/translate.ts';
 import { sayFailure } from '../../sayFailure.ts';
-import type { ResolvedLLMConfig, SettingsState } from '../../settings/index.ts';
+import type { ResolvedLLMConfig } from '../../settings/index.ts';
 import type { ReasoningService } from '../reasoningService.ts';
 import { type ChatScope, resolveChatStreamingInference } from '../scopes/dictationAgentInference.ts';
 import { TextThrottle } from '../textThrottle.ts';
 import type { AgentTool, Proposal, Reading } from '../tools/agentTool.ts';
-import type { ToolBridge } from '../tools/agentTools.ts';
 import type { ReadNote } from '../tools/noteTools.ts';
 import { ToolActivity } from './agentToolPresentation.ts';
 import {
@@ -27,7 +22,7 @@ import {
   newMessage,
   type ToolCall,
 } from './chatRecords.ts';
-import { buildChatRequest, type ChatQuestion } from './chatRequest.ts';
+import { buildChatRequest, type ChatQuestion, type ChatRequestNeeds } from './chatRequest.ts';
 import { isOwnWish } from './ownWish.ts';
 
 export type AgentState = 'idle' | 'thinking' | 'streaming' | 'tool-executing';
@@ -66,7 +61,7 @@ export interface ChatView {
   onResponseContent?(): void;
 }
 
-export interface ChatTurnsNeeds {
+export interface ChatTurnsNeeds extends Omit<ChatRequestNeeds, 'reading'> {
   /** Read when a turn begins. */
   getView(): ChatView;
   setMessages(change: (messages: Message[]) => Message[]): void;
@@ -76,9 +71,6 @@ export interface ChatTurnsNeeds {
   /** Somebody sees what a tool wants to do, and can answer. Otherwise nobody has said yes. */
   canAskUser?: boolean;
   models: Pick<ReasoningService, 'streamChat'>;
-  bridge: ToolBridge;
-  getSettings(): SettingsState;
-  getAccountState(): Promise<CloudAccount>;
   translate: Translate;
   logger: Pick<Logger, 'error'>;
 }

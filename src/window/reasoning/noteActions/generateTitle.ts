@@ -7,9 +7,9 @@ import { endpointOf } from '../scopes/scopeInference.ts';
 const TITLE_INPUT_CHARACTERS = 2000;
 
 const NOTE_PROMPT =
-  'Generate a concise 3-8 word title for these notes. Return ONLY the title text, nothing else — no quotes, no prefix, no explanation.';
+  'Generate a concise 3-8 word title for these notes, in their language. Return ONLY the title text, nothing else — no quotes, no prefix, no explanation.';
 const MEETING_PROMPT =
-  'These are excerpts from a meeting transcript, in order. Write a 3-7 word title naming what the meeting was about: its main business topics or decisions. Ignore greetings and small talk such as weather, weekends, travel or health. Return ONLY the title text, nothing else. No quotes, no prefix, no explanation.';
+  'These are excerpts from a meeting transcript, in order. Write a 3-7 word title, in the language of the transcript, naming what the meeting was about: its main business topics or decisions. Ignore greetings and small talk such as weather, weekends, travel or health. Return ONLY the title text, nothing else. No quotes, no prefix, no explanation.';
 
 export interface NoteModel {
   model: string;

@@ -1,5 +1,5 @@
 import { providerSupportsImages } from '../../../shared/reasoning/chatRouting.ts';
-import { resolveAgentImageTarget, resolveModeProvider } from '../../../shared/reasoning/dictationRouting.ts';
+import { resolveModeProvider } from '../../../shared/reasoning/dictationRouting.ts';
 import {
   type ResolvedLLMConfig,
   type SettingsFields,
@@ -18,20 +18,22 @@ function resolveDictationAgentVisionInference(settings: SettingsFields) {
     { ...vision, scope: 'dictationAgent' },
     settings.useDictationAgentVisionModel && settings.dictationAgentVisionModel.trim() !== '',
   );
-  return { active: reachable, mode: vision.mode, model, config };
+  return { active: reachable, model, config, chosen: vision };
 }
 
-/** Whether a picture of the screen goes with a command, and the model that then gets both. */
+/**
+ * Whether a picture of the screen goes with a command, and the model that then gets both. It is dropped before it goes to one
+ * that the user did not choose for pictures.
+ */
 export function resolveScreenTarget(settings: SettingsFields, base: ResolvedLLMConfig, hasPicture: boolean) {
   const vision = resolveDictationAgentVisionInference(settings);
-  const { attach, useVisionOverride } = resolveAgentImageTarget({
-    hasScreenContext: hasPicture,
-    visionOverrideActive: base.scope === 'dictationAgent' && vision.active,
-    visionProviderImageWired: providerSupportsImages(vision.config.provider),
-    baseProviderImageWired: providerSupportsImages(resolveModeProvider(base.mode, base.provider)),
-    baseModelSupportsVision: getCloudModel(base.model.trim(), base.provider)?.supportsVision === true,
-  });
-  return { attach, override: useVisionOverride ? vision : null };
+  const isOverridden = base.scope === 'dictationAgent' && vision.active;
+  const canSee = isOverridden
+    ? providerSupportsImages(vision.config.provider)
+    : providerSupportsImages(resolveModeProvider(base.mode, base.provider)) &&
+      getCloudModel(base.model.trim(), base.provider)?.supportsVision === true;
+  const attach = hasPicture && canSee;
+  return { attach, override: attach && isOverridden ? vision : null };
 }
 
 export type ChatScope = 'chatIntelligence' | 'dictationAgent';
@@ -47,18 +49,5 @@ export function resolveChatStreamingInference(
   const isAgent = inferenceScope === 'dictationAgent' && resolveDictationAgentInference(settings).reachable;
   const base = selectResolvedLLMConfig(settings, isAgent ? 'dictationAgent' : 'chatIntelligence');
   const { attach, override } = resolveScreenTarget(settings, base, hasScreenContext);
-  if (!override) return { config: base, attachScreenContext: attach };
-  const { provider = '', baseUrl, customApiKey, disableThinking = true } = override.config;
-  return {
-    config: {
-      scope: 'dictationAgentVision',
-      mode: override.mode,
-      model: override.model,
-      provider,
-      cloudBaseUrl: baseUrl,
-      customApiKey,
-      disableThinking,
-    },
-    attachScreenContext: true,
-  };
+  return { config: override?.chosen ?? base, attachScreenContext: attach };
 }

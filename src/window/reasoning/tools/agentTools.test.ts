@@ -276,7 +276,8 @@ it('reads a long transcript in parts, with the names of those who speak', async 
     timestamp: at * 60,
   });
   const transcript = JSON.stringify(Array.from({ length: 300 }, (_, at) => line(at)));
-  const meeting = { ...NOTES[1], transcript } as NoteItem;
+  const participants = JSON.stringify([{ displayName: 'Ada', self: true }, { displayName: 'Jonas' }]);
+  const meeting = { ...NOTES[1], transcript, participants } as NoteItem;
   const { use } = toolsWith({
     getNote: () => meeting,
     getSpeakerMappings: () => [{ speaker_id: 'speaker_0', display_name: 'Jonas' } as SpeakerMapping],
@@ -285,6 +286,7 @@ it('reads a long transcript in parts, with the names of those who speak', async 
   expect(first).toMatchObject({
     content: 'Summary',
     transcript: expect.stringMatching(/^Jonas \[00:00\]: We need 0 boards/),
+    people: expect.stringMatching(/\("You" in the transcript\) is Ada.\n.*Jonas/),
     transcript_part: 1,
     transcript_parts: 3,
   });

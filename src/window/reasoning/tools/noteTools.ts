@@ -3,6 +3,7 @@ import type { Bridge } from '../../../shared/bridge/index.ts';
 import type { FolderItem, FoundNote, NoteItem, NoteUpdates } from '../../../shared/bridge/noteRecords.ts';
 import { clamp } from '../../../shared/clamp.ts';
 import { textOf } from '../../../shared/looseJson.ts';
+import { buildMeetingContext, meetingIdentityOf } from '../../../shared/meetings/llmTranscript.ts';
 import { readableTranscript } from '../../../shared/meetings/view/readableTranscript.ts';
 import { placeholderTitles } from '../../../shared/notes/autoNoteTitle.ts';
 import { localMoment } from '../../../shared/notes/localMoment.ts';
@@ -220,6 +221,8 @@ export const getNoteTool = (bridge: NotesBridge, reading: Reading): AgentTool =>
       ...{ id, title, ...writtenTextsOf(note), type, folder_id },
       created_at: localMoment(note.created_at),
       updated_at: localMoment(note.updated_at),
+      people:
+        buildMeetingContext(meetingIdentityOf(note.participants), i18n.t('notes.speaker.you')) || undefined,
       ...(await transcriptPart(bridge, note, input.transcript_part)),
     };
     return succeeded(data, shown('gotNote', { title }));
