@@ -2,12 +2,7 @@ import type { Editor } from '@tiptap/core';
 import { type RefObject, useEffect, useEffectEvent, useMemo, useRef } from 'react';
 import { flushSync } from 'react-dom';
 import { useTranslation } from 'react-i18next';
-import {
-  type NoteTab,
-  noteTabId,
-  noteTabPanelId,
-  turnsToText,
-} from '../../../../shared/meetings/view/index.ts';
+import { noteTabId, noteTabPanelId, turnsToText } from '../../../../shared/meetings/view/index.ts';
 import { bridge } from '../../../bridge/index.ts';
 import { useRefusalToast } from '../../../meetings/note/useRefusalToast.ts';
 import { isTurnSelected } from '../../../meetings/note/useTurnSelection.ts';
