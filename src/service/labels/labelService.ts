@@ -76,7 +76,7 @@ export class LabelService {
     const targets = notes.filter(({ id }) => wanted?.has(id) ?? true);
     if (targets.length === 0) return noPassCounts();
 
-    const { knownNoteIds, modelsFor } = trainLabelModels(labels, notes, links);
+    const { knownNoteIds, modelsFor } = await trainLabelModels(labels, notes, links);
     const neighboursOf = nearestKnown(await this.#vectors(knownNoteIds, targets), knownNoteIds);
     const linksByNote = groupBy(links, ({ noteId }) => noteId);
     const settings = this.settings();
@@ -118,7 +118,7 @@ export class LabelService {
 
   async explain(labelId: number): Promise<LabelExplanation | null> {
     const { labels, notes, links } = await this.#read();
-    const { models } = trainLabelModels(labels, notes, links);
+    const { models } = await trainLabelModels(labels, notes, links);
     const model = models.find((trained) => trained.labelId === labelId);
     if (!model) return null;
     const examples = model.positives.size;
@@ -162,7 +162,7 @@ export class LabelService {
   }
 
   async #read() {
-    const input = this.#needs.database.labelPasses.getLabelClassifierInput();
+    const input = await this.#needs.database.labelPasses.getLabelClassifierInput();
     return { ...input, notes: await this.#features.describe(input, this.selfEmails()) };
   }
 

@@ -145,10 +145,13 @@ export function noteRoutes(needs: NoteRouteNeeds) {
 
   return {
     'notes list': (request) => list(listNotes(request, needs)),
-    'notes search'(request) {
+    async 'notes search'(request) {
       const words = request.query.get('q');
       if (!words?.trim()) throw invalid('Search query is required');
-      const found = database.noteSearch.searchNotes(words, parsePositiveIntQuery(request, 'limit') ?? 20);
+      const found = await database.noteSearch.searchNotes(
+        words,
+        parsePositiveIntQuery(request, 'limit') ?? 20,
+      );
       return list(found.map((note) => withLabels(note, needs)));
     },
     'notes get': (request) => item(withLabels(liveNote(request), needs)),

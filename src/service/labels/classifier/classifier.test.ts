@@ -27,17 +27,17 @@ const link = (noteId: number, labelId: number, more: Partial<ClassifiedLink> = {
 });
 
 /** Each label is on `yes` such notes and was refused on `no` more. */
-function taught(features: NoteFeatures, yes: number, no = 0, labels = [label(1)]) {
+async function taught(features: NoteFeatures, yes: number, no = 0, labels = [label(1)]) {
   const notes = Array.from({ length: yes + no }, (_, index) => ({ id: index + 1, features }));
   const links = labels.flatMap(({ id }) =>
     notes.map((note) => link(note.id, id, note.id > yes ? { state: 'rejected' } : {})),
   );
-  return trainLabelModels(labels, notes, links).models;
+  return (await trainLabelModels(labels, notes, links)).models;
 }
 
 const decide = (
   features: NoteFeatures,
-  models: ReturnType<typeof taught>,
+  models: Awaited<ReturnType<typeof taught>>,
   links: ClassifiedLink[] = [],
   near: number[] = [],
 ) =>
@@ -102,24 +102,24 @@ it.each([
   ['two clues, but only three examples', ANN_ON_BUDGET, 3, 0, ['suggest 0.9188']],
   ['two clues on five', ANN_ON_BUDGET, 5, 0, ['auto 0.9583']],
   ['two clues that were wrong once', ANN_ON_BUDGET, 9, 1, ['suggest 0.9521']],
-])('decides on %s', (_case, features, yes, no, actions) => {
-  expect(decide(features, taught(features, yes, no))).toEqual(actions);
+])('decides on %s', async (_case, features, yes, no, actions) => {
+  expect(decide(features, await taught(features, yes, no))).toEqual(actions);
 });
 
-it('learns nothing from what it did by itself', () => {
+it('learns nothing from what it did by itself', async () => {
   const notes = [1, 2, 3, 4].map((id) => ({ id, features: ANN }));
   const links = notes.map(({ id }) => link(id, 1, { source: 'auto', confirmed: false }));
-  expect(decide(ANN, trainLabelModels([label(1)], notes, links).models)).toEqual([]);
+  expect(decide(ANN, (await trainLabelModels([label(1)], notes, links)).models)).toEqual([]);
 });
 
-it('suggests two labels at most, fewer beside those of the calendar', () => {
-  const models = taught(ANN, 3, 0, [label(1), label(2), label(3)]);
+it('suggests two labels at most, fewer beside those of the calendar', async () => {
+  const models = await taught(ANN, 3, 0, [label(1), label(2), label(3)]);
   const fromCalendar = link(9, 7, { state: 'suggested', source: 'auto', origin: 'calendar' });
   expect([decide(ANN, models).length, decide(ANN, models, [fromCalendar]).length]).toEqual([2, 1]);
 });
 
-it('passes over a clue that was switched off, and still lists it', () => {
-  const models = taught(ANN, 3, 0, [label(1, ['email:ann@acme.test'])]);
+it('passes over a clue that was switched off, and still lists it', async () => {
+  const models = await taught(ANN, 3, 0, [label(1, ['email:ann@acme.test'])]);
   expect(decide(ANN, models)).toEqual(['suggest 0.675']);
   expect(models.flatMap(explainLabel).map(({ feature, excluded }) => [feature, excluded])).toEqual([
     ['email:ann@acme.test', true],
@@ -127,7 +127,7 @@ it('passes over a clue that was switched off, and still lists it', () => {
   ]);
 });
 
-it('lets notes that read alike back a thin clue up', () => {
+it('lets notes that read alike back a thin clue up', async () => {
   const vectors = new Map([
     [1, [1, 0]],
     [2, [1, 0.2]],
@@ -136,8 +136,8 @@ it('lets notes that read alike back a thin clue up', () => {
   ]);
   const nearest = nearestKnown(vectors, [1, 2, 3, 4, 9]);
   expect([nearest(9), nearest(5)]).toEqual([[2, 1], []]);
-  expect(decide(ANN, taught(ANN, 2), [], nearest(9))).toEqual(['suggest 0.7778']);
-  expect(decide(ANN, taught(ANN, 2, 0, [label(1, ['topic'])]), [], nearest(9))).toEqual([]);
+  expect(decide(ANN, await taught(ANN, 2), [], nearest(9))).toEqual(['suggest 0.7778']);
+  expect(decide(ANN, await taught(ANN, 2, 0, [label(1, ['topic'])]), [], nearest(9))).toEqual([]);
 });
 
 it.each([

@@ -1,5 +1,6 @@
 import type { LabelItem, LabelReason, NoteLabelLink } from '../../../shared/bridge/labelRecords.ts';
 import type { NoteItem } from '../../../shared/bridge/noteRecords.ts';
+import { turnTaker } from '../../core/inTurns.ts';
 import type { Store } from '../store.ts';
 import { ON_LIVE_NOTE, originOf, type WithStoredReason } from './labelRows.ts';
 import type { Labels } from './labels.ts';
@@ -44,7 +45,8 @@ export const noPassCounts = (): LabelPassCounts => ({ suggested: 0, applied: 0, 
 const NOTES = `
   SELECT n.id, n.title, n.participants, e.summary AS event_title,
     CASE WHEN json_valid(n.transcript_meta) THEN json_extract(n.transcript_meta, '$.importedFrom.app') END AS app
-  FROM notes n LEFT JOIN calendar_events e ON e.id = n.calendar_event_id WHERE n.deleted_at IS NULL ORDER BY n.id`;
+  FROM notes n LEFT JOIN calendar_events e ON e.id = n.calendar_event_id
+  WHERE n.deleted_at IS NULL AND n.id > ? ORDER BY n.id LIMIT 500`;
 
 const LINKS = `
   SELECT note_id AS noteId, label_id AS labelId, state, source, confirmed_at IS NOT NULL AS confirmed, reason
@@ -69,11 +71,20 @@ export class LabelPasses {
     this.#labels = labels;
   }
 
-  getLabelClassifierInput(): LabelClassifierInput {
+  /** Years of notes are read piece by piece, while others have their turns. */
+  async getLabelClassifierInput(): Promise<LabelClassifierInput> {
     type Row = LinkKey & Omit<LinkRow, 'score'> & { confirmed: number };
+    const endStep = turnTaker();
+    const notes: ClassifiedNote[] = [];
+    const readOn = this.#store.sql<ClassifiedNote>(NOTES);
+    for (let more = readOn.all(0); more.length > 0; more = readOn.all(notes.at(-1)?.id)) {
+      notes.push(...more);
+      await endStep();
+    }
     const links = this.#store.sql<Row>(LINKS).all();
+    await endStep();
     return {
-      notes: this.#store.sql<ClassifiedNote>(NOTES).all(),
+      notes,
       links: links.map(({ reason, ...link }) => ({
         ...link,
         confirmed: link.confirmed === 1,

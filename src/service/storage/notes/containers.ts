@@ -137,19 +137,23 @@ export class Containers {
     });
   }
 
-  /** Its notes go to Recently deleted. The folder waits, hidden, until none of them is left to bring it back. */
-  deleteFolder(id: number): IpcResult & { id?: number; noteIds?: number[] } {
+  /**
+   * Its notes go to Recently deleted. The folder waits, hidden, until none of them is left to bring it back. Where it has
+   * more than `most`, these go alone, and the rest is left for the next call.
+   */
+  deleteFolder(id: number, most = -1): IpcResult & { id?: number; noteIds?: number[]; isLeft?: true } {
     return this.#store.operation('Error deleting folder', () => {
       const folder = this.getLiveFolder(id);
       if (!folder) return refused('Folder not found');
       if (folder.is_default) return refused('Cannot delete default folders');
       const now = this.#store.sql<string>('SELECT CURRENT_TIMESTAMP').pluck().get();
       const noteIds = this.#store
-        .sql<number>(
-          'UPDATE notes SET deleted_at = ? WHERE folder_id = ? AND deleted_at IS NULL RETURNING id',
-        )
+        .sql<number>(`
+          UPDATE notes SET deleted_at = ?
+          WHERE id IN (SELECT id FROM notes WHERE folder_id = ? AND deleted_at IS NULL LIMIT ?) RETURNING id`)
         .pluck()
-        .all(now, folder.id);
+        .all(now, folder.id, most);
+      if (noteIds.length === most) return { success: true, id: folder.id, noteIds, isLeft: true };
       this.#store
         .sql('UPDATE folders SET deleted_at = @now, updated_at = @now WHERE id = @id')
         .run({ now, id: folder.id });

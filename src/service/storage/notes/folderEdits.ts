@@ -1,4 +1,6 @@
+import type { IpcResult } from '../../../shared/ipcResult.ts';
 import type { Push } from '../../core/hub/hub.ts';
+import { turnTaker } from '../../core/inTurns.ts';
 import { afterAnswer } from '../afterAnswer.ts';
 import type { Containers, FolderAnswer } from './containers.ts';
 import type { NoteEffects } from './noteEffects.ts';
@@ -10,6 +12,9 @@ interface FolderEditNeeds {
   neighbours: NoteNeighbours;
   push: Push;
 }
+
+/** Thousands in one step would keep a dictation key waiting. */
+const DELETED_AT_ONCE = 200;
 
 /** What users do to their folders, with all that follows from it. */
 export class FolderEdits {
@@ -32,18 +37,25 @@ export class FolderEdits {
   }
 
   /** Its notes wait in Recently deleted with their recordings; only their copies go. */
-  deleteFolder(id: number): ReturnType<Containers['deleteFolder']> {
+  async deleteFolder(id: number): Promise<IpcResult & { noteIds?: number[] }> {
     const { containers, effects, neighbours, push } = this.#needs;
     if (!neighbours.canDeleteFolder(id)) return { success: false, error: 'shared_folder_admin_only' };
-    const answer = containers.deleteFolder(id);
+    const endStep = turnTaker();
+    const noteIds: number[] = [];
+    let answer = containers.deleteFolder(id, DELETED_AT_ONCE);
+    for (; answer.isLeft; answer = containers.deleteFolder(id, DELETED_AT_ONCE)) {
+      noteIds.push(...(answer.noteIds ?? []));
+      await endStep();
+    }
     if (!answer.success) return answer;
+    noteIds.push(...(answer.noteIds ?? []));
     afterAnswer(() => {
       push.broadcastToWindows('onFolderDeleted', { id });
       push.broadcastToWindows('onDeletedNotesChanged');
     });
-    effects.dropCopies(answer.noteIds ?? []);
+    effects.dropCopies(noteIds);
     effects.tellFiles('delete', { folderId: id });
-    return answer;
+    return { ...answer, noteIds };
   }
 
   #foldersChanged(folderId: number): void {

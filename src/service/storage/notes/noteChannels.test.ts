@@ -132,12 +132,19 @@ test('windows and files hear of folders, and a shared one goes only by who may d
   call('renameFolder', folder.id, 'Play');
   expect(await news()).toEqual([['onFoldersChanged'], ['files'], ['onFoldersChanged'], ['files']]);
   neighbours.canDeleteFolder = () => false;
-  expect(call('deleteFolder', folder.id)).toEqual({ success: false, error: 'shared_folder_admin_only' });
+  expect(await call('deleteFolder', folder.id)).toEqual({
+    success: false,
+    error: 'shared_folder_admin_only',
+  });
   neighbours.canDeleteFolder = () => true;
-  expect(call('deleteFolder', folder.id)).toEqual({ success: true, id: folder.id, noteIds: [] });
+  // More than go in one step
+  const add = () => bed.database.notes.saveNote('', '', 'personal', null, null, folder.id).note.id;
+  const noteIds = Array.from({ length: 401 }, add);
+  expect(await call('deleteFolder', folder.id)).toEqual({ success: true, id: folder.id, noteIds });
   expect(await news()).toEqual([
     ['onFolderDeleted', { id: folder.id }],
     ['onDeletedNotesChanged'],
+    ['files'],
     ['files'],
   ]);
 });

@@ -17,27 +17,33 @@ const EAGER = `
       VALUES (NEW.id, NEW.title, NEW.content, NEW.enhanced_content);
   END`;
 
-const found = (word: string) => bed.database.noteSearch.searchNotes(word).map(({ id }) => id);
+const found = async (word: string) => (await bed.database.noteSearch.searchNotes(word)).map(({ id }) => id);
 
 test('a file with an earlier index is read anew, newest first, and its notes are found', async () => {
   const ids = ['one', 'two'].map((word) => bed.database.notes.saveNote('', `tent ${word}`).note.id);
   bed.database.db?.exec(EAGER);
   bed.database.db?.close();
   bed.database = new DatabaseManager(bed);
-  expect(found('tent').sort()).toEqual(ids);
+  expect((await found('tent')).sort()).toEqual(ids);
   await bed.database.words.index.catchUpInTurns();
   expect(bed.database.sql('SELECT * FROM unindexed_texts').all()).toEqual([]);
 });
 
-test('a note is found by its present words, whatever writes them', () => {
+test('a note is found by its present words, whatever writes them', async () => {
   const db = bed.database;
   const { id } = db.notes.saveNote('first', 'second').note;
-  expect([found('first'), found('second')]).toEqual([[id], [id]]);
+  expect([await found('first'), await found('second')]).toEqual([[id], [id]]);
   db.db?.exec(
     `UPDATE notes SET enhanced_content = 'fourth', title = 'fifth', transcript = '[{"text":"sixth"}]'`,
   );
-  expect(['first', 'second', 'fourth', 'fifth', 'sixth'].map(found)).toEqual([[], [id], [id], [id], [id]]);
+  expect(await Promise.all(['first', 'second', 'fourth', 'fifth', 'sixth'].map(found))).toEqual([
+    [],
+    [id],
+    [id],
+    [id],
+    [id],
+  ]);
   db.db?.exec('DELETE FROM notes');
-  expect(found('second')).toEqual([]);
+  expect(await found('second')).toEqual([]);
   db.db?.exec("INSERT INTO notes_fts (notes_fts) VALUES ('integrity-check')");
 });

@@ -11,8 +11,8 @@ function addMeeting(title: string, ...lines: string[]): number {
   bed.database.notes.updateNote(id, { transcript });
   return id;
 }
-const search = (...question: [unknown, number?, (number | null)?, (number | null)?]) =>
-  bed.database.noteSearch.searchNotes(...question).map(({ title }) => title);
+const search = async (...question: [unknown, number?, (number | null)?, (number | null)?]) =>
+  (await bed.database.noteSearch.searchNotes(...question)).map(({ title }) => title);
 
 test.each<[typed: unknown, query: string]>([
   ["don't e-mail", '"don"* "t"* "e"* "mail"*'],
@@ -76,19 +76,19 @@ test.each([
   ['zh-CN', '会议记录', '周一'],
   ['zh-CN', '预算', '周一'],
   ['zh-TW', '會議', '董事'],
-])('%s: "%s" finds "%s" first', (_language, typed, first) => {
+])('%s: "%s" finds "%s" first', async (_language, typed, first) => {
   for (const [title, text, spoken] of HOME) spoken ? addMeeting(title, spoken) : add(title, text);
-  expect(search(typed)[0]).toBe(first);
+  expect((await search(typed))[0]).toBe(first);
 });
 
-test('titles come first, then the words as they are, then what begins with them, then their parts', () => {
+test('titles come first, then the words as they are, then what begins with them, then their parts', async () => {
   add('Notes', 'A meeting');
   add('Notes 2', 'Many meetings');
   add('Notes 3', 'The premeeting');
   add('Meetings');
   add('Meeting');
   add('Meeting with Ana');
-  expect(search('MEETING')).toEqual([
+  expect(await search('MEETING')).toEqual([
     'Meeting',
     'Meeting with Ana',
     'Meetings',
@@ -96,31 +96,31 @@ test('titles come first, then the words as they are, then what begins with them,
     'Notes 2',
     'Notes 3',
   ]);
-  expect(search('meeting', 1)).toEqual(['Meeting']);
-  expect(search('🎉 __')).toEqual([]);
+  expect(await search('meeting', 1)).toEqual(['Meeting']);
+  expect(await search('🎉 __')).toEqual([]);
 });
 
-test('where nothing holds all of a question, the notes come that hold the most telling of it', () => {
+test('where nothing holds all of a question, the notes come that hold the most telling of it', async () => {
   for (let note = 0; note < 20; note++) add(`Diary ${note}`, 'what did we say about the day');
   add('Prices', 'Ask for the price.');
-  expect(search('What did Jonas say about the price of it?')).toEqual(['Prices']);
-  expect(search('zebra')).toEqual([]);
+  expect(await search('What did Jonas say about the price of it?')).toEqual(['Prices']);
+  expect(await search('zebra')).toEqual([]);
 });
 
-test('a question finds one sentence of a long talk, also beside a short note', () => {
+test('a question finds one sentence of a long talk, also beside a short note', async () => {
   const filler = "We spoke of this and that, and nobody knew what it was about, or for what it's good. ";
   addMeeting('Planning', ...Array(500).fill(filler), 'The lawyer wants the signature in February.');
   addMeeting('Monday', ...Array(500).fill(filler));
   add('Lawyer', 'Ines Maro, phone 4711');
   for (const question of ['lawyer signature date', 'What did we say about the signature for the lawyer?'])
-    expect(search(question)[0]).toBe('Planning');
+    expect((await search(question))[0]).toBe('Planning');
 });
 
-test('a question is answered from a folder also where many other notes hold more of it', () => {
+test('a question is answered from a folder also where many other notes hold more of it', async () => {
   const folderId = bed.database.containers.createFolder('House').folder?.id as number;
   for (let note = 0; note < 1001; note++) add(`Diary ${note}`, 'the price of the roof');
   add('Tiles', 'the roof', folderId);
-  expect(search('What is the price of the roof now?', 5, null, folderId)).toEqual(['Tiles']);
+  expect(await search('What is the price of the roof now?', 5, null, folderId)).toEqual(['Tiles']);
 });
 
 test('a hit shows the passage that holds the words, and says where it stands', async () => {
@@ -136,7 +136,9 @@ test('a hit shows the passage that holds the words, and says where it stands', a
     text: expect.stringMatching(/^… .*The boards\ncost forty each, said Ana/s),
     match: 0,
   });
-  expect(bed.database.noteSearch.searchNotes('boards forty')[0]?.passage).toContain('Mei: cost forty each');
+  expect((await bed.database.noteSearch.searchNotes('boards forty'))[0]?.passage).toContain(
+    'Mei: cost forty each',
+  );
   expect((await bed.database.noteSearch.searchNoteList('boards wanted'))[0]?.found).toMatchObject({
     of: 'content',
   });
@@ -169,23 +171,23 @@ test.each([
   });
 });
 
-test('a pasted text that repeats itself is answered at once', () => {
+test('a pasted text that repeats itself is answered at once', async () => {
   for (let note = 0; note < 50; note++) add('meeting', 'plan and meeting '.repeat(100));
   const before = process.cpuUsage();
-  expect(search('plan meeting '.repeat(1000), 5)).toHaveLength(5);
+  expect(await search('plan meeting '.repeat(1000), 5)).toHaveLength(5);
   expect(process.cpuUsage(before).user / 1000).toBeLessThan(1000);
 });
 
-test('only live notes of the asked place are found', () => {
+test('only live notes of the asked place are found', async () => {
   const folder = bed.database.containers.createFolder('Work').folder;
   add('plan at work', '', folder?.id);
   add('plan at home');
   bed.database.deletedNotes.deleteNotes([add('plan no more')]);
   const { id, space_id } = folder ?? { id: 0, space_id: 0 };
-  expect(search('plan').sort()).toEqual(['plan at home', 'plan at work']);
-  expect(search('plan', 50, space_id, id)).toEqual(['plan at work']);
-  expect(search('plan', 50, space_id + 1)).toEqual([]);
-  expect(search('plan', 50, space_id).length).toBe(2);
+  expect((await search('plan')).sort()).toEqual(['plan at home', 'plan at work']);
+  expect(await search('plan', 50, space_id, id)).toEqual(['plan at work']);
+  expect(await search('plan', 50, space_id + 1)).toEqual([]);
+  expect((await search('plan', 50, space_id)).length).toBe(2);
 });
 
 test('a dictation is found however old it is, the newest first', () => {

@@ -44,22 +44,27 @@ export class NoteSearch {
     this.#words = words;
   }
 
-  /** Best first, each with the passage that holds the words, unless its title alone does. */
-  searchNotes(
+  /**
+   * Best first, each with the passage that holds the words, unless its title alone does. They are looked for in dozens of
+   * whole transcripts, while others have their turns.
+   */
+  async searchNotes(
     query: unknown,
     limit = 50,
     spaceId: number | null = null,
     folderId: number | null = null,
-  ): FoundNote[] {
+  ): Promise<FoundNote[]> {
     const wanted = String(query ?? '');
-    return this.#find(wanted, limit, { spaceId, folderId }).ids.flatMap((id) => {
+    const { ids } = this.#find(wanted, limit, { spaceId, folderId });
+    const found = await mapInTurns(ids, (id) => {
       const note = this.#read(id);
       const place = note && findPlace(note, wanted, PASSAGE_LENGTH, this.#speakerNames(id));
       return place ? { ...note, passage: place.text } : (note ?? []);
     });
+    return found.flat();
   }
 
-  /** The same as rows of a list. A word is looked for in dozens of whole transcripts, while others have their turns. */
+  /** The same as rows of a list. */
   async searchNoteList(query: string, spaceId: number | null = null): Promise<FoundNoteListItem[]> {
     const { ids, holdAll } = this.#find(query, undefined, { spaceId, folderId: null });
     const rows = await mapInTurns(ids, (id): FoundNoteListItem | [] => {

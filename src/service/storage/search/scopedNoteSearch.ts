@@ -52,7 +52,7 @@ async function hybridSearch(
   const candidates = hits.map(({ noteId }) => noteId);
   const inScope = new Set(noteLists.getNoteIdsInScope(spaceId, folderId, candidates));
   const kept = hits.filter(({ noteId }) => inScope.has(noteId));
-  const rows = noteSearch.searchNotes(query, wanted, spaceId, folderId);
+  const rows = await noteSearch.searchNotes(query, wanted, spaceId, folderId);
   const found = new Map(rows.map((row) => [row.id, row]));
   const starts = new Map(kept.map(({ noteId, start }) => [noteId, start]));
   return fuseRankings(rows, kept, limit).flatMap((id) => {

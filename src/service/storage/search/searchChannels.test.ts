@@ -84,7 +84,7 @@ test('words are searched while the index cannot help', async () => {
   expect(await findByMeaning('trip')).toEqual([id]);
   vectors.isReady = () => false;
   expect(await findByMeaning('trip')).toEqual([id]);
-  expect(fake.call('searchNotes', 'trip', null, null, null)).toMatchObject([{ id }]);
+  expect(await fake.call('searchNotes', 'trip', null, null, null)).toMatchObject([{ id }]);
   expect(await fake.call('semanticReindexAll')).toEqual({ success: false, error: 'Vector index not ready' });
 });
 

@@ -17,7 +17,7 @@ it('leaves no word of what is deleted for good in the file', async () => {
   database.deletedNotes.purgeDeletedNotes([secret]);
   database.history.deleteTranscription(dictation);
   await database.words.index.catchUpInTurns();
-  expect(database.noteSearch.searchNotes('stair')).toHaveLength(1);
+  expect(await database.noteSearch.searchNotes('stair')).toHaveLength(1);
   database.db?.pragma('wal_checkpoint(TRUNCATE)');
   expect(readFileSync(databasePath(bed.userData), 'latin1')).not.toMatch(/zebra/);
 });

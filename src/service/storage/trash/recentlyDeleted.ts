@@ -83,7 +83,7 @@ export class RecentlyDeleted {
       if (answers.some(({ folder }) => folder)) push.broadcastToWindows('onFoldersChanged');
       push.broadcastToWindows('onManyNotesAdded');
       push.broadcastToWindows('onDeletedNotesChanged');
-      for (const { id } of notes) noteRestored(id);
+      void mapInTurns(notes, ({ id }) => noteRestored(id));
     });
     for (const note of notes) effects.writeCopies(note);
     return { success: true, restored: notes.map(({ id }) => id) };
