@@ -43,7 +43,7 @@ const onStage = (measure: (stage: Stage) => Promise<void>) => async () => {
 const GROUPS: Record<string, () => Promise<void>> = {
   async storage() {
     const userData = mkdtempSync(join(tmpdir(), 'orvane-bench-'));
-    print(fillDatabase(userData), ...storageFigures(userData), await searchByMeaning(userData));
+    print(await fillDatabase(userData), ...(await storageFigures(userData)), await searchByMeaning(userData));
     rmSync(userData, { recursive: true });
   },
   start: onStage(async (stage) => print(...(await startToPill(stage)))),

@@ -112,7 +112,7 @@ export async function controlPanelFigures(): Promise<Figure[]> {
   const desktop = await startVirtualDesktop({ sound: true });
   try {
     mkdirSync(userDataOf(desktop), { recursive: true });
-    fillDatabase(userDataOf(desktop));
+    await fillDatabase(userDataOf(desktop));
     const storage = { notesOnboardingComplete: 'true', semanticReindexVersion: '2' };
     let orvane = await launchOrvane(desktop, { storage });
     // The made dictations are counted once, as real ones were when they were spoken

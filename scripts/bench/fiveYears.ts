@@ -17,25 +17,44 @@ interface Home {
   meetings: number;
   dictations: number;
   days: number;
+  labels: number;
 }
 
 /** The same user, after a month and after five years. */
-const SMALL: Home = { notes: 170, meetings: 25, dictations: 1000, days: 30 };
-const LARGE: Home = { notes: 10_000, meetings: 1500, dictations: 60_000, days: 60 * 30 };
+const SMALL: Home = { notes: 170, meetings: 25, dictations: 1000, days: 30, labels: 8 };
+export const LARGE: Home = { notes: 10_000, meetings: 1500, dictations: 60_000, days: 60 * 30, labels: 400 };
 const DAY = 86_400_000;
 const STARTS = 3;
 const RUNS = 7;
 const LONGEST_MEETING = 60;
+const MEETINGS_A_LABEL = 150;
 /** What the large home may take of the small one's time. Nobody feels the first of these milliseconds. */
 const MOST_TIMES = 1.5;
 const UNFELT_MS = 100;
 
-function fill(userData: string, { notes, meetings, dictations, days }: Home): void {
+/** Each for every so many meetings. */
+function makeLabels(database: DatabaseManager, count: number): void {
+  const meetings = database
+    .sql<{ id: number }>("SELECT id FROM notes WHERE note_type = 'meeting' ORDER BY id")
+    .all();
+  for (let number = 0; number < count; number++) {
+    const { label } = database.labels.createLabel({ name: `Label ${number + 1}` });
+    const labelled = meetings.filter((_, index) => index % MEETINGS_A_LABEL === number % MEETINGS_A_LABEL);
+    if (label)
+      database.labelLinks.applyLabelToNotes(
+        labelled.map(({ id }) => id),
+        label.id,
+      );
+  }
+}
+
+export function fill(userData: string, { notes, meetings, dictations, days, labels }: Home): void {
   mkdirSync(userData, { recursive: true });
   const database = new DatabaseManager({ userData, logger: silentLogger });
   makeNotes(database.importedNotes, notes);
   makeMeetings(database, meetings, LONGEST_MEETING, new Date(Date.now() - days * DAY));
   makeDictations(database, dictations, (days * DAY) / dictations);
+  makeLabels(database, labels);
   readForSearch(database);
   database.close();
 }

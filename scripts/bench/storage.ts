@@ -13,35 +13,41 @@ export function readForSearch(database: DatabaseManager): void {
 }
 
 /** Leaves a database with 10,000 notes of two kilobytes and 100,000 dictations in a folder. */
-export function fillDatabase(userData: string): Figure {
+export async function fillDatabase(userData: string): Promise<Figure> {
   const database = new DatabaseManager({ userData, logger: silentLogger });
   makeNotes(database.importedNotes);
   makeDictations(database);
   const search = () => database.noteSearch.searchNotes(COMMON_WORD);
-  const afterImport = figure('Search while a large import is still read', 120, search, 5);
+  const afterImport = await figure('Search while a large import is still read', 120, search, 5);
   readForSearch(database);
   database.db?.close();
   return afterImport;
 }
 
-export function storageFigures(userData: string): Figure[] {
+export async function storageFigures(userData: string): Promise<Figure[]> {
   const { noteLists, noteSearch, notes, db } = new DatabaseManager({ userData, logger: silentLogger });
   const random = numbers(1);
   const figures = [
-    figure('First page of the note list', 5, () => noteLists.getNotesPage({})),
-    figure('Search in all notes for a common word', 10, () => noteSearch.searchNotes(COMMON_WORD)),
-    figure('Search in all notes for a rare word', 2, () => noteSearch.searchNotes(RARE_WORD)),
-    figure('Saving a note', 2, (run) => notes.updateNote(run + 1, { content: madeText(random, 2000) })),
+    await figure('First page of the note list', 5, () => noteLists.getNotesPage({})),
+    await figure('Search in all notes for a common word', 10, () => noteSearch.searchNotes(COMMON_WORD)),
+    await figure('Search in all notes for a rare word', 2, () => noteSearch.searchNotes(RARE_WORD)),
+    await figure('Saving a note', 2, (run) => notes.updateNote(run + 1, { content: madeText(random, 2000) })),
   ];
   db?.close();
   return figures;
 }
 
-function figure(name: string, aim: number, act: (run: number) => unknown, runs = RUNS): Figure {
-  const values = Array.from({ length: runs }, (_, run) => {
+async function figure(
+  name: string,
+  aim: number,
+  act: (run: number) => unknown,
+  runs = RUNS,
+): Promise<Figure> {
+  const values: number[] = [];
+  for (let run = 0; run < runs; run++) {
     const startedAt = performance.now();
-    act(run);
-    return performance.now() - startedAt;
-  });
+    await act(run);
+    values.push(performance.now() - startedAt);
+  }
   return { name, unit: 'ms', aim, values };
 }
