@@ -9,6 +9,7 @@ import { launchOrvane, userDataOf } from '../../tests/desktop/orvane.ts';
 import { startVirtualDesktop } from '../../tests/desktop/virtualDesktop.ts';
 import { noteFigures, openPanel, repeated, searchFigure, untilPainted } from './controlPanel.ts';
 import { type Figure, median } from './figure.ts';
+import { longestHoldFigures } from './longestHolds.ts';
 import { madeTranscript } from './longTranscript.ts';
 import { readForSearch } from './storage.ts';
 
@@ -22,7 +23,7 @@ interface Home {
 
 /** The same user, after a month and after five years. */
 const SMALL: Home = { notes: 170, meetings: 25, dictations: 1000, days: 30, labels: 8 };
-export const LARGE: Home = { notes: 10_000, meetings: 1500, dictations: 60_000, days: 60 * 30, labels: 400 };
+const LARGE: Home = { notes: 10_000, meetings: 1500, dictations: 60_000, days: 60 * 30, labels: 400 };
 const DAY = 86_400_000;
 const STARTS = 3;
 const RUNS = 7;
@@ -48,7 +49,7 @@ function makeLabels(database: DatabaseManager, count: number): void {
   }
 }
 
-export function fill(userData: string, { notes, meetings, dictations, days, labels }: Home): void {
+function fill(userData: string, { notes, meetings, dictations, days, labels }: Home): void {
   mkdirSync(userData, { recursive: true });
   const database = new DatabaseManager({ userData, logger: silentLogger });
   makeNotes(database.importedNotes, notes);
@@ -129,9 +130,8 @@ export async function fiveYearsFigures(): Promise<Figure[]> {
       figures.push(figure, { ...figure, name: '  after five years', aim, values: large[at]?.values ?? [] });
     }
   }
-  for (const { orvane, desktop } of homes) {
-    await orvane.quit();
-    await desktop.stop();
-  }
+  for (const { orvane } of homes) await orvane.quit();
+  figures.push(...(await longestHoldFigures(homes[1].desktop)));
+  for (const { desktop } of homes) await desktop.stop();
   return figures;
 }

@@ -34,19 +34,19 @@ const command =
 
 /** One after another, in one home. */
 const ACTS: Record<string, (scene: Scene) => Promise<unknown>> = {
-  Home: goTo('Home'),
-  Insights: goTo('Insights'),
-  Chat: goTo('Chat'),
-  Notes: goTo('Notes'),
-  Voices: goTo('Voices'),
-  'A question to the search': ({ orvane }) => orvane.bridge.searchNoteList(QUESTION),
-  'A label on a note': ({ orvane, labelId, noteId }) => orvane.bridge.applyLabel([noteId], labelId),
-  'A folder of 8,000 notes is deleted': async (scene) => {
+  home: goTo('Home'),
+  insights: goTo('Insights'),
+  chat: goTo('Chat'),
+  notes: goTo('Notes'),
+  voices: goTo('Voices'),
+  'a question to the search': ({ orvane }) => orvane.bridge.searchNoteList(QUESTION),
+  'the same on the command line': command('notes', 'search', QUESTION),
+  'a label on a note': ({ orvane, labelId, noteId }) => orvane.bridge.applyLabel([noteId], labelId),
+  'a folder of 8,000 notes, deleted': async (scene) => {
     scene.deleted = (await scene.orvane.bridge.deleteFolder(scene.folderId)).noteIds ?? [];
   },
-  '… and brought back': ({ orvane, deleted }) => orvane.bridge.restoreNotes(deleted),
-  'The same, on the command line': command('notes', 'search', QUESTION),
-  'All notes there': command('notes', 'list', '--limit', '20000'),
+  'the same folder, brought back': ({ orvane, deleted }) => orvane.bridge.restoreNotes(deleted),
+  'all notes on the command line': command('notes', 'list', '--limit', '20000'),
 };
 
 /** Waits until what an act has set off is over, too. */
@@ -76,7 +76,7 @@ export async function longestHoldFigures(desktop: VirtualDesktop): Promise<Figur
   const figures: Figure[] = [];
   for (const [name, act] of Object.entries(ACTS)) {
     const values = [await longestHold(orvane, () => act(scene))];
-    figures.push({ name, unit: 'ms', aim: MOST_MS, values });
+    figures.push({ name: `Service held by ${name}`, unit: 'ms', aim: MOST_MS, values });
   }
   await orvane.quit();
   return figures;

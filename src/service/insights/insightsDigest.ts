@@ -7,6 +7,7 @@ import { dateKeysBetween } from '../../shared/insights/analyticsSummary.ts';
 import { isEpochStamp } from '../../shared/meetings/transcript/segmentFields.ts';
 import { parseDbTimestamp } from '../../shared/storage/dbTimestamp.ts';
 import { sumOf } from '../../shared/sumOf.ts';
+import { turnTaker } from '../core/inTurns.ts';
 import type { DatabaseManager } from '../storage/databaseManager.ts';
 import { mergePeople } from '../transcripts/people.ts';
 import { readSpeakerMappings } from '../transcripts/speakerMappings.ts';
@@ -149,8 +150,12 @@ export async function buildInsightsDigest(
   const range = options.range && Object.hasOwn(RANGE_STARTS, options.range) ? options.range : 'month';
   const start = RANGE_STARTS[range](now, Number.isInteger(weekStartsOn) ? Number(weekStartsOn) : MONDAY);
   const notes = await readNotes(database, start, now);
+  const endStep = turnTaker();
   const ownTalk = notes.flatMap((note) => note.ownTalk);
   const dictations = readDictations(database, start, now);
+  await endStep();
+  const ofOthers = peopleAndWords(database, notes, options);
+  await endStep();
   const [said, dictated] = [byDay(ownTalk), byDay(dictations.talk)];
   return {
     range,
@@ -165,6 +170,6 @@ export async function buildInsightsDigest(
     })),
     rhythm: rhythmOf([...ownTalk, ...dictations.talk]),
     fillers: fillersOf(notes),
-    ...peopleAndWords(database, notes, options),
+    ...ofOthers,
   };
 }
