@@ -650,10 +650,12 @@ it('says that there is no model, that the cloud wants a sign-in, or that nothing
   expect(requests.map(jsonOf)).toMatchObject(Array(3).fill({ max_tokens: 2048 }));
 });
 
-it('tells the model the local time when it may look for free time', async () => {
-  const { ask, settings, questions } = openChat(at('groq', 'openai/gpt-oss-20b'));
+it('tells the model who asks, and the local time when it may look for free time', async () => {
+  const { ask, settings, questions, account } = openChat(at('groq', 'openai/gpt-oss-20b'));
   settings.show({ gcalConnected: true });
+  account.user = { id: 'ada', email: null, name: 'Ada Byron' };
   await ask('When am I free?');
+  expect(questions[0]?.system).toContain("The user's name is Ada Byron.");
   const [, stamp = ''] = /Current local date and time: (.+)\. IANA/.exec(questions[0]?.system ?? '') ?? [];
   expect(Math.abs(Date.parse(stamp.replace(' at', '')) - Date.now())).toBeLessThan(120_000);
 });
