@@ -84,7 +84,7 @@ export class AutoEndController {
     system.tick(now);
     this.#hasHeard ||= mic.isActive || system.isActive;
     if (!this.#hasHeard) this.#call.awaitTalk(now);
-    if (system.isActive) this.#call.hearOthers(now);
+    if (system.isActive) this.#call.hearOthers(now, this.#lastLookAt);
     const hasSlept = now - this.#lastLookAt > TICK_GAP_MS;
     this.#lastLookAt = now;
     // In a call nobody need speak

@@ -26,12 +26,15 @@ export class RecordedCall {
   readonly #beganAt: number;
   #talkBeganAt: number;
   #heldSince: number | null = null;
-  #holders: readonly number[] = [];
+  /** Who holds it, and since when. */
+  #holders: ReadonlyMap<number, number> = new Map();
   /** Those of the holders that are this call. */
   #programs: readonly number[] = [];
   #isKnown = false;
   #endedAt: number | null = null;
   #othersHeardAt = -Infinity;
+  /** Since when they are heard again, after its end and a rest. */
+  #heardAgainAt: number | null = null;
   #wasFollowedBySilence = false;
   #next: NextCall | null = null;
 
@@ -65,22 +68,28 @@ export class RecordedCall {
     this.#talkBeganAt = now;
   }
 
-  hearOthers(now: number): void {
-    this.#wasFollowedBySilence ||= this.#restAt(now) >= SILENCE_AFTER_CALL_MS;
+  /** They were silent when it was last looked. */
+  hearOthers(now: number, lastLookAt = now): void {
+    const rest = this.#restAt(now);
+    this.#wasFollowedBySilence ||= rest >= SILENCE_AFTER_CALL_MS;
+    if (rest >= REST_BETWEEN_CALLS_MS) this.#heardAgainAt = lastLookAt;
     this.#othersHeardAt = now;
   }
 
   follow({ ownership, holders }: MicrophoneHold, now: number): void {
     if (ownership === 'held') {
       const isOfCall = holders.some((id) => this.#programs.includes(id));
+      const since = new Map(holders.map((id) => [id, this.#holders.get(id) ?? now]));
       // Another call was taken while this one still went on
-      const isLeft = this.#isCall(now) && !isOfCall && holders.some((id) => this.#holders.includes(id));
-      const endedAt = isLeft ? now : this.#endedAt;
-      if (endedAt !== null && (!isOfCall || this.#hasRested(now))) this.#next = { endedAt, beganAt: now };
+      const isLeft = this.#isCall(now) && !isOfCall && holders.some((id) => this.#holders.has(id));
+      const beganAt = isLeft ? Math.min(...since.values()) : this.#firstHeardBefore(now);
+      const endedAt = isLeft ? beganAt : this.#endedAt;
+      if (endedAt !== null && (!isOfCall || this.#hasRested(now))) this.#next = { endedAt, beganAt };
       if (!isOfCall) this.#programs = holders;
       this.#heldSince ??= now;
-      this.#holders = holders;
+      this.#holders = since;
       this.#endedAt = null;
+      this.#heardAgainAt = null;
       this.#wasFollowedBySilence = false;
       return;
     }
@@ -94,6 +103,11 @@ export class RecordedCall {
     const since = this.#heldSince;
     if (since === null || since - this.#talkBeganAt > JOINS_WITHIN_MS) return false;
     return now - since >= SHORTEST_CALL_MS || (since === this.#beganAt && this.#othersHeardAt >= since);
+  }
+
+  /** A call rings, or is heard, before its program takes the microphone, and a busy computer tells of that late. */
+  #firstHeardBefore(now: number): number {
+    return this.#restAt(now) < REST_BETWEEN_CALLS_MS ? (this.#heardAgainAt ?? now) : now;
   }
 
   #hasRested(now: number): boolean {
