@@ -146,7 +146,12 @@ export function isSetIn(text: string): boolean {
 
 /** Behind the name of a program, which itself gives no such words a subject: "Orvane pull up my notes". */
 export const hasBareVerb = (text: string): boolean =>
-  BARE_VERB.test(plainOf(text)) && !TELLS.test(plainOf(text));
+  BARE_VERB.test(plainOf(text).replace(/^\p{L}/u, (letter) => letter.toLowerCase())) &&
+  !TELLS.test(plainOf(text));
+
+/** It has a subject of its own, so the name before it is none: "Orvane the last line can go". */
+export const hasSubject = (text: string): boolean =>
+  /^(?:the|my|our|your|i|we|ich|wir|der|die|das|mein\p{L}*|unser\p{L}*)(?!\p{L})/iu.test(plainOf(text));
 
 /** Behind a name that nobody bears, and a pause: whatever goes on telling nothing. */
 export const mayBeOrder = (text: string): boolean =>

@@ -10,6 +10,7 @@ import {
   beginsAsOrder,
   goesOnTelling,
   hasBareVerb,
+  hasSubject,
   isPlainOrder,
   isSetIn,
   mayBeOrder,
@@ -148,9 +149,11 @@ function ruleOf(address: Address): AddressRule {
     hasComma || (isCalled && name === 'same') ? beginsAsOrder(rest) : name === 'same' && isPlainOrder(rest);
   if (isOrder && (isSpokenTo || (isInserted && (isPlainOrder(rest) || /[?？؟]$/.test(rest)))))
     return 'an order follows';
-  if (!isCalled && !(isOwn && isSpokenTo)) return 'only told of';
+  // "We'll come, Orvane, mention that …" is heard as one sentence
+  const isParted = isInserted && hasComma && hasBareVerb(rest);
+  if (!isCalled && !(isOwn && (isSpokenTo || isParted))) return 'only told of';
   const goesOn = isOwn && !isGreeted ? isSetIn : goesOnTelling;
-  const isTold = hasComma ? goesOn(rest) : !isOwn || !hasBareVerb(rest);
+  const isTold = hasComma ? goesOn(rest) : !isOwn || !(hasBareVerb(rest) || hasSubject(rest));
   return isTold ? 'only told of' : 'nobody else is called so';
 }
 
@@ -192,7 +195,7 @@ function locateAddress({ text, agentName: name, snippets = [], isNameSpelledRigh
         isGreeted,
         beginsSentence: beginsAt(first),
         isInserted: before !== undefined && /[,،、，]$/.test(before.raw),
-        hasComma: PAUSE.test(last.raw),
+        hasComma: PAUSE.test(last.raw) || (first === 0 && SENTENCE_END.test(last.raw)),
         rest: text.slice(last.end).trim(),
       });
       if (rule === 'only told of') continue;
@@ -213,15 +216,13 @@ function dictatedIn(before: string, name: string): string {
 }
 
 /** "Could you shorten that, Orvane?" gives the same order as with the name in front. */
-const withNameInFront = (text: string) =>
-  text.replace(CALLED_AT_END, (said, order: string, mark: string) =>
-    mayBeOrder(`${order}${mark}`) ? `${PRODUCT_NAME}, ${order}${mark}` : said,
-  );
+const withNameInFront = (said: string, order: string, mark: string): string =>
+  mayBeOrder(`${order}${mark}`) ? `${PRODUCT_NAME}, ${order}${mark}` : said;
 
 /** Whether somebody speaks to the assistant by its name, and what he tells it to do. */
 export function hearOrder(heard: HeardText): { rule: AddressRule; order: SpokenOrder | null } {
   const [said, agentName] = [heard.text.normalize('NFC'), heard.agentName.trim().normalize('NFC')];
-  const text = agentName === PRODUCT_NAME ? withNameInFront(said) : said;
+  const text = agentName === PRODUCT_NAME ? said.replace(CALLED_AT_END, withNameInFront) : said;
   const { rule, place } = locateAddress({ ...heard, text, agentName });
   if (!place) return { rule, order: null };
   const [before, order] = [text.slice(0, place.start), text.slice(place.end).trim()];
