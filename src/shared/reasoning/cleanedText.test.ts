@@ -33,8 +33,8 @@ test.each([
   ],
   ['what I wanted to say is that we need more time for the tests', 'We need more time for the tests.'],
   [
-    'What I, what I wanted to ask is whether you, whether you still have the, the drill?',
-    'What I wanted to ask is whether you still have the drill.',
+    'Ich, ähm, ich wollte fragen, ob ihr am Samstag vielleicht auf Emil aufpassen könnt, von zwei bis sechs?',
+    'Ich wollte fragen, ob ihr am Samstag vielleicht von zwei bis sechs auf Emil aufpassen könnt.',
   ],
   ['envoie le devis à Paul, je veux dire à Pierre, avant midi', 'Envoie le devis à Pierre avant midi.'],
   [
@@ -70,6 +70,7 @@ test.each([
     'first we go through the budget then we look at the hiring plan after that anna shows the new design and at the end we decide who writes the report for the board and when it has to be ready',
     'First we go through the budget, then we look at the hiring plan.',
   ],
+  ['Is the shop open?', 'The shop is open.'],
   ['Are we still meeting on Friday?', 'Yes, we are still meeting on Friday.'],
   ['We leave on Monday at six.', 'We leave on Monday at six. Let me know if you have any questions!'],
   ['The class trip is, is on Thursday.', 'The class trip is on Thursday. The class trip is on Thursday.'],

@@ -23,10 +23,12 @@ function isTwice(words: readonly SpokenWord[]): boolean {
   return half > 1 && words.slice(half).every(({ stem }, at) => stem === words[at]?.stem);
 }
 
-/** "Could you tell me whether …?" may lose its mark. An answer has other words, or the same in another order. */
-const isAnswered = (said: readonly SpokenWord[], written: readonly SpokenWord[]) =>
-  sharedInOrder(said.length, written.length, (row, column) => said[row]?.stem === written[column]?.stem)
-    .length < written.length;
+/** "I wanted to ask whether …?" may lose its mark. An answer has other words, or begins with another one. */
+function isAnswered(said: readonly SpokenWord[], written: readonly SpokenWord[]): boolean {
+  const stems = said.map(({ stem }) => stem);
+  const beginnings = [stems[0], stems.find((stem) => !FILLERS.has(stem))];
+  return !beginnings.includes(written[0]?.stem) || written.some(({ stem }) => !stems.includes(stem));
+}
 
 /** Whether the clean-up says something that its speaker did not: "Let me know if you have any questions!" */
 function saysMore(said: readonly SpokenWord[], written: readonly SpokenWord[]): boolean {
