@@ -33,8 +33,8 @@ test.each([
   ],
   ['what I wanted to say is that we need more time for the tests', 'We need more time for the tests.'],
   [
-    'Ich, ähm, ich wollte fragen, ob ihr am Samstag vielleicht auf Emil aufpassen könnt, von zwei bis sechs?',
-    'Ich wollte fragen, ob ihr am Samstag vielleicht von zwei bis sechs auf Emil aufpassen könnt.',
+    'Ich, ähm, ich wollte fragen, ob ihr am Samstag auf Emil aufpassen könnt, so von, von zwei bis sechs?',
+    'Ich wollte fragen, ob ihr am Samstag von zwei bis sechs auf Emil aufpassen könnt.',
   ],
   ['envoie le devis à Paul, je veux dire à Pierre, avant midi', 'Envoie le devis à Pierre avant midi.'],
   [

@@ -46,7 +46,7 @@ function saysMore(said: readonly SpokenWord[], written: readonly SpokenWord[]): 
 /** What stands between two words that the clean-up has kept. */
 interface Gap {
   words: readonly SpokenWord[];
-  /** The clean-up around it, where a stutter or a second start is said once more. */
+  /** The clean-up around it, where a stutter or a second start is said once more, and what it has in another place. */
   kept: string;
   most: number;
 }
@@ -71,7 +71,10 @@ function lacksPart(spoken: string, cleaned: string): boolean {
   let [from, column, before] = [0, 0, 0];
   const isSame = (row: number, column: number) => said[row]?.stem === written[column]?.stem;
   const end = [said.length, written.length] as const;
-  for (const [to, next] of [...sharedInOrder(...end, isSame), end]) {
+  const shared = sharedInOrder(...end, isSame);
+  const places = new Set(shared.map(([, place]) => place));
+  const moved = written.map(({ stem }, place) => (places.has(place) ? '' : ` ${stem}`)).join('');
+  for (const [to, next] of [...shared, end]) {
     const words = said.slice(from, to);
     const ends = sentenceEnds(spoken.slice(said[from - 1]?.end ?? 0, said[to]?.start)) + (from === 0 ? 1 : 0);
     const gap: Gap = {
@@ -81,7 +84,7 @@ function lacksPart(spoken: string, cleaned: string): boolean {
           written[Math.max(0, column - words.length)]?.start,
           written[next + words.length]?.start,
         ),
-      ),
+      ).concat(moved),
       most: ends > 1 ? MOST_LOST_OF_SENTENCES : MOST_LOST,
     };
     const figures = weightOfFigures(cleaned.slice(written[column - 1]?.end ?? 0, written[next]?.start));
