@@ -88,9 +88,14 @@ const AND = 'and|or|und|oder|et|ou|y|o|e|и|или|و|和|と';
 const opens = (words: readonly string[]) => new RegExp(`^(?:${words.join('|')})(?=$|[\\s\\p{P}])`, 'iu');
 const TELLS = opens([...TELLING, HELPING_VERBS]);
 const NO_PREDICATE = opens([...TELLING, POLITE, WHETHER]);
-/** "The program that I use", but not "The text is too long", and "which I have installed", "unfortunately", "I must say". */
+const NO_VERB = `(?!.*\\s(?:${HELPING_VERBS})\\s)`;
+/** "The program that I use", but not "The text is too long"; "by the way", "which I have installed", "unfortunately", "I must say". */
 const APPOSITION = new RegExp(
-  `${opens(ARTICLES).source}(?!.*\\s(?:${HELPING_VERBS})\\s)|^(?:wh\\p{L}+|qu[ei]|che|котор\\p{L}+)\\s|^\\S{5,}$|\\s(?:say|sagen|dire|decir|dizer|сказать|أقول)$`,
+  [
+    `${opens(ARTICLES).source}${NO_VERB}`,
+    `${opens(TELLING).source}${NO_VERB}(?:\\s\\S+){1,2}$`,
+    '^(?:wh\\p{L}+|qu[ei]|che|котор\\p{L}+)\\s|^\\S{5,}$|\\s(?:say|sagen|dire|decir|dizer|сказать|أقول)$',
+  ].join('|'),
   'iu',
 );
 const LISTED = new RegExp(`^who\\s|^\\p{Lu}\\S*(?:\\s\\S+){0,2},?\\s(?:${AND})\\s`, 'u');

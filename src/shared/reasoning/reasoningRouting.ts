@@ -24,14 +24,10 @@ export function buildReasoningScopePatches(
   cleanup: Partial<Record<CleanupField, string>>,
   mode: InferenceMode,
 ): Record<'noteFormatting' | 'dictationAgent' | 'chatIntelligence' | 'dictationTranslation', ScopePatch> {
-  const routing = Object.entries(MIRRORED_ROUTING_FIELDS).map(([field, role]) => [
-    role,
-    cleanup[field as CleanupField],
-  ]);
-  const patch: ScopePatch = {
-    mode,
-    ...Object.fromEntries(routing.filter(([, value]) => value !== undefined)),
-  };
+  const routing = Object.entries(MIRRORED_ROUTING_FIELDS)
+    .map(([field, role]) => [role, cleanup[field as CleanupField]])
+    .filter(([, value]) => value !== undefined);
+  const patch: ScopePatch = { mode, ...Object.fromEntries(routing) };
   return {
     noteFormatting: patch,
     dictationAgent: patch,
