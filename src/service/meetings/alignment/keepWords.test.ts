@@ -73,6 +73,20 @@ test.each<[string, PlacedLine[], Partial<RecordedStretch>, string[]]>([
     ],
   ],
   [
+    'a line that somebody has made longer leaves the next one its words',
+    [
+      line(1, 'We ship the oak table on Friday, and the six chairs with it', { textEdited: true }),
+      line(4.2, 'Fine by me'),
+    ],
+    { keeps: 'edits' },
+    [
+      `1.0 ${ANN}: We ship the oak table on Friday, and the six chairs with it`,
+      `4.2 ${BO}: Fine by me`,
+      `8.0 ${ME}: I will tell the others`,
+      `30.0 ${ANN}: Then there is the price of the chairs`,
+    ],
+  ],
+  [
     'a short answer stays that the pass has no words for, with who gave it',
     [
       line(4.2, 'Vine by me', { speaker: 'speaker_1' }),

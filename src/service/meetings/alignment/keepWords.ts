@@ -83,7 +83,8 @@ async function keepInRecording(
   const callEnd = segments.find(({ afterCall }) => afterCall)?.timestamp ?? Number.POSITIVE_INFINITY;
   const isAfterCall = ({ start }: SpokenWord) => start >= callEnd;
   const replaced = new Set(lost.flatMap(({ replaces }) => replaces));
-  const beside = keepsAll && !hasHoles ? [] : outside(heard, own);
+  const ofOthers = keepsAll ? new Set<SpokenWord>() : wordsOfOthers(spoken, staying, heard);
+  const beside = keepsAll && !hasHoles ? [] : outside(heard, own, ofOthers);
   const added = (keepsAll ? wholePhrases(beside) : beside).filter((word) => !replaced.has(word));
   return paragraphsOf(
     [...own, ...added, ...lost.flatMap(({ pieces }) => pieces)].sort(
@@ -191,13 +192,35 @@ function piecesOf(
   return pieces;
 }
 
-function outside(heard: readonly SpokenWord[], own: readonly SpokenWord[]): SpokenWord[] {
+/** What was said in the lines that don't stay. One beside them that does may hold more words by now than were said. */
+function wordsOfOthers(
+  lines: readonly PlacedLine[],
+  staying: ReadonlySet<PlacedLine>,
+  heard: readonly SpokenWord[],
+): Set<SpokenWord> {
+  const found = TRACKS.flatMap((source) => {
+    const words = lines
+      .filter((placed) => sourceOf(placed) === source)
+      .flatMap((placed) => writtenWords(placed).map((word) => ({ ...word, stays: staying.has(placed) })));
+    const own = heard.filter((word) => word.source === source);
+    return matchWords(words, own).flatMap(([at, match]) => (words[at]?.stays ? [] : (own[match] ?? [])));
+  });
+  return new Set(found);
+}
+
+function outside(
+  heard: readonly SpokenWord[],
+  own: readonly SpokenWord[],
+  ofOthers: ReadonlySet<SpokenWord>,
+): SpokenWord[] {
   const bySource = groupBy(own, ({ source }) => source);
   const taken = {
     system: new TimeIndex(bySource.get('system') ?? []),
     mic: new TimeIndex(bySource.get('mic') ?? []),
   };
-  return heard.filter(({ source, start, end }) => !taken[source].near((start + end) / 2, LINE_EDGE_SECONDS));
+  const isTaken = ({ source, start, end }: SpokenWord) =>
+    taken[source].near((start + end) / 2, LINE_EDGE_SECONDS) !== undefined;
+  return heard.filter((word) => ofOthers.has(word) || !isTaken(word));
 }
 
 /** Without the few words here and there that are another hearing of a line beside them. */
