@@ -76,9 +76,9 @@ function openDesktop(atHand: CalendarEvent | null = null) {
   });
   engine.start();
   /** Who has the microphone from now on, for so many seconds. */
-  const use = async (pids: number[], seconds: number, more: Partial<Captures> = {}) => {
+  const use = async (pids: number[], seconds: number, more: Partial<Captures> = {}, since = Date.now()) => {
     facts.captures = { pids, isComplete: true, ...more };
-    facts.listener?.onCaptures(facts.captures);
+    facts.listener?.onCaptures(facts.captures, since);
     await pass(seconds);
   };
   const prompt = () => window.data?.detectionId;
@@ -439,15 +439,16 @@ describe('a call that begins while the one before is still recorded', () => {
     return desktop;
   }
 
-  test.each<[string, pids: number[]]>([
-    ['the same program', [7]],
-    ['another program', [8]],
-  ])('in %s gets a note of its own from its first word, if the user wants that', async (_name, pids) => {
+  test.each<[string, pids: number[], lateBy: number]>([
+    ['the same program', [7], 0],
+    ['another program', [8], 0],
+    ['a program that a busy computer is slow to name', [8], 4000],
+  ])('in %s gets a note of its own from its first word, if the user wants that', async (_, pids, lateBy) => {
     const { engine, window, use, opened } = await recordCall();
     const endedAt = Date.now();
     await use([], 12);
-    const beganAt = Date.now();
-    await use(pids, 20);
+    const beganAt = Date.now() - lateBy;
+    await use(pids, 20, {}, beganAt);
     expect(window.data).toMatchObject({ detectionId: NEXT_CALL, variant: 'another' });
     await engine.handleNotificationResponse(NEXT_CALL, 'start');
     expect(opened.at(-1)).toMatchObject({ noteId: 2, endsRunning: true });

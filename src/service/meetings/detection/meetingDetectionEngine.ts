@@ -287,7 +287,7 @@ export class MeetingDetectionEngine implements RecordingWatcher {
     const call = this.#tracked?.call;
     if (!call) return;
     const { audio } = this.#needs;
-    call.follow(audio, Date.now());
+    call.follow(audio, audio.changedAt);
     this.#log('Other programs and the microphone during a recording', { microphone: audio.ownership });
     const { next } = call;
     if (!call.isHeld || !next || next === this.#askedAbout) return;

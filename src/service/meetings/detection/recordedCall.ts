@@ -105,9 +105,9 @@ export class RecordedCall {
     return now - since >= SHORTEST_CALL_MS || (since === this.#beganAt && this.#othersHeardAt >= since);
   }
 
-  /** A call rings, or is heard, before its program takes the microphone, and a busy computer tells of that late. */
+  /** A call rings, or is heard, before its program takes the microphone. */
   #firstHeardBefore(now: number): number {
-    return this.#restAt(now) < REST_BETWEEN_CALLS_MS ? (this.#heardAgainAt ?? now) : now;
+    return this.#restAt(now) < REST_BETWEEN_CALLS_MS ? Math.min(this.#heardAgainAt ?? now, now) : now;
   }
 
   #hasRested(now: number): boolean {

@@ -33,6 +33,7 @@ export class AudioActivityDetector extends EventEmitter<{
   #respawns = 0;
   #ownership: MicOwnership = 'unknown';
   #holders: readonly number[] = [];
+  #changedAt = 0;
 
   constructor(needs: AudioActivityNeeds) {
     super();
@@ -50,6 +51,11 @@ export class AudioActivityDetector extends EventEmitter<{
   /** The processes that hold it, where that is known. */
   get holders(): readonly number[] {
     return this.#holders;
+  }
+
+  /** When that became so. */
+  get changedAt(): number {
+    return this.#changedAt;
   }
 
   start(): void {
@@ -72,7 +78,7 @@ export class AudioActivityDetector extends EventEmitter<{
     const { source } = this.#needs;
     this.#watch?.stop();
     this.#watch = source.listen({
-      onCaptures: (captures) => void this.#report(async () => captures, false),
+      onCaptures: (captures, changedAt) => void this.#report(async () => captures, false, changedAt),
       onGone: () => this.#doWithoutListener(source.comesBack),
     });
     if (this.#watch) this.#log('Audio activity detector started (event-driven)');
@@ -101,7 +107,7 @@ export class AudioActivityDetector extends EventEmitter<{
     void poll();
   }
 
-  #report(read: () => Promise<Captures>, isSample: boolean): Promise<void> {
+  #report(read: () => Promise<Captures>, isSample: boolean, changedAt = Date.now()): Promise<void> {
     const { getExcludedProcessIds, logger } = this.#needs;
     const watch = this.#watch;
     return this.#reports
@@ -111,7 +117,7 @@ export class AudioActivityDetector extends EventEmitter<{
         if (watch !== this.#watch) return;
         const others = pids.filter((pid) => !own.includes(pid));
         const isHeld = others.length > 0;
-        if (isComplete && !isSample) this.#setOwnership(isHeld ? 'held' : 'free', others);
+        if (isComplete && !isSample) this.#setOwnership(isHeld ? 'held' : 'free', others, changedAt);
         else this.#setOwnership('unknown');
         this.activity.observe({
           isActive: isHeld || unnamed !== undefined,
@@ -126,8 +132,9 @@ export class AudioActivityDetector extends EventEmitter<{
       });
   }
 
-  #setOwnership(ownership: MicOwnership, holders: readonly number[] = []): void {
+  #setOwnership(ownership: MicOwnership, holders: readonly number[] = [], changedAt = Date.now()): void {
     const isSame = ownership === this.#ownership && String(holders) === String(this.#holders);
+    if (!isSame) this.#changedAt = changedAt;
     this.#ownership = ownership;
     this.#holders = holders;
     if (!isSame) this.emit('external-mic-state-changed');

@@ -18,7 +18,8 @@ export interface Captures {
 }
 
 export interface CaptureListener {
-  onCaptures(captures: Captures): void;
+  /** `changedAt`: where it took a while to find out who it is. */
+  onCaptures(captures: Captures, changedAt?: number): void;
   onGone(): void;
 }
 
@@ -72,6 +73,8 @@ async function listCaptures({ printedBy }: MicrophoneSourceNeeds): Promise<Captu
 function listenOnLinux(needs: MicrophoneSourceNeeds, { onCaptures, onGone }: CaptureListener) {
   const { logger } = needs;
   let streams = 0;
+  /** Of the first change that no look has seen yet. A busy computer takes seconds for a look. */
+  let changedAt: number | undefined;
   let state: 'idle' | 'looking' | 'outdated' | 'over' = 'idle';
   const is = (wanted: typeof state) => state === wanted;
   /** The count holds the application's own, so it serves only where processes are never named. */
@@ -85,9 +88,12 @@ function listenOnLinux(needs: MicrophoneSourceNeeds, { onCaptures, onGone }: Cap
     do {
       state = 'looking';
       const spacing = delay(LINUX_RECONCILE_MIN_SPACING_MS);
+      const since = changedAt;
+      changedAt = undefined;
       const captures = await listCaptures(needs).catch(countedOnly);
+      if (captures === null) changedAt = since ?? changedAt;
       if (captures === null && !is('over')) state = 'outdated';
-      else if (captures !== null && !is('over')) onCaptures(captures);
+      else if (captures !== null && !is('over')) onCaptures(captures, since);
       await spacing;
     } while (is('outdated'));
     if (!is('over')) state = 'idle';
@@ -99,7 +105,9 @@ function listenOnLinux(needs: MicrophoneSourceNeeds, { onCaptures, onGone }: Cap
     env: { LC_ALL: 'C.UTF-8', LANGUAGE: '' },
     onLine(line) {
       if (!line.includes('source-output')) return;
-      streams = Math.max(0, streams + Number(line.includes("'new'")) - Number(line.includes("'remove'")));
+      const change = Number(line.includes("'new'")) - Number(line.includes("'remove'"));
+      streams = Math.max(0, streams + change);
+      if (change !== 0) changedAt ??= Date.now();
       void reconcile();
     },
     onGone() {
