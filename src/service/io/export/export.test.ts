@@ -142,6 +142,8 @@ it('writes the text that its page shows, with what and when it was', async () =>
   expect(await exported('md', 'notes')).toContain('**Body**');
   expect(await exported('txt', 'summary')).toEqual(['Talk', date, 'Participants: Bob', '', 'Ask @Bob']);
   expect(await exported('txt', 'notes')).toContain('Body');
+  bed.database.notes.updateNote(id, { content: '# Talk\n\nof the day' });
+  expect((await exported('md', 'notes')).filter((line) => line.includes('Talk'))).toEqual(['# Talk']);
 });
 
 it('replaces the file that a link leads to, and no other beside it', async () => {

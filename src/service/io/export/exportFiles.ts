@@ -27,6 +27,10 @@ const FORMATTERS = { txt: formatTxt, srt: formatSrt, json: formatJson, md: forma
   unknown
 >;
 
+/** Who begins a note with a heading has its name twice, as the file begins with that. */
+const withoutHeading = (text: string, title: string): string =>
+  text.replace(/^#+ +(.*)\n*/, (line, heading) => (heading.trim() === title ? '' : line));
+
 /** Holds the text that its page shows. */
 export async function noteFile(
   note: NoteItem,
@@ -38,7 +42,7 @@ export async function noteFile(
   const { content, enhanced_content: summary } = note;
   const spokenAt = meetingStartEpochMs(parseTranscript(note.transcript), audioOrigin);
   const title = shownNameOf(note);
-  const text = withoutMentionLinks((shown !== 'notes' && summary) || content);
+  const text = withoutHeading(withoutMentionLinks((shown !== 'notes' && summary) || content), title);
   if (format !== 'txt')
     return { title, extension: 'md', text: [...headOfMd(note, translate, spokenAt), text].join('\n') };
   const { markdownToText } = await import('./markdownToText.ts');
