@@ -15,10 +15,10 @@ const isHelp = (arg: string): boolean => arg === '--help' || arg === '-h';
 const commandIn = (args: readonly string[]) =>
   cliRoutes.find(([name]) => name.split(' ').every((word, index) => args[index] === word));
 
-/** Somebody may know only what it is about. */
+/** Somebody may know only what it is about, or only what it does. */
 function unknownCommand([about = '', ...rest]: readonly string[]): ToolError {
   if (!about) return wrongUsage('A command is missing.');
-  const near = cliRoutes.map(([name]) => name).filter((name) => name.startsWith(`${about} `));
+  const near = cliRoutes.map(([name]) => name).filter((name) => name.split(' ').includes(about));
   const commands = near.length > 0 ? ` There are: ${near.join(', ')}.` : '';
   return wrongUsage(`Unknown command '${[about, ...rest.slice(0, 1)].join(' ')}'.${commands}`);
 }

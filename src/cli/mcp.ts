@@ -91,7 +91,7 @@ export async function serveMcp(): Promise<void> {
           const short = readForTools(command, listForTools(command, answer, values), values);
           const texts = Array.isArray(short)
             ? listInParts(short, values.limit)
-            : [JSON.stringify(short, withoutEmpty)];
+            : [short === null ? 'Done' : JSON.stringify(short, withoutEmpty)];
           return { content: texts.map((text) => ({ type: 'text', text })) };
         } finally {
           clearInterval(pulse);

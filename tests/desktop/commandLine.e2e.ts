@@ -96,6 +96,7 @@ it.each([
     '',
     "Unknown command 'notes frobnicate'. There are: notes list, notes search",
   ],
+  ['orvane search oak', 2, '', "Unknown command 'search oak'. There are: notes search"],
   ['orvane notes delete ../transcriptions/1', 2, '', '<id> must be a positive integer'],
   ['orvane notes delete 1 2', 2, '', "Unexpected argument '2'"],
   ['orvane notes search', 2, '', '<words> is missing'],
