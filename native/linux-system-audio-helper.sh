@@ -12,14 +12,37 @@ obstacle() {
   fi
 }
 
+our_recording() {
+  pactl list source-outputs | awk -v line="application.process.id = \"$$\"" \
+    '/^Source Output #/ { id = substr($3, 2) } index($0, line) { print id }'
+}
+
+# 1 where nothing plays but a screen reader, which speaks to the user alone.
+is_reader_alone() {
+  pactl list sink-inputs | awk '
+    function count() { if (plays) { if (reads) readers++; else others++ } plays = reads = 0 }
+    /^Sink Input #/ { count() }
+    /Corked: no/ { plays = 1 }
+    /application.name = "speech-dispatcher/ { reads = 1 }
+    END { count(); print (readers && !others) ? 1 : 0 }'
+}
+
+# A screen reader's voice would make a meeting of each note that its user writes.
+leave_reader_out() {
+  pactl set-source-output-mute "$(our_recording)" "$(is_reader_alone)"
+}
+
 # The server leaves a recording with the output that it began on, and moves it to a microphone when that output
 # is unplugged. So at each change of the default it is sent after it.
-follow_default_output() {
+follow_server() {
+  # The server may begin it as silent as the last one has ended
+  while kill -0 $$ && [ -z "$(our_recording)" ]; do sleep 0.1; done
+  leave_reader_out
   while read -r event; do
-    case $event in *"'change' on server"*) ;; *) continue ;; esac
-    ours=$(pactl list source-outputs | awk -v line="application.process.id = \"$$\"" \
-      '/^Source Output #/ { id = substr($3, 2) } index($0, line) { print id }')
-    pactl move-source-output "$ours" @DEFAULT_MONITOR@
+    case $event in
+    *"'change' on server"*) pactl move-source-output "$(our_recording)" @DEFAULT_MONITOR@ ;;
+    *' on sink-input '*) leave_reader_out ;;
+    esac
   done
 }
 
@@ -45,7 +68,7 @@ start)
     exit 1
   fi
   echo '{"type":"start"}' >&2
-  setpriv --pdeathsig TERM pactl subscribe 2>/dev/null | follow_default_output >/dev/null 2>&1 &
+  setpriv --pdeathsig TERM pactl subscribe 2>/dev/null | follow_server >/dev/null 2>&1 &
   # With exec the process keeps the id by which meeting detection knows it as ours.
   # Without a latency the server gathers two seconds of sound before it hands over any.
   exec parec --device="$(monitor_of_default_output)" --format=s16le --rate=24000 --channels=1 --latency-msec=40 \

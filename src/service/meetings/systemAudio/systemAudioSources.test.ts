@@ -124,6 +124,29 @@ it("records the loudspeakers where the sound server takes an unknown device's na
   expect(String(heard)).toBe('others\n');
 });
 
+it.each([
+  ['a screen reader alone', ['speech-dispatcher-espeak'], '7 1'],
+  ['a screen reader beside a call', ['speech-dispatcher-espeak', 'Call'], '7 0'],
+  ['music', ['Music'], '7 0'],
+])('is silent where nothing plays but a screen reader: %s', (_case, playing, order) => {
+  const bin = scratchFolder();
+  const program = (name: string, script: string) =>
+    writeFileSync(join(bin, name), `#!/bin/sh\n${script}`, { mode: 0o755 });
+  const streams = playing.map((name) => `Sink Input #1\n Corked: no\n application.name = "${name}"\n`);
+  program(
+    'pactl',
+    `case $1-$2 in
+    list-sink-inputs) printf '${streams.join('')}' ;;
+    list-source-outputs) printf 'Source Output #7\\n application.process.id = "%s"\\n' "$(cat ${bin}/id)" ;;
+    set-source-output-mute-*) echo "$2 $3" >${bin}/order ;;
+    esac`,
+  );
+  program('parec', `echo $$ >${bin}/id; until [ -s ${bin}/order ]; do sleep 0.02; done; cat ${bin}/order`);
+  const env = { ...process.env, PATH: `${bin}:${process.env.PATH}` };
+  const heard = execFileSync('sh', ['native/linux-system-audio-helper.sh', 'start'], { env, stdio: 'pipe' });
+  expect(String(heard)).toBe(`${order}\n`);
+});
+
 it('asks Windows again after half a minute only where the refusal may pass', async () => {
   const probesAfter = async (error: string) => {
     const { needs, runs } = machineWith('win32', { probe: `echo '{"error":"${error}"}'` });
