@@ -30,7 +30,11 @@ it('leaves a window to the window manager that the browser has asked it for', as
   expect(await describe()).toContain('Override Redirect State: no');
   process.kill(manager, 'SIGCONT');
 
+  // Else it tells a screen reader that this is the window in front, also when it is gone
+  const withoutFocus: number[] = [];
+  browser.listen('FocusOut', ({ wid }) => withoutFocus.push(wid));
   expect(await found).toBe(window);
+  await expect.poll(() => withoutFocus).toEqual([window]);
   nursery.stop();
   server.stop();
   browser.stop();

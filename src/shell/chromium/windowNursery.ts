@@ -3,6 +3,8 @@ import type { DesktopWay } from '../desktops/desktopWay.ts';
 import { eventMask, reply, type XServer } from '../x11/server.ts';
 
 const UNMAPPED = 0;
+/** The focus is in a window that has nothing to do with this one. */
+const NONLINEAR = 3;
 /** How long after a page's wish for a window of its own the browser may take to make it. */
 const POPUP_MS = 1000;
 /** A window that has not appeared by then never will by itself. */
@@ -113,6 +115,9 @@ export class WindowNursery {
     if (!this.#caught.delete(window)) return;
     const { x } = this.#server;
     const name = await this.#expectedNameOf(window);
+    // The browser believes that it has given it the focus, and would tell nobody that it goes with the window. A screen
+    // reader would take it for the one in front, and leave out what others announce
+    x.SendEvent(window, 0, 0, { name: 'FocusOut', wid: window, mode: 0, detail: NONLINEAR });
     x.UnmapWindow(window);
     x.ChangeWindowAttributes(window, { overrideRedirect: false });
     if (name) {

@@ -181,7 +181,10 @@ declare module 'x11' {
       to: number,
       propagate: number,
       eventMask: number,
-      event: ({ name: 'SelectionNotify' } & SelectionNotify) | SentUnmapNotify,
+      event:
+        | ({ name: 'SelectionNotify' } & SelectionNotify)
+        | ({ name: 'FocusOut' } & FocusEvent)
+        | SentUnmapNotify,
     ): void;
     SendClientMessage(
       to: number,
