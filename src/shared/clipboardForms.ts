@@ -24,6 +24,8 @@ export const textEncodingOf = (form: string): 'latin1' | 'utf8' => (form === 'ST
  * programs to native ones; its own history leaves out what bears either.
  */
 const SECRET_FORMS = ['x-kde-passwordManagerHint', 'application/x-kde-syncselection'];
+/** No password manager takes this one of them. */
+export const LENT = 'application/x-kde-syncselection';
 export const SECRET: Required<ClipboardContent>['forms'] = Object.fromEntries(
   SECRET_FORMS.map((name) => [name, new TextEncoder().encode('secret')]),
 );

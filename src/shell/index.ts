@@ -234,8 +234,8 @@ export interface Clipboard {
   clear(of?: Selection): Promise<void>;
   /** Nobody offers anything there, not even a program that is slow to say what. */
   isAbandoned(): Promise<boolean>;
-  /** Settles when a program has learned in which forms that is offered, or after the time. */
-  untilNoticed(limitMs: number): Promise<void>;
+  /** Whether what was last written still stands there. */
+  isOurs(): Promise<boolean>;
   /** Calls back whenever a program fetches what was last written. Null is one that has gone again at once. */
   onFetched(run: (visitor: Promise<ClipboardVisitor | null>) => void): void;
   /**

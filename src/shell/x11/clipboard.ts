@@ -97,8 +97,8 @@ export class X11Clipboard implements Clipboard {
     return (await this.#ownerOf('clipboard')) === 0;
   }
 
-  untilNoticed(limitMs: number): Promise<void> {
-    return this.#visitors.untilNoticed(limitMs);
+  async isOurs(): Promise<boolean> {
+    return (await this.#owner.held(this.#selection('clipboard'))) !== undefined;
   }
 
   onFetched(run: (visitor: Promise<ClipboardVisitor | null>) => void): void {

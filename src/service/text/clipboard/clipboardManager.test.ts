@@ -221,18 +221,6 @@ it('leaves the user the very text that was pasted when he has copied it', async 
   expect(shell.held.clipboard).toEqual({ text: 'said' });
 });
 
-it('puts a picture back also where a busy desktop says nothing of what it holds', async () => {
-  const { manager, shell } = aManager();
-  const picture = { forms: { 'image/png': Buffer.from('PNG') } };
-  shell.held.clipboard = picture;
-  const { restoreComplete } = await manager.pasteText('said');
-  shell.readText = async () => '';
-  shell.read = async () => ({});
-  await vi.runAllTimersAsync();
-  await restoreComplete;
-  expect(shell.held.clipboard).toEqual(picture);
-});
-
 it('takes the text back only when a busy program has read it to its end', async () => {
   const { manager, shell } = aManager();
   shell.held.clipboard = { text: 'mine' };

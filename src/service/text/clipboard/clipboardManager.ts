@@ -1,6 +1,5 @@
 import { delay } from '../../../shared/async/delay.ts';
 import { SerialQueue } from '../../../shared/async/serialQueue.ts';
-import { isSameContent } from '../../../shared/clipboardForms.ts';
 import type { Logger } from '../../../shared/logger.ts';
 import type { ClipboardContent, ShellWindow } from '../../../shell/index.ts';
 import type { PasteKeys, PasteOptions, PasteResult } from '../paste/pasteRequest.ts';
@@ -84,7 +83,7 @@ export class ClipboardManager {
     };
     const lendAgain = async () => {
       await this.#refuseOwnPage();
-      if (!(await this.#isStillLent(text))) await lend().then(untilNoticed);
+      if (!(await clipboard.isLent())) await lend().then(untilNoticed);
       clipboard.expectPaste(front);
     };
     const untilReady = async (settleMs = 0, target: PasteTarget | null = null) => {
@@ -99,8 +98,8 @@ export class ClipboardManager {
       await lendAgain();
     };
     const putBack = async () => {
-      if (!(await this.#isStillLent(text, saved ?? undefined))) return;
-      if (!restores) await this.#leave(text, sendingWindow);
+      if (!(await clipboard.isLent())) logger.debug('The user has copied something since', {}, 'clipboard');
+      else if (!restores) await this.#leave(text, sendingWindow);
       else if (saved) await clipboard.restore(saved, sendingWindow);
     };
     const leave = () => (options.hasOtherPlace ? putBack() : this.#leave(text, sendingWindow));
@@ -183,19 +182,5 @@ export class ClipboardManager {
 
   #warn(message: string, error: unknown): void {
     this.#needs.logger.warn(message, { error: String(error) }, 'clipboard');
-  }
-
-  /** Otherwise the user has copied something since. */
-  async #isStillLent(text: string, before?: ClipboardContent): Promise<boolean> {
-    const { clipboard } = this.#needs;
-    const current = await clipboard.readText().catch(() => null);
-    if (current === text) return !(await clipboard.wasCopiedSince(text));
-    const held: ClipboardContent | null = current ? { text: current } : await this.#save();
-    // A busy desktop says nothing, or has not noticed yet that the text took the place of what was there
-    const isSilent = held === null || Object.keys(held).length === 0;
-    if (isSilent || (current ? current === before?.text : before && isSameContent(held, before))) return true;
-    const lengths = { expectedLength: text.length, currentLength: current?.length };
-    this.#needs.logger.debug('The clipboard has changed since the text was lent', lengths, 'clipboard');
-    return false;
   }
 }

@@ -105,18 +105,17 @@ it('never takes a lent text for the user’s own that a busy desktop still hands
 });
 
 it.each([
-  ['Plasma 6', PLASMA_6, true],
-  // `wl-copy` marks nothing there
-  ['sway without our helper', SWAY, false],
+  ['what was lent', Object.keys(SECRET), true],
+  ['nothing, as a busy desktop does', [], true],
+  ['a picture', ['image/png'], false],
+  ['a password', ['text/plain', 'x-kde-passwordManagerHint'], false],
 ])(
-  'knows on %s that the user has copied the very text that was lent, where it can',
-  async (_, session, knows) => {
-    const native: ClipboardContent = { text: 'dictated', forms: SECRET };
-    const { clipboard } = aDesktop(session, native);
+  'knows on Plasma 6 whether a text is still lent when native programs are offered %s',
+  async (_, names, isLent) => {
+    const { programs, clipboard } = aDesktop(PLASMA_6, null);
+    programs.answers['linux-clipboard'] = { stdout: names.join('\n') };
     await clipboard.lendText('dictated', {});
-    expect(await clipboard.wasCopiedSince('dictated')).toBe(false);
-    Object.assign(native, { forms: {} });
-    expect(await clipboard.wasCopiedSince('dictated')).toBe(knows);
+    expect(await clipboard.isLent()).toBe(isLent);
   },
 );
 

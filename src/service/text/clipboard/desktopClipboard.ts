@@ -18,8 +18,8 @@ export interface DesktopClipboard {
    * where nobody can tell: the text then stands there as if copied.
    */
   untilArrived(limitMs: number): Promise<boolean | null>;
-  /** Whether the user has copied the very text that was lent. False where nobody can tell. */
-  wasCopiedSince(text: string): Promise<boolean>;
+  /** Whether what was lent still stands there. Otherwise the user has copied something since. */
+  isLent(): Promise<boolean>;
   /** All that stands there, to be put back later. */
   save(): Promise<ClipboardContent>;
   restore(content: ClipboardContent, sendingWindow?: ShellWindow): Promise<void>;

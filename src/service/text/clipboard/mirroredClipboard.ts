@@ -1,26 +1,9 @@
-import {
-  type ClipboardContent,
-  type ClipboardVisitor,
-  type ShellWindow,
-  untilAtRest,
-} from '../../../shell/index.ts';
+import { type ClipboardVisitor, untilAtRest } from '../../../shell/index.ts';
 import { type PasteTarget, processOf } from '../target/pasteTarget.ts';
 import { ShellClipboard } from './shellClipboard.ts';
 
-const MIRRORED_WITHIN_MS = 500;
-
 /** Where the desktop hands what X11 programs copy to native ones. */
 export class MirroredClipboard extends ShellClipboard {
-  /** A busy desktop takes its time, and keys that came before would paste what stood there until then. */
-  override async lendText(
-    text: string,
-    before: ClipboardContent,
-    _sendingWindow?: ShellWindow,
-  ): Promise<void> {
-    await super.lendText(text, before);
-    await this.shell.untilNoticed(MIRRORED_WITHIN_MS);
-  }
-
   /** It offers what it keeps itself. */
   override async isAbandoned(): Promise<false> {
     return false;

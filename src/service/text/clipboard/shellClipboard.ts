@@ -2,7 +2,7 @@ import { readlinkSync } from 'node:fs';
 import { answerWithin } from '../../../shared/async/answerWithin.ts';
 import { delay } from '../../../shared/async/delay.ts';
 import { attempt } from '../../../shared/attempt.ts';
-import { isSameContent, isSecret } from '../../../shared/clipboardForms.ts';
+import { isSameContent } from '../../../shared/clipboardForms.ts';
 import type { Platform } from '../../../shared/platform.ts';
 import type { Clipboard, ClipboardContent, ClipboardVisitor } from '../../../shell/index.ts';
 import type { OutsidePrograms } from '../outsidePrograms.ts';
@@ -60,10 +60,8 @@ export class ShellClipboard implements DesktopClipboard {
     if (hadAnother) await delay(LETTING_GO_MS);
   }
 
-  /** Only what was lent bears the mark of a secret. */
-  async wasCopiedSince(text: string): Promise<boolean> {
-    const content = await this.readAll().catch(() => null);
-    return content?.text === text && !isSecret(content);
+  isLent(): Promise<boolean> {
+    return this.shell.isOurs();
   }
 
   expectPaste(target: PasteTarget | null): void {

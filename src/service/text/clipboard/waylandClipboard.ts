@@ -1,5 +1,5 @@
 import { delay } from '../../../shared/async/delay.ts';
-import { isSameContent, isSecret, SECRET } from '../../../shared/clipboardForms.ts';
+import { isSameContent, SECRET } from '../../../shared/clipboardForms.ts';
 import type { ClipboardContent, ShellWindow } from '../../../shell/index.ts';
 import { LETTING_GO_MS } from './shellClipboard.ts';
 import { WaylandReadingClipboard } from './waylandReadingClipboard.ts';
@@ -7,7 +7,8 @@ import { WaylandReadingClipboard } from './waylandReadingClipboard.ts';
 /** Writes as a native program would, too. Where none can there is only what X11 programs see. */
 export class WaylandClipboard extends WaylandReadingClipboard {
   #last: ClipboardContent = {};
-  #tellsFetches = false;
+  /** Only our own helper tells who fetches what is lent, and how long it stands there. */
+  #stands: (() => boolean) | null = null;
 
   override async writeText(text: string, sendingWindow?: ShellWindow): Promise<void> {
     if (await this.#keep({ text })) return;
@@ -25,20 +26,18 @@ export class WaylandClipboard extends WaylandReadingClipboard {
     const hadAnother = Object.keys(before).length > 0 && !isSameContent(before, this.#last);
     this.arrival.offer();
     const content = { text, forms: SECRET };
-    this.#tellsFetches = await this.helper.lend(content, 'copied', this.onFetched);
-    if (this.#tellsFetches) this.#last = content;
-    else await this.writeText(text, sendingWindow);
+    this.#stands = await this.helper.lend(content, 'copied', this.onFetched);
+    if (!this.#stands) await this.writeText(text, sendingWindow);
+    this.#last = content;
     if (hadAnother) await delay(LETTING_GO_MS);
   }
 
-  /** `wl-copy` marks nothing. */
-  override async wasCopiedSince(text: string): Promise<boolean> {
-    return isSecret(this.#last) && super.wasCopiedSince(text);
+  override async isLent(): Promise<boolean> {
+    return this.#stands?.() ?? (await this.readText()) === this.#last.text;
   }
 
-  /** Nobody tells but our own helper. */
   override async untilArrived(limitMs: number): Promise<boolean | null> {
-    return this.#tellsFetches ? super.untilArrived(limitMs) : null;
+    return this.#stands && super.untilArrived(limitMs);
   }
 
   /** A clipboard's history has that already. */
@@ -66,7 +65,7 @@ export class WaylandClipboard extends WaylandReadingClipboard {
 
   async #keep(content: ClipboardContent): Promise<boolean> {
     this.arrival.offer();
-    this.#tellsFetches = false;
+    this.#stands = null;
     const isKept = await this.helper.keep(content);
     this.#last = isKept ? content : {};
     return isKept;
