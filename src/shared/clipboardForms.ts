@@ -29,8 +29,6 @@ export const LENT = 'application/x-kde-syncselection';
 export const SECRET: Required<ClipboardContent>['forms'] = Object.fromEntries(
   SECRET_FORMS.map((name) => [name, new TextEncoder().encode('secret')]),
 );
-export const isSecret = ({ forms = {} }: ClipboardContent): boolean =>
-  SECRET_FORMS.some((name) => name in forms);
 
 /** Under each name by which a program may ask for it. */
 export function allForms({ text, forms = {} }: ClipboardContent): Array<[name: string, bytes: Uint8Array]> {

@@ -1,4 +1,4 @@
-import { isSecret, LENT } from '../../../shared/clipboardForms.ts';
+import { LENT } from '../../../shared/clipboardForms.ts';
 import type { ClipboardContent, ClipboardVisitor, ShellWindow } from '../../../shell/index.ts';
 import { MirroredClipboard } from './mirroredClipboard.ts';
 import type { ClipboardNeeds } from './shellClipboard.ts';
@@ -9,7 +9,7 @@ const OFFERED_WITHIN_MS = 500;
 /** Reads as a native program would, wherever one can: the shell may see only what X11 programs copied. */
 export class WaylandReadingClipboard extends MirroredClipboard {
   protected readonly tools: WaylandTools;
-  #lent: { text: string; before: ClipboardContent } | null = null;
+  #before: ClipboardContent | null = null;
 
   constructor(needs: ClipboardNeeds) {
     super(needs);
@@ -26,7 +26,7 @@ export class WaylandReadingClipboard extends MirroredClipboard {
     _sendingWindow?: ShellWindow,
   ): Promise<void> {
     await super.lendText(text, before);
-    this.#lent = { text, before };
+    this.#before = before;
     // A busy desktop takes its time, and keys that came before would paste what stood there until then
     const isOffered = async () => (await this.helper.offered())?.includes(LENT) !== false;
     for (const end = Date.now() + OFFERED_WITHIN_MS; Date.now() < end && !(await isOffered()); );
@@ -41,8 +41,8 @@ export class WaylandReadingClipboard extends MirroredClipboard {
   /** A busy desktop may go on handing out the text of the paste before, which is not the user's. */
   override async save(): Promise<ClipboardContent> {
     const content = await super.save();
-    const isLent = isSecret(content) && content.text === this.#lent?.text;
-    return isLent && this.#lent ? this.#lent.before : content;
+    const isLent = LENT in (content.forms ?? {});
+    return (isLent && this.#before) || content;
   }
 
   /** The desktop itself takes the clipboard over for native programs. */
