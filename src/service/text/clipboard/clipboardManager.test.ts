@@ -233,6 +233,23 @@ it('takes the text back only when a busy program has read it to its end', async 
   expect(shell.held.clipboard).toEqual({ text: 'mine' });
 });
 
+it('leaves the text there while the program in front is busy with its paste', async () => {
+  const { manager, shell } = aManager(async ({ lent, untilReady }) => {
+    await lent;
+    await untilReady(0, { kind: 'x11-window', id: '7', windowClass: null });
+    shell.untilAnswered = () => delay(3000);
+    shell.fetch();
+    return { method: 'test', restoreAfterMs: 0 };
+  });
+  shell.held.clipboard = { text: 'mine' };
+  await manager.pasteText('spoken');
+  await vi.advanceTimersByTimeAsync(3000);
+  expect(shell.held.clipboard.text).toBe('spoken');
+  await vi.runAllTimersAsync();
+  await manager.idle();
+  expect(shell.held.clipboard).toEqual({ text: 'mine' });
+});
+
 it('leaves a text that was only looked at before the keys on the clipboard, and says so', async () => {
   const { manager, shell } = aManager(async ({ lent, untilReady }) => {
     await lent;

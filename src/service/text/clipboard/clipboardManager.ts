@@ -78,9 +78,10 @@ export class ClipboardManager {
       await saveAndLend().catch(saveAndLend);
     };
     let front: PasteTarget | null = null;
-    const untilNoticed = async () => {
-      if (front) await clipboard.untilAnswered(front, NOTICED_WITHIN_MS);
+    const untilAnswered = async (limitMs: number) => {
+      if (front) await clipboard.untilAnswered(front, limitMs);
     };
+    const untilNoticed = () => untilAnswered(NOTICED_WITHIN_MS);
     const lendAgain = async () => {
       await this.#refuseOwnPage();
       if (!(await clipboard.isLent())) await lend().then(untilNoticed);
@@ -128,6 +129,8 @@ export class ClipboardManager {
       logger.info(pasted ? 'Paste successful' : 'Pasted, for all that is known', { method }, 'clipboard');
       const giveBack = async () => {
         await delay(Math.max(restoreAfterMs - (Date.now() - pressedAt), SECOND_FETCH_MS));
+        // One that is still busy with its paste may fetch the text once more
+        await untilAnswered(BUSY_PROGRAM_MS);
         // A page of ours answers when it has dealt with the paste
         await takesText(this.#needs.ownWindows(), BUSY_PAGE_MS);
         await markAsBefore();
