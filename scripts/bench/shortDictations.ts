@@ -20,7 +20,9 @@ export const TAUGHT_WORDS =
   NumPy, Pandas, Jupyter, FastAPI, Django, Svelte, Vite, ESLint, Prettier, TypeScript, GraphQL, gRPC, OAuth, SAML,
   LDAP, WebRTC, ibuprofen, metoprolol, amlodipine, atorvastatin, paracetamol, hematoma, tachycardia, Crohn, Parkinson,
   Hashimoto, Q4, EBITDA, OKR, SaaS, ACME, Nordwind, Solvanta, Brightlake, Fennwick, my signature, my address, team
-  greeting, zoom link, best regards`.split(/,\s+/);
+  greeting, zoom link, best regards`
+    .replace(/\s+/g, ' ')
+    .split(', ');
 
 /** The clients of an office, many of whom are called by an ordinary word. */
 const CLIENTS =
@@ -44,7 +46,9 @@ const CLIENTS =
   Bergmann, Voigt, Sauer, Arnold, Pfeiffer, Demir, Yilmaz, Kaya, Celik, Sahin, Aydin, Hassan, Mahmoud, Ibrahim,
   Khalil, Haddad, Nasser, Rahimi, Hosseini, Ahmadi, Sharma, Gupta, Agarwal, Banerjee, Mukherjee, Iyer, Krishnan,
   Venkatesan, Perera, Fernando, Tanaka, Watanabe, Yamamoto, Kobayashi, Shimizu, Hayashi, Sato, Abernathy, Ainsworth,
-  Ashcroft, Atherton, Bancroft, Blackwood, Bradshaw`.split(/,\s+/);
+  Ashcroft, Atherton, Bancroft, Blackwood, Bradshaw`
+    .replace(/\s+/g, ' ')
+    .split(', ');
 
 /** Words that stand in most English sentences and in few of the other languages. */
 const ENGLISH =

@@ -18,7 +18,7 @@ function readWords(file: Buffer): ReadonlySet<string> {
   for (let index = 0; index < count; index++) {
     const end = at + 4 + file.readUInt32LE(at);
     const piece = file.toString('utf8', at + 4, end);
-    if (/^ \p{L}{2,}$/u.test(piece)) words.add(piece.slice(1));
+    if (/^ \p{L}+$/u.test(piece)) words.add(piece.slice(1));
     at = end;
   }
   return words;

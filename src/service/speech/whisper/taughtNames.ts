@@ -1,0 +1,164 @@
+// A model that reads the whole dictionary before it listens writes short sentences twice, or others. So it hears the sound
+// without it first, and once more with those names alone that may have been said where it wasn't sure of its words.
+
+import { changedStretches } from '../../../shared/changedStretches.ts';
+import { editDistance } from '../../../shared/editDistance.ts';
+import { SURE_OF_WORD } from '../../../shared/speech/howHeard.ts';
+import { difference, type Run, runsOf, SIGNS_BEHIND, soundOf, withoutSigns, wordsOf } from './heardWords.ts';
+
+/** How much of a name may sound otherwise where it is the same all the same: "Kettering and Suns". */
+const SAME_NAME = 0.1;
+/** … where it may have been heard as something else, and a second hearing tells. */
+const MAY_BE_NAME = 0.34;
+/** … where ordinary words were heard, which are mostly what was said: "key clock". */
+const WORDS_MAY_BE_NAME = 0.25;
+/** … where the assistant may be called, and it begins alike: "Or they". */
+const MAY_BE_CALLED = 0.7;
+/** Behind one of these, or behind the word that calls it, the assistant's name may stand. */
+const BEGINS_ANEW = /[.,!?;:…、。，！？،؟]["')\]]*\s*$/;
+/** Not so "e.g." and "i. e." */
+const OPENS_SENTENCE = /(?:^|(?<!\.\s?\p{L})[.!?…]["')\]]*\s|\n)\s*["'([]*$/u;
+
+export interface Hearing {
+  text: string;
+  /** How sure the model was of a word, from 0 to 1. */
+  sureness: ReadonlyMap<string, number>;
+  /** … and of all that it heard, as a logarithm. */
+  surenessOfAll: number;
+}
+
+export interface Taught {
+  names: readonly string[];
+  /** The same for the assistant, which is told something behind it. */
+  assistantName?: string | undefined;
+  /** What the model knows by itself. */
+  known: ReadonlySet<string>;
+  /** Nouns have their capitals then, however they were taught. */
+  isGerman?: boolean;
+}
+
+const leastSure = ({ sureness }: Hearing, words: readonly string[]): number =>
+  Math.min(1, ...words.map((word) => sureness.get(withoutSigns(word)) ?? 0));
+
+/** What the model writes in small letters though it knows somebody of that name, too: "baker". */
+const isOrdinary = (word: string, known: ReadonlySet<string>): boolean =>
+  known.has(word.toLowerCase()) ||
+  (/^\p{Ll}/u.test(word) && known.has(word.charAt(0).toUpperCase() + word.slice(1)));
+
+interface NameRun extends Run {
+  name: string;
+}
+
+/** Where a text has something that sounds like one of these names. */
+function runsLike(text: string, names: readonly string[], most: number): NameRun[] {
+  const wanted = names.map((name) => ({ name, sound: soundOf(name), count: wordsOf(name).length }));
+  return runsOf(wordsOf(text)).flatMap((run) =>
+    wanted
+      // It may fall into more words than it has, or into a character for each of its syllables
+      .filter(
+        ({ sound, count }) => run.words.length <= count + 2 && difference(run.sound, sound, most) <= most,
+      )
+      .map(({ name }) => ({ ...run, name })),
+  );
+}
+
+/** In small letters only within a sentence: not "has Tachycardia". */
+function writtenAt(start: number, words: readonly string[], name: string): string {
+  const isSmall = name === name.toLowerCase() && OPENS_SENTENCE.test(words.slice(0, start).join(''));
+  return isSmall ? name.charAt(0).toUpperCase() + name.slice(1) : name;
+}
+
+/**
+ * The text with the taught spelling where a name was heard that sounds the same, however sure the model was of its own:
+ * "Branigan", "Key Cloak". Ordinary words are what they are, unless each has a capital.
+ */
+export function spellNames(text: string, { names, known, isGerman = false }: Taught): string {
+  const words = wordsOf(text);
+  const isName = ({ words }: Run) =>
+    words.some((word) => !isOrdinary(withoutSigns(word), known)) ||
+    (words.length > 1 && words.every((word) => /^\p{Lu}/u.test(word)));
+  const found = runsLike(text, names, SAME_NAME)
+    .map((run) => ({ ...run, others: editDistance(run.sound, soundOf(run.name)) }))
+    // Another last letter makes another word of it: "the Hofmanns"
+    .filter(
+      (run) =>
+        isName(run) &&
+        run.sound.at(-1) === soundOf(run.name).at(-1) &&
+        run.others <= SAME_NAME * run.sound.length,
+    )
+    // "Project Falcon" before "Falcon"
+    .sort((one, other) => other.sound.length - 2 * other.others - (one.sound.length - 2 * one.others));
+  const isTaken = words.map(() => false);
+  for (const { start, words: heard, name } of found) {
+    const end = start + heard.length;
+    if (isTaken.slice(start, end).includes(true)) continue;
+    isTaken.fill(true, start, end);
+    const text = heard.join('');
+    const [before = ''] = /^[^\p{L}\p{N}]*/u.exec(text) ?? [];
+    const isSpelled = text.toLowerCase().startsWith(name.toLowerCase(), before.length);
+    const said = text.slice(
+      before.length,
+      isSpelled ? before.length + name.length : text.search(SIGNS_BEHIND),
+    );
+    // "API"
+    if (isSpelled && name === name.toLowerCase() && (isGerman || said === said.toUpperCase())) continue;
+    words.fill('', start, end);
+    words[start] = before + writtenAt(start, words, name) + text.slice(before.length + said.length);
+  }
+  return words.join('');
+}
+
+/** Which names the model should read before it hears the sound again. */
+export function namesToHearAgain(heard: Hearing, { names, assistantName = '', known }: Taught): string[] {
+  const areOrdinary = (words: readonly string[]) =>
+    words.every((word) => isOrdinary(withoutSigns(word), known));
+  const missing = names.filter(
+    (name) => !areOrdinary(name.toLowerCase().split(' ')) && !heard.text.includes(name),
+  );
+  // Where it was named, too, "add" may have been heard as "at"
+  const wanted = [...missing, assistantName].filter(Boolean);
+  const words = wordsOf(heard.text);
+  const begins = (at: number) => at <= 0 || BEGINS_ANEW.test(words[at - 1] ?? '');
+  const mayBeCalled = ({ start, sound, name }: NameRun) =>
+    name === assistantName && (begins(start) || begins(start - 1)) && sound[0] === soundOf(name)[0];
+  const mayBe = (run: NameRun) =>
+    difference(run.sound, soundOf(run.name)) <=
+      (run.name !== assistantName && areOrdinary(run.words) ? WORDS_MAY_BE_NAME : MAY_BE_NAME) ||
+    mayBeCalled(run);
+  const found = runsLike(heard.text, wanted, MAY_BE_CALLED).filter(
+    (run) => leastSure(heard, run.words) < SURE_OF_WORD && mayBe(run),
+  );
+  return wanted.filter((name) => found.some((run) => run.name === name));
+}
+
+/**
+ * The first hearing with what the second one has otherwise, where the model is surer of that. It makes names that it has read
+ * of other words, too, but then the rest of the sentence doesn't fit.
+ */
+export function takeNames(
+  first: Hearing,
+  second: Hearing,
+  { names, assistantName = '' }: Pick<Taught, 'names' | 'assistantName'>,
+): string {
+  if (second.surenessOfAll <= first.surenessOfAll) return first.text;
+  const [words, others] = [wordsOf(first.text), wordsOf(second.text)];
+  const isSame = (word: string, other: string) => withoutSigns(word) === withoutSigns(other);
+  const taken = changedStretches(words, others, isSame).flatMap(({ from, to, otherFrom, otherTo }) => {
+    const [heard, again] = [words.slice(from, to).join(''), others.slice(otherFrom, otherTo).join('')];
+    const isNamed = (name: string) => {
+      const more = wordsOf(name).length - 1;
+      const around = others.slice(Math.max(0, otherFrom - more), otherTo + more);
+      return around.join('').includes(name);
+    };
+    const isOrder = assistantName !== '' && others.slice(0, otherTo).join('').includes(assistantName);
+    const isTaken = isOrder || names.some(isNamed);
+    const most = isOrder ? MAY_BE_CALLED : MAY_BE_NAME;
+    // More was left out, or is there twice
+    if (!isTaken || difference(soundOf(heard), soundOf(again)) > most) return [];
+    const [signs = '', otherSigns = ''] = [heard, again].map((text) => SIGNS_BEHIND.exec(text)?.[0]);
+    const text = again.replace(SIGNS_BEHIND, '') + (signs.trim() ? signs : otherSigns);
+    return [{ from, to, text }];
+  });
+  for (const { from, to, text } of taken.reverse()) words.splice(from, to - from, text);
+  return words.join('');
+}
