@@ -12,6 +12,7 @@ import { fakeService } from '../../../bridge/testing/fakeService.ts';
 import { requestNoteMoment } from '../../../meetings/noteMoment.ts';
 import { useMeetingRecordingStore } from '../../../meetings/recording/meetingRecordingState.ts';
 import { IDLE_ACTION } from '../../../reasoning/noteActions/actionProcessingStore.ts';
+import { noteActions } from '../../../reasoning/noteActions/index.ts';
 import { reasoningService } from '../../../reasoning/reasoning.ts';
 import { useSettingsStore } from '../../../settings/index.ts';
 import { ToastProvider } from '../../kit/toasts/index.ts';
@@ -467,6 +468,15 @@ test('a note with a summary opens on the moment that another view has asked for'
   requestNoteMoment({ noteId: noteId + 1, actionId: 'gone', start: 45 });
   openNote({}, {}, { enhancement: { content: 'Oak.', isStale: false, onChange: () => undefined } });
   await expect.poll(() => textsOf('[data-flash] .turn-text')).toEqual(['Line 2 about oak.']);
+});
+
+test('a summary that has failed says so, and why, where it would stand', async () => {
+  noteActions.store.setState({ failures: { [noteId + 1]: { message: 'overloaded' } } });
+  openNote();
+  await userEvent.click(screen.getByRole('tab', { name: 'Summary' }));
+  await screen.findByText('Enhancement error');
+  screen.getByText('overloaded');
+  screen.getByRole('button', { name: 'Generate summary' });
 });
 
 test.each([

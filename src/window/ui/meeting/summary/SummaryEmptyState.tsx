@@ -18,7 +18,7 @@ export function SummaryEmptyState({ noteId, canGenerate, onGenerate }: SummaryEm
   return (
     <EmptyStateCard
       icon={AlignLeftIcon}
-      title={t('notes.editor.summaryEmptyTitle')}
+      title={t(failure ? 'notes.enhance.title' : 'notes.editor.summaryEmptyTitle')}
       description={failure ? sayFailure(failure, t) : hint}
       className="border-0"
     >
