@@ -80,11 +80,11 @@ describe('converting', () => {
 
   test('the pause that a telephone has left out of its recording is there again', async () => {
     const [sound, nothing] = [Buffer.alloc(32).fill(0x3c, 0, 1), Buffer.from([0x7c])];
-    const frames = [sound, nothing, sound].flatMap((frame) => Array<Buffer>(50).fill(frame));
+    const frames = Array<Buffer>(350).fill(sound).fill(nothing, 50, 300);
     const amr = join(folder, 'voice.amr');
     writeFileSync(amr, Buffer.concat([Buffer.from('#!AMR\n'), ...frames]));
     await convertToWav(amr, join(folder, 'voice.wav'));
-    expect(secondsOf(readFileSync(join(folder, 'voice.wav')))).toBeCloseTo(3, 1);
+    expect(secondsOf(readFileSync(join(folder, 'voice.wav')))).toBeCloseTo(7, 1);
   });
 
   test('fails with the last words of ffmpeg, and with a cancellation when it is cancelled', async () => {

@@ -99,8 +99,15 @@ const AUDIO_FORMATS = 'mp3,wav,w64,mov,matroska,ogg,flac,aac,mpeg,mpegts,avi,asf
 /** A file that came from outside. ffmpeg goes by content, and a playlist would have it read the user's other files. */
 export const outsideInput = (path: string): string[] => ['-format_whitelist', AUDIO_FORMATS, '-i', path];
 
-/** For its samples. Telephones leave silence out of their recordings, and all that follows would come too early. */
-export const outsideSound = (path: string): string[] => [...outsideInput(path), '-af', 'aresample=async=1'];
+/**
+ * For its samples. Telephones leave silence out of their recordings, and all that follows would come too early. ffmpeg also
+ * takes it for damage, and gives up a file that is mostly silent.
+ */
+export const outsideSound = (path: string): string[] => [
+  ...(/\.amr$/i.test(path) ? ['-max_error_rate', '1'] : []),
+  ...outsideInput(path),
+  ...['-af', 'aresample=async=1'],
+];
 
 /** Writes any audio file as WAV, by default in the shape that the local engines take. */
 export function convertToWav(
