@@ -22,40 +22,47 @@ export const withoutSigns = (word: string): string =>
 /** The words of a text, each with the signs and the blank behind it. */
 export const wordsOf = (text: string): string[] => text.split(BEFORE_WORD);
 
-/** Names are compared as they are spoken, in whatever script they were heard. */
-export const soundOf = (text: string): string =>
-  spokenName(latinLetters(text.replace(OTHER_LETTER, anyAscii)).replace(/[^a-z0-9]/g, ''));
+export interface Sound {
+  letters: string;
+  /** Vowels are what is most often heard otherwise. Of the consonants those that are taken for each other are one. */
+  consonants: string;
+}
 
-/** Consonants that are taken for each other. Vowels are what is most often heard otherwise. */
-const consonantsOf = (sound: string): string =>
-  sound
+/** Names are compared as they are spoken, in whatever script they were heard. */
+export function soundOf(text: string): Sound {
+  const letters = spokenName(latinLetters(text.replace(OTHER_LETTER, anyAscii)).replace(/[^a-z0-9]/g, ''));
+  const consonants = letters
     .replace(/[aeiou]/g, '')
     .replace(/g/g, 'k')
     .replace(/d/g, 't')
     .replace(/b/g, 'p')
     .replace(/j/g, 's')
     .replace(/(.)\1+/g, '$1');
+  return { letters, consonants };
+}
 
 /** One or two consonants are in every sentence. */
 const TELLING_CONSONANTS = 3;
 
-const changed = (one: string, other: string): number =>
-  editDistance(one, other) / Math.max(one.length, other.length, 1);
+/** 1 where it is more than `most`, which the lengths tell of most pairs. */
+function changed(one: string, other: string, most: number): number {
+  const letters = Math.max(one.length, other.length, 1);
+  return Math.abs(one.length - other.length) > most * letters ? 1 : editDistance(one, other) / letters;
+}
 
 /** How much of two sounds is different, from 0 to 1: of their letters and of their consonants alone, on average. */
-export function difference(sound: string, other: string, most = 1): number {
-  const [consonants, others] = [consonantsOf(sound), consonantsOf(other)];
-  if (Math.min(consonants.length, others.length) < TELLING_CONSONANTS) return changed(sound, other);
-  // Most pairs differ in these, which are fewer
-  const least = changed(consonants, others) / 2;
-  return least > most ? 1 : least + changed(sound, other) / 2;
+export function difference(one: Sound, other: Sound, most = 1): number {
+  if (Math.min(one.consonants.length, other.consonants.length) < TELLING_CONSONANTS)
+    return changed(one.letters, other.letters, most);
+  const least = changed(one.consonants, other.consonants, 2 * most) / 2;
+  return least > most ? 1 : least + changed(one.letters, other.letters, 2 * (most - least)) / 2;
 }
 
 /** Words that stand side by side, and may be one name. */
 export interface Run {
   start: number;
   words: string[];
-  sound: string;
+  sound: Sound;
 }
 
 /** The words one by one, and those together that may be one name. A sign that stands alone begins none: "& Co". */

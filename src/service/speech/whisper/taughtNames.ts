@@ -47,18 +47,19 @@ const isOrdinary = (word: string, known: ReadonlySet<string>): boolean =>
 
 interface NameRun extends Run {
   name: string;
+  /** How much it sounds otherwise than the name. */
+  other: number;
 }
 
-/** Where a text has something that sounds like one of these names. */
-function runsLike(text: string, names: readonly string[], most: number): NameRun[] {
+/** Those that sound like one of these names. */
+function runsLike(runs: readonly Run[], names: readonly string[], most: number): NameRun[] {
   const wanted = names.map((name) => ({ name, sound: soundOf(name), count: wordsOf(name).length }));
-  return runsOf(wordsOf(text)).flatMap((run) =>
-    wanted
+  return runs.flatMap((run) =>
+    wanted.flatMap(({ name, sound, count }) => {
       // It may fall into more words than it has, or into a character for each of its syllables
-      .filter(
-        ({ sound, count }) => run.words.length <= count + 2 && difference(run.sound, sound, most) <= most,
-      )
-      .map(({ name }) => ({ ...run, name })),
+      const other = run.words.length <= count + 2 ? difference(run.sound, sound, most) : 1;
+      return other <= most ? [{ ...run, name, other }] : [];
+    }),
   );
 }
 
@@ -77,17 +78,20 @@ export function spellNames(text: string, { names, known, isGerman = false }: Tau
   const isName = ({ words }: Run) =>
     words.some((word) => !isOrdinary(withoutSigns(word), known)) ||
     (words.length > 1 && words.every((word) => /^\p{Lu}/u.test(word)));
-  const found = runsLike(text, names, SAME_NAME)
-    .map((run) => ({ ...run, others: editDistance(run.sound, soundOf(run.name)) }))
+  const found = runsLike(runsOf(words), names, SAME_NAME)
+    .map((run) => ({ ...run, others: editDistance(run.sound.letters, soundOf(run.name).letters) }))
     // Another last letter makes another word of it: "the Hofmanns"
     .filter(
       (run) =>
         isName(run) &&
-        run.sound.at(-1) === soundOf(run.name).at(-1) &&
-        run.others <= SAME_NAME * run.sound.length,
+        run.sound.letters.at(-1) === soundOf(run.name).letters.at(-1) &&
+        run.others <= SAME_NAME * run.sound.letters.length,
     )
     // "Project Falcon" before "Falcon"
-    .sort((one, other) => other.sound.length - 2 * other.others - (one.sound.length - 2 * one.others));
+    .sort(
+      (one, other) =>
+        other.sound.letters.length - 2 * other.others - (one.sound.letters.length - 2 * one.others),
+    );
   const isTaken = words.map(() => false);
   for (const { start, words: heard, name } of found) {
     const end = start + heard.length;
@@ -115,20 +119,22 @@ export function namesToHearAgain(heard: Hearing, { names, assistantName = '', kn
   const missing = names.filter(
     (name) => !areOrdinary(name.toLowerCase().split(' ')) && !heard.text.includes(name),
   );
-  // Where it was named, too, "add" may have been heard as "at"
-  const wanted = [...missing, assistantName].filter(Boolean);
   const words = wordsOf(heard.text);
   const begins = (at: number) => at <= 0 || BEGINS_ANEW.test(words[at - 1] ?? '');
-  const mayBeCalled = ({ start, sound, name }: NameRun) =>
-    name === assistantName && (begins(start) || begins(start - 1)) && sound[0] === soundOf(name)[0];
-  const mayBe = (run: NameRun) =>
-    difference(run.sound, soundOf(run.name)) <=
-      (run.name !== assistantName && areOrdinary(run.words) ? WORDS_MAY_BE_NAME : MAY_BE_NAME) ||
-    mayBeCalled(run);
-  const found = runsLike(heard.text, wanted, MAY_BE_CALLED).filter(
-    (run) => leastSure(heard, run.words) < SURE_OF_WORD && mayBe(run),
+  const doubted = runsOf(words).filter((run) => leastSure(heard, run.words) < SURE_OF_WORD);
+  const found = runsLike(doubted, missing, MAY_BE_NAME).filter(
+    ({ words, other }) => other <= WORDS_MAY_BE_NAME || !areOrdinary(words),
   );
-  return wanted.filter((name) => found.some((run) => run.name === name));
+  // Where it was named, too, "add" may have been heard as "at"
+  const isCalled = runsLike(doubted, [assistantName], MAY_BE_CALLED).some(
+    ({ start, sound, other }) =>
+      other <= MAY_BE_NAME ||
+      ((begins(start) || begins(start - 1)) && sound.letters[0] === soundOf(assistantName).letters[0]),
+  );
+  return [
+    ...missing.filter((name) => found.some((run) => run.name === name)),
+    ...(assistantName && isCalled ? [assistantName] : []),
+  ];
 }
 
 /**
