@@ -168,7 +168,7 @@ export class KeptTexts {
     };
   }
 
-  #mayReturn(...[copy, note]: [NoteItem, NoteItem]): boolean {
+  #mayReturn(copy: NoteItem, note: NoteItem): boolean {
     const spaceOf = this.#store
       .sql<string | null>('SELECT shared_space_id FROM folders WHERE id = ?')
       .pluck();

@@ -114,12 +114,12 @@ export class DeletedNotes {
   }
 
   /** Those that have lain there for so long at the time `until`. A note whose time cannot be read has had it. */
-  purgeExpiredDeletedNotes(days = NOTE_TRASH_DAYS, until = Date.now()): number[] {
+  purgeExpiredDeletedNotes(until = Date.now()): number[] {
     return this.#store.quietOperation('Error purging expired deleted notes', () => {
       const expired = this.#store.sql<number>(`
         SELECT id FROM notes WHERE deleted_at IS NOT NULL
           AND COALESCE(datetime(deleted_at) <= datetime(? / 1000, 'unixepoch', ?), 1)`);
-      return this.#purge(expired.pluck().all(until, `-${days} days`));
+      return this.#purge(expired.pluck().all(until, `-${NOTE_TRASH_DAYS} days`));
     });
   }
 

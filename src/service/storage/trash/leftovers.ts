@@ -29,7 +29,7 @@ export class Leftovers {
     return this.#store.quietOperation('Error purging tombstones', () => {
       const pendingNotes = this.#purgePendingFolders();
       this.#moveUnreachableNotes();
-      const noteIds = [...pendingNotes, ...this.#deletedNotes.purgeExpiredDeletedNotes(undefined, until)];
+      const noteIds = [...pendingNotes, ...this.#deletedNotes.purgeExpiredDeletedNotes(until)];
       this.#containers.deleteConversationsWhere(`deleted_at IS NOT NULL OR ${PENDING}`);
       const transcriptionIds = this.#ids(
         'DELETE FROM transcriptions WHERE deleted_at IS NOT NULL RETURNING id',

@@ -101,7 +101,7 @@ export class RecentlyDeleted {
   purgeExpiredDeletedNotes(): number[] {
     const { database, clock, push, logger } = this.#needs;
     try {
-      const purged = database.deletedNotes.purgeExpiredDeletedNotes(undefined, clock.goOn());
+      const purged = database.deletedNotes.purgeExpiredDeletedNotes(clock.goOn());
       if (purged.length === 0) return purged;
       this.#release(purged);
       logger.info('Purged expired deleted notes', { notes: purged.length }, 'notes');

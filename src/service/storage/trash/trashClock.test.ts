@@ -20,7 +20,7 @@ function start(day: number): boolean {
 }
 
 function isThereOn(until: number): boolean {
-  bed.database.deletedNotes.purgeExpiredDeletedNotes(30, until);
+  bed.database.deletedNotes.purgeExpiredDeletedNotes(until);
   return bed.database.notes.getAllNoteIdsIncludingDeleted().length > 0;
 }
 

@@ -1,6 +1,7 @@
 import type { Fields } from '../../../shared/looseJson.ts';
 import type { Store } from '../../storage/store.ts';
-import { contentHash } from '../syncPayload.ts';
+import { contentHash, PERSONAL } from '../syncPayload.ts';
+import type { RecordKey } from './syncRecords.ts';
 
 /** Within a day people take back what they have typed, or tick a box and clear it again. */
 const RECENT_MS = 86_400_000;
@@ -32,14 +33,15 @@ export class FormerTexts {
     this.#store = store;
   }
 
-  /** The note has this text now, here and in the cloud. */
-  remember(stableId: string, payload: Fields): void {
-    this.#note(stableId, [hashOf(payload)]);
-  }
-
-  /** A team has these texts now. */
-  rememberShared(stableId: string, payload: Fields, { isOwn }: { isOwn: boolean }): void {
-    this.#note(stableId, [...marksOf('had', payload), ...(isOwn ? marksOf('own', payload) : [])]);
+  /** The note has this text now, here and in the cloud, and a team has it where it lies in one's space. */
+  remember(
+    { kind, space, local_id }: RecordKey,
+    payload: Fields | null,
+    { isOwn }: { isOwn: boolean },
+  ): void {
+    if (kind !== 'note' || !payload || !('content' in payload)) return;
+    const shared = [...marksOf('had', payload), ...(isOwn ? marksOf('own', payload) : [])];
+    this.#note(local_id, [hashOf(payload), ...(space === PERSONAL ? [] : shared)]);
   }
 
   wasOwn(stableId: string, payload: Fields): boolean {

@@ -114,7 +114,7 @@ export class IncomingRecords {
     if (decision === 'adopt') {
       if (pulled.kind === 'note') this.#needs.notes.dropHeld(pulled.local_id);
       // Its push went up, but no answer came
-      if (record?.edited) this.#rememberShared(pulled, true);
+      if (record?.edited) this.#needs.formerTexts.remember(pulled, pulled.payload, { isOwn: true });
       const parts = partsOf(pulled.payload);
       records.write(pulled, { ...seen, parts, body_hash: pulled.hash, dirty: 0, edited: 0 });
     } else {
@@ -212,10 +212,9 @@ export class IncomingRecords {
     if (isConflict) this.#keepLoser(pulled, 'local', effects);
     this.#keepUnsharedWords(pulled, effects);
     const applied = this.#write(pulled, effects);
-    if (applied !== 'settled') unknown.keep(pulled);
-    if (pulled.kind === 'note' && pulled.payload && applied !== 'settled') {
-      formerTexts.remember(pulled.local_id, pulled.payload);
-      this.#rememberShared(pulled, false);
+    if (applied !== 'settled') {
+      unknown.keep(pulled);
+      formerTexts.remember(pulled, pulled.payload, { isOwn: false });
     }
     const wasAdjusted = applied === 'written' && contentHash(rows.payloadOf(pulled).payload) !== pulled.hash;
     const changed_at = wasAdjusted ? 0 : null;
@@ -242,11 +241,6 @@ export class IncomingRecords {
     const record = records.find({ space, kind, local_id });
     if (record?.edited && partsOf(own) !== record.parts)
       overruled.keep({ note, loser: own, winner: {}, space, isOwn: true }, effects);
-  }
-
-  #rememberShared({ kind, space, local_id, payload }: PulledRecord, isOwn: boolean): void {
-    if (kind === 'note' && space !== PERSONAL && payload)
-      this.#needs.formerTexts.rememberShared(local_id, payload, { isOwn });
   }
 
   /** Its device did not know yet that the folder is shared. For the team's space it is an edit that is still unsent. */

@@ -94,11 +94,7 @@ export class OutgoingRecords {
         }
         records.unanswered.delete(hash);
         if (pushed) records.unreadable.delete(rid);
-        if (pushed && record.kind === 'note' && 'content' in value) {
-          formerTexts.remember(record.local_id, value);
-          if (record.space !== PERSONAL)
-            formerTexts.rememberShared(record.local_id, value, { isOwn: record.edited === 1 });
-        }
+        if (pushed) formerTexts.remember(record, value, { isOwn: record.edited === 1 });
         // With nobody else's version in between, what went up need not come down again
         if (seq === records.getCursor(record.space) + 1) records.setCursor(record.space, seq);
       }

@@ -124,13 +124,17 @@ export class SpaceMoves {
     this.#ground.records.write({ space: target, kind, local_id }, mark);
   }
 
-  /** A note that two devices moved into two shared folders stands whole in both. All devices take the newer one. */
+  /**
+   * A note that two devices moved into two shared folders stands whole in both. All devices take the newer one, and any rather
+   * than one that lies deleted: a device that never had that one shows the other.
+   */
   outranksOtherSharedFolder({ kind, local_id, payload, updatedAt }: PulledRecord): boolean {
     const isWhole = kind === 'note' && payload && !isRecord(payload.movedTo);
     const own = isWhole ? this.#sharedRecordOf(local_id) : null;
     // Without a clock it has only just arrived there, and that space's version is still to be pulled.
     if (!own || (own.updated_at === null && !own.edited)) return false;
-    return updatedAt > lastChangeOf(own);
+    const isOnlyOne = !payload?.deletedAt && this.#ground.rows.findNote(local_id)?.deleted_at;
+    return Boolean(isOnlyOne) || updatedAt > lastChangeOf(own);
   }
 
   /** A note that this person's other device has put into Recently deleted for this marker may come back here too. */
@@ -187,6 +191,17 @@ export class SpaceMoves {
     effects.folders.add(folder.id);
   }
 
+  /**
+   * This person's other device has taken the note into a team's space. Here it follows once that is pulled, which may hold
+   * nothing else that this device would open it for.
+   */
+  expectIn(movedTo: Fields, { client_note_id: local_id }: NoteHead): void {
+    const { records } = this.#ground;
+    const key = { space: teamSpaceOf(movedTo), kind: 'note', local_id } as const;
+    if (this.#isOwn(movedTo) && key.space !== PERSONAL && !records.find(key))
+      records.write(key, { dirty: 0 });
+  }
+
   applyNoteMove(pulled: RowVersion, note: NoteRow, effects: SyncEffects): void {
     const { records } = this.#ground;
     const { space, payload } = pulled;
@@ -202,9 +217,6 @@ export class SpaceMoves {
       }
     } else if (space !== PERSONAL) {
       const isOwn = this.#isOwn(movedTo);
-      const next = { space: teamSpaceOf(movedTo), kind: 'note', local_id: note.client_note_id } as const;
-      // It follows once that space is pulled, which may hold nothing else that this device would open it for
-      if (isOwn && next.space !== PERSONAL && !records.find(next)) records.write(next, { dirty: 0 });
       if (!isOwn || this.isGoneForGood(pulled)) this.takeOutDeleted(note, effects);
       if (!isOwn) this.#markEvicted(note);
     }
