@@ -172,7 +172,7 @@ const modelFile = () => join(desktop.home, 'models', 'whisper-models', 'ggml-bas
 
 const chats = (answer: string) => async () => {
   await goTo('Chat');
-  await panel.getByRole('textbox').last().fill('When do we meet?');
+  await panel.getByPlaceholder('Type a message...').fill('When do we meet?');
   await panel.keyboard.press('Enter');
   await see(answer);
 };
@@ -326,6 +326,12 @@ const meetingsToAssemblyAi = () =>
     await inPicker('radio', 'AssemblyAI').click();
     await enterKey(picker(), KEYS.assemblyai);
   });
+const languageModelTo = (page: string, step: string, provider: string, secret: string, model: RegExp) =>
+  move(page, step, 'Your API key', async () => {
+    await inPicker('radio', provider).click();
+    await enterKey(picker(), secret);
+    await inPicker('radio', model).click();
+  });
 const toThisComputer = (page: string, step: string) =>
   move(page, step, 'On this computer', () => inPicker('radio', 'Whisper Base').click());
 const toServer = (addressField: string, address: string, fillModel: () => Promise<unknown>) => async () => {
@@ -347,6 +353,8 @@ const summariesTo = (address: string, seeToKey: () => Promise<unknown>) =>
 const GROQ = 'api.groq.com';
 const OPENAI = 'api.openai.com';
 const ASSEMBLYAI = 'streaming.assemblyai.com';
+const ANTHROPIC = 'api.anthropic.com';
+const GEMINI = 'generativelanguage.googleapis.com';
 
 it('begins with one provider for what is said and another for the rest', async () => {
   writeFileSync(modelFile(), '');
@@ -361,6 +369,16 @@ it.each<[string, () => Promise<void>, Array<() => Promise<void>>]>([
     'another provider for meetings',
     meetingsToAssemblyAi,
     [at(GROQ, dictates), sumsUpAt(OPENAI, at(ASSEMBLYAI, writesMeetings)), at(GROQ, takesFiles)],
+  ],
+  [
+    'another provider for what tidies up',
+    () => languageModelTo('Dictation', 'Tidy up', 'Anthropic', KEYS.anthropic, /^Claude/),
+    [at(GROQ, at(ANTHROPIC, dictates)), at(OPENAI, chats(TIDIED))],
+  ],
+  [
+    'another provider for the chat',
+    () => languageModelTo('Assistant', 'Chat', 'Gemini', KEYS.gemini, /^Gemini \d/),
+    [at(GEMINI, chats(TIDIED)), at(ANTHROPIC, dictates)],
   ],
   [
     'a server for uploads, by its bare address',
