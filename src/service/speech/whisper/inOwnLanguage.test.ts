@@ -67,3 +67,16 @@ test('a language is asked for by the name that the model knows', async () => {
   const { hear } = await openEar('english', { english: -0.9, tagalog: -0.1 });
   expect(await hear()).toBe('tagalog');
 });
+
+test('one of several own languages gives way to another of which the model is surer, but not to English', async () => {
+  vi.resetModules();
+  vi.stubEnv('SPOKEN_LANGUAGES', 'en de fr');
+  const { inOwnLanguage } = await import('./inOwnLanguage.ts');
+  const sureness: Readonly<Record<string, number>> = { french: -0.7, german: -0.2, english: -0.1 };
+  const ask = inOwnLanguage(async ({ language = 'french' }) => ({
+    language,
+    text: language,
+    segments: [{ avg_logprob: sureness[language] }],
+  }));
+  expect(await ask({})).toMatchObject({ language: 'german' });
+});

@@ -29,8 +29,8 @@ function hasWords(answer: unknown): boolean {
 /**
  * The model takes some voices' English for Malay or Japanese, and makes up a sentence in it. So before a language counts
  * that the user isn't known to speak, it is asked what it hears in his own. Of "Mein Auto ist kaputt" it makes a portal that
- * is kaput, so who speaks other languages, too, has those compared where it doubts its English. It never does the other way
- * round: what it is to write in English, it translates. Whoever has said which languages he speaks gets a text in no other.
+ * is kaput, so who speaks several languages has those compared where it doubts its words. But for English, into which it
+ * translates whatever is said. Whoever has said which languages he speaks gets a text in no other.
  */
 export function inOwnLanguage(ask: Ask): Ask {
   let language: string | undefined;
@@ -46,7 +46,8 @@ export function inOwnLanguage(ask: Ask): Ask {
     const sureness = surenessOfAll(answer);
     if (language || !found || sureness === -Infinity) return answer;
     const isOwn = own.delete(found);
-    if (isOwn && (found !== 'english' || own.size === 0 || sureness > SURE)) return answer;
+    if (isOwn && found !== 'english') own.delete('english');
+    if (isOwn && (own.size === 0 || sureness > SURE)) return answer;
     const hear = (name?: string, isGuessless = true) =>
       ask({ ...more, language: name, isGuessless }).catch(() => null);
     const isOut = hasSaidLanguages() && !isOwn;
