@@ -124,17 +124,13 @@ export class SpaceMoves {
     this.#ground.records.write({ space: target, kind, local_id }, mark);
   }
 
-  /**
-   * A note that two devices moved into two shared folders stands whole in both. All devices take the newer one, and any rather
-   * than one that lies deleted: a device that never had that one shows the other.
-   */
+  /** A note that two devices moved into two shared folders stands whole in both. All devices take the newer one. */
   outranksOtherSharedFolder({ kind, local_id, payload, updatedAt }: PulledRecord): boolean {
     const isWhole = kind === 'note' && payload && !isRecord(payload.movedTo);
     const own = isWhole ? this.#sharedRecordOf(local_id) : null;
     // Without a clock it has only just arrived there, and that space's version is still to be pulled.
     if (!own || (own.updated_at === null && !own.edited)) return false;
-    const isOnlyOne = !payload?.deletedAt && this.#ground.rows.findNote(local_id)?.deleted_at;
-    return Boolean(isOnlyOne) || updatedAt > lastChangeOf(own);
+    return updatedAt > lastChangeOf(own);
   }
 
   /** A note that this person's other device has put into Recently deleted for this marker may come back here too. */
