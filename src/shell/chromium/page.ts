@@ -76,26 +76,34 @@ export class Page extends EventEmitter<PageEvents> {
     needs.session.on('detached', () => this.emit('closed'));
   }
 
-  /** The browser heeds this and `dress` before the document that it is given after them. Nobody waits for the answers. */
-  prepare(): void {
+  /** Goes before the first document, as `dress` does. */
+  async prepare(): Promise<void> {
     const { session } = this.#needs;
-    session.tell('Page.enable');
-    session.tell('Page.setLifecycleEventsEnabled', { enabled: true });
-    session.tell('Runtime.enable');
-    // Else each error that a script makes, also one that it never throws, has the browser read the whole script again
-    session.tell('Runtime.setMaxCallStackSizeToCapture', { size: 0 });
-    session.tell('Runtime.addBinding', { name: BINDING, executionContextName: SCRIPT_WORLD });
-    this.#addScript(windowScript);
+    await Promise.all([
+      session.send('Page.enable'),
+      session.send('Page.setLifecycleEventsEnabled', { enabled: true }),
+      session.send('Runtime.enable'),
+      // Else each error that a script makes, also one that it never throws, has the browser read the whole script again
+      session.send('Runtime.setMaxCallStackSizeToCapture', { size: 0 }),
+      session.send('Runtime.addBinding', { name: BINDING, executionContextName: SCRIPT_WORLD }),
+      this.#addScript(windowScript),
+    ]);
   }
 
-  dress(background: { r: number; g: number; b: number; a: number } | null, hasGrips = false): void {
-    if (hasGrips) this.#addScript(frameScript);
-    if (background)
-      this.#needs.session.tell('Emulation.setDefaultBackgroundColorOverride', { color: background });
+  async dress(
+    background: { r: number; g: number; b: number; a: number } | null,
+    hasGrips = false,
+  ): Promise<void> {
+    await Promise.all([
+      hasGrips && this.#addScript(frameScript),
+      background &&
+        this.#needs.session.send('Emulation.setDefaultBackgroundColorOverride', { color: background }),
+    ]);
   }
 
-  #addScript(source: string): void {
-    this.#needs.session.tell('Page.addScriptToEvaluateOnNewDocument', { source, worldName: SCRIPT_WORLD });
+  #addScript(source: string) {
+    const script = { source, worldName: SCRIPT_WORLD };
+    return this.#needs.session.send('Page.addScriptToEvaluateOnNewDocument', script);
   }
 
   async reload(): Promise<void> {

@@ -119,8 +119,10 @@ export class WindowOpener {
     const making = this.#ahead ?? this.#make();
     this.#ahead = undefined;
     const { id, session, page, nativeId, begin } = await making;
-    page.dress(spec.transparent ? NO_COLOUR : parseColour(spec.background), spec.hasGrips);
-    const desktop = await DesktopWindow.adopt(server, nativeId, bounds);
+    const [desktop] = await Promise.all([
+      DesktopWindow.adopt(server, nativeId, bounds),
+      page.dress(spec.transparent ? NO_COLOUR : parseColour(spec.background), spec.hasGrips),
+    ]);
     this.#dress(desktop, spec, page);
     const skin = spec.transparent ? await makeTransparent(server, desktop, session, compositor) : null;
     const window = new AppWindow({ ...this.#needs, id, page, desktop, skin }, spec);
@@ -147,8 +149,8 @@ export class WindowOpener {
     page.once('closed', () => this.#pages.delete(targetId));
     page.on('new-window', () => this.#nursery.expectPopup());
     page.once('document-start', () => this.#openings.delete(token));
-    page.prepare();
-    return { id, session, page, nativeId: await born, begin: opening.firstPage.resolve };
+    const [nativeId] = await Promise.all([born, page.prepare()]);
+    return { id, session, page, nativeId, begin: opening.firstPage.resolve };
   }
 
   #dress(desktop: DesktopWindow, spec: WindowSpec, page: Page): void {
