@@ -143,7 +143,8 @@ export const syncTables: TableGroup = {
     CREATE INDEX IF NOT EXISTS idx_sync_records_dirty ON sync_records (dirty) WHERE dirty = 1;
     CREATE INDEX IF NOT EXISTS idx_sync_records_aside ON sync_records (aside) WHERE aside = 1;
     CREATE INDEX IF NOT EXISTS idx_sync_records_row ON sync_records (local_id, kind);
-    CREATE TRIGGER IF NOT EXISTS sync_evicted_restore AFTER UPDATE OF deleted_at ON notes WHEN NEW.deleted_at IS NULL
+    CREATE TRIGGER IF NOT EXISTS sync_evicted_return AFTER UPDATE OF deleted_at, folder_id ON notes
+      WHEN NEW.deleted_at IS NULL OR ${notes.space('NEW')} <> ''
       BEGIN DELETE FROM sync_evicted WHERE note_id = NEW.id; END`,
   /** A file of an earlier version gets the present triggers. */
   migrate(db) {
