@@ -1,4 +1,5 @@
 import { type Fields, fieldsOf, isRecord, textOf } from '../../../shared/looseJson.ts';
+import { isUnseenByTeam } from '../../storage/notes/unseenByTeam.ts';
 import { PERSONAL, PERSONAL_TARGET, type SyncKind, TOMBSTONE_HASH } from '../syncPayload.ts';
 import { commonId } from './commonId.ts';
 import type { FolderWrites, NoteHead } from './folderWrites.ts';
@@ -199,7 +200,7 @@ export class SpaceMoves {
   }
 
   applyNoteMove(pulled: RowVersion, note: NoteRow, effects: SyncEffects): void {
-    const { records } = this.#ground;
+    const { database, records } = this.#ground;
     const { space, payload } = pulled;
     const movedTo = fieldsOf(payload?.movedTo);
     const target = this.#targetOf(movedTo, space, effects);
@@ -207,7 +208,7 @@ export class SpaceMoves {
       this.#folders.moveNote(note, target.id, effects);
       this.#arrivedIn(spaceOf(target), 'note', [note.client_note_id]);
       // What it holds is not what was given to the team
-      if (note.deleted_at && space === PERSONAL) {
+      if (note.deleted_at && (space === PERSONAL || isUnseenByTeam(database, note))) {
         const key = { space: spaceOf(target), kind: 'note', local_id: note.client_note_id } as const;
         records.write(key, { dirty: 0, edited: 0, changed_at: null });
       }
