@@ -1,4 +1,6 @@
+import type { NoteItem, NoteText } from '../../../shared/bridge/noteRecords.ts';
 import type { Fields } from '../../../shared/looseJson.ts';
+import type { NoteTexts } from '../../storage/notes/missedTexts.ts';
 import type { Store } from '../../storage/store.ts';
 import { contentHash, PERSONAL } from '../syncPayload.ts';
 import type { RecordKey } from './syncRecords.ts';
@@ -7,6 +9,7 @@ import type { RecordKey } from './syncRecords.ts';
 const RECENT_MS = 86_400_000;
 /** Of one note. */
 const MOST_KEPT = 1000;
+const WORDS = ['content', 'enhanced_content', 'transcript'] as const satisfies readonly NoteText[];
 
 const hashOf = ({ content, enhancedContent, transcript }: Fields): string =>
   contentHash({ content, enhancedContent, transcript });
@@ -53,10 +56,15 @@ export class FormerTexts {
     return marksOf('had', payload).every((mark) => this.#isNoted(stableId, mark));
   }
 
-  /** Whether a text goes back to what it was before this device wrote in it: its author may never have seen that. */
-  undoesOwn(stableId: string, before: string | null, after: string | null): boolean {
-    if (!before || before === after || !this.#isNoted(stableId, markOf('own', before))) return false;
-    return !after || this.#isNoted(stableId, markOf('had', after));
+  /**
+   * Which words of this device a version replaces whose author has never seen them. As no version names the one that it was
+   * written over, any text that goes back to what stood there before tells so.
+   */
+  unseenOwn(note: NoteItem, next: NoteTexts): NoteText[] {
+    const isNoted = (fact: TextFact, text: unknown) => this.#isNoted(note.client_note_id, markOf(fact, text));
+    const replaced = WORDS.filter((text) => note[text] && note[text] !== next[text]);
+    const goesBack = replaced.some((text) => !next[text] || isNoted('had', next[text]));
+    return goesBack ? replaced.filter((text) => isNoted('own', note[text])) : [];
   }
 
   /** Whether a newer text took the place of this one some time ago. */

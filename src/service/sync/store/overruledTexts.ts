@@ -78,12 +78,9 @@ export class OverruledTexts {
   keepCleared(note: NoteRow, payload: Fields, effects: SyncEffects): void {
     const { database, rows, formerTexts } = this.#ground;
     const next = columnsOf(payload);
-    const isUndone = (text: 'content' | 'enhanced_content' | 'transcript') =>
-      formerTexts.undoesOwn(note.client_note_id, note[text], next[text]);
-    const undone = (['content', 'enhanced_content', 'transcript'] as const).filter(isUndone);
     const missed = missedTexts(note, next);
-    const texts = [...new Set([...clearedTexts(note, next), ...undone])].filter((text) =>
-      missed.includes(text),
+    const texts = [...new Set([...clearedTexts(note, next), ...formerTexts.unseenOwn(note, next)])].filter(
+      (text) => missed.includes(text),
     );
     if (texts.length === 0 || isCopy(note)) return;
     const stableId = commonId('cleared', note.client_note_id, ...texts.map((text) => note[text] ?? ''));
