@@ -91,10 +91,12 @@ export class SpaceMoves {
     return own !== null && own.seq > 0 && own.dirty === 0 && own.parts === null;
   }
 
-  /** Turns the cursor back to before the versions that were set aside for a row which is no longer in their way. */
+  /** Turns the cursor back to before the versions that were set aside for a row which is no longer in their way, or is older. */
   takeUpSetAside(space: string): void {
     const { database, records } = this.#ground;
-    for (const record of records.findSetAside(space).filter((aside) => !this.livesElsewhere(aside))) {
+    const mayLand = (aside: SyncRecord) =>
+      !this.livesElsewhere(aside) || this.#isNewerThanShared(aside.local_id, aside.updated_at ?? 0);
+    for (const record of records.findSetAside(space).filter(mayLand)) {
       database.operation('Error taking up a record that was set aside', () => {
         records.setCursor(space, Math.min(records.getCursor(space), Math.max(0, record.seq - 1)));
         records.write(record, { seq: 0, updated_at: null, aside: 0 });
@@ -127,11 +129,14 @@ export class SpaceMoves {
 
   /** A note that two devices moved into two shared folders stands whole in both. All devices take the newer one. */
   outranksOtherSharedFolder({ kind, local_id, payload, updatedAt }: PulledRecord): boolean {
-    const isWhole = kind === 'note' && payload && !isRecord(payload.movedTo);
-    const own = isWhole ? this.#sharedRecordOf(local_id) : null;
+    const isWhole = kind === 'note' && payload !== null && !isRecord(payload.movedTo);
+    return isWhole && this.#isNewerThanShared(local_id, updatedAt);
+  }
+
+  #isNewerThanShared(noteId: string, time: number): boolean {
+    const own = this.#sharedRecordOf(noteId);
     // Without a clock it has only just arrived there, and that space's version is still to be pulled.
-    if (!own || (own.updated_at === null && !own.edited)) return false;
-    return updatedAt > lastChangeOf(own);
+    return own !== null && (own.updated_at !== null || own.edited === 1) && time > lastChangeOf(own);
   }
 
   /** A note that this person's other device has put into Recently deleted for this marker may come back here too. */
