@@ -1,4 +1,5 @@
 import { isRecord, textOf } from '../../../shared/looseJson.ts';
+import { isUnseenByTeam } from '../../storage/notes/unseenByTeam.ts';
 import { type Decision, decideIncoming, localChangeTime } from '../conflicts.ts';
 import { joinVersions, partsOf, withTranscriptOf } from '../noteParts.ts';
 import { byKind, contentHash, PERSONAL } from '../syncPayload.ts';
@@ -230,17 +231,19 @@ export class IncomingRecords {
   }
 
   /**
-   * This person's other device has given the note to a team, without what was written in it here before it was deleted. That
-   * stays this person's own, and the note is as the team has it.
+   * The note was given to a team, or on to another, without what was written in it here before it was deleted. That stays this
+   * person's own, and the note is as the team has it.
    */
-  #keepUnsharedWords({ kind, local_id, space, payload }: PulledRecord, effects: SyncEffects): void {
-    const { records, rows, overruled } = this.#needs;
-    const note = kind === 'note' && space === PERSONAL ? rows.findNote(local_id) : null;
-    if (!note?.deleted_at || !isRecord(payload?.movedTo) || rows.spaceOfNote(note) !== PERSONAL) return;
+  #keepUnsharedWords({ kind, local_id, payload }: PulledRecord, effects: SyncEffects): void {
+    const { database, records, rows, overruled } = this.#needs;
+    const note = kind === 'note' ? rows.findNote(local_id) : null;
+    if (!note?.deleted_at || !isRecord(payload?.movedTo)) return;
+    const here = rows.spaceOfNote(note);
+    if (here !== PERSONAL && !isUnseenByTeam(database, note)) return;
     const own = rows.noteFields(note);
-    const record = records.find({ space, kind, local_id });
+    const record = records.find({ space: here, kind, local_id });
     if (record?.edited && partsOf(own) !== record.parts)
-      overruled.keep({ note, loser: own, winner: {}, space, isOwn: true }, effects);
+      overruled.keep({ note, loser: own, winner: {}, space: PERSONAL, isOwn: true }, effects);
   }
 
   /** Its device did not know yet that the folder is shared. For the team's space it is an edit that is still unsent. */
