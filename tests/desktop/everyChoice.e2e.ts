@@ -394,7 +394,7 @@ it.each<[string, () => Promise<void>, Array<() => Promise<void>>]>([
   [
     'a server with a key for summaries',
     () => summariesTo(`https://${CUSTOM_HOST}/v1`, () => enterKey(picker(), KEYS['custom-transcription'])),
-    [sumsUpAt(CUSTOM_HOST), at(OPENAI, chats(TIDIED))],
+    [sumsUpAt(CUSTOM_HOST), at(GEMINI, chats(TIDIED))],
   ],
   [
     'another server for summaries, which asks for no key',
