@@ -10,7 +10,7 @@ const HARD_SEEDS: Record<Company, number[]> = {
   sharing: [52, 61, 108, 258, 435],
   team: [17, 73, 418, 430, 505, 518, 755, 2169, 2180, 2238, 40262, 50003, 60023, 95047, 110185],
   minutes: [71, 140, 271, 347, 610, 677, 869, 7060, 60011, 80236, 90024],
-  secrets: [18, 32, 190, 294, 40291, 80306, 80347, 95050],
+  secrets: [18, 32, 190, 294, 40291, 80306, 80347, 95050, 120070],
 };
 
 const runs = (['alone', 'rejoining', 'sharing', 'team', 'minutes', 'secrets'] as const).flatMap((company) => {

@@ -1,10 +1,11 @@
+import { randomUUID } from 'node:crypto';
 import type { NoteText } from '../../../shared/bridge/noteRecords.ts';
 import { type Fields, fieldsOf, listOf, parseJson, textOf } from '../../../shared/looseJson.ts';
 import { isAppOwnedTitle, placeholderTitles } from '../../../shared/notes/autoNoteTitle.ts';
 import { translate } from '../../core/i18nMain.ts';
 import { missedTexts, NOTE_TEXTS } from '../../storage/notes/missedTexts.ts';
 import { columnsOf } from '../noteFields.ts';
-import { PERSONAL } from '../syncPayload.ts';
+import { PERSONAL, TOMBSTONE_HASH } from '../syncPayload.ts';
 import { clearedTexts } from './clearedTexts.ts';
 import { commonId } from './commonId.ts';
 import type { FolderWrites } from './folderWrites.ts';
@@ -64,6 +65,12 @@ export class OverruledTexts {
     const names = texts.filter((text) => (text === 'title' ? isTitleMissed : missed.includes(text)));
     if (names.length === 0) return;
     const copyId = database.notes.kept.keep(version, names, ACT, next);
+    // An earlier copy that grew would reach nobody, had somebody deleted it for good
+    database
+      .sql(`
+        UPDATE notes SET client_note_id = ? WHERE id = ? AND EXISTS
+          (SELECT 1 FROM sync_records WHERE kind = 'note' AND local_id = client_note_id AND body_hash = ?)`)
+      .run(randomUUID(), copyId, TOMBSTONE_HASH);
     if (names.includes('transcript')) replaceSpeakers(database, copyId, loser, effects);
     // A copy that has grown may meet an older version of itself
     this.#ground.records.markEditedNow(copyId);
