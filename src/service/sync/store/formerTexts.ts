@@ -51,6 +51,10 @@ export class FormerTexts {
     return marksOf('own', payload).some((mark) => this.#isNoted(stableId, mark));
   }
 
+  forgetShared(noteId: number): void {
+    this.#store.sql("DELETE FROM sync_texts WHERE note_id = ? AND hash LIKE 'had %'").run(noteId);
+  }
+
   /** Whether a team has had all of these texts. */
   wereShared(stableId: string, payload: Fields): boolean {
     return marksOf('had', payload).every((mark) => this.#isNoted(stableId, mark));

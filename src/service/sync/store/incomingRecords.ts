@@ -104,7 +104,7 @@ export class IncomingRecords {
       // What stood in the other folder may have gone up already, and still be known to no other version.
       if (moves.outranksOtherSharedFolder(pulled)) return this.#take(pulled, seen, effects, true);
       if (this.#hasUnsentEdit(pulled)) this.#keepLoser(pulled, 'remote', effects);
-      if (record?.body_hash) moves.noticeEviction(pulled);
+      if (record?.body_hash) moves.noticeEviction(pulled, record.parts);
       // Only a person's own move may be pushed over what the team has written since.
       const aside = pulled.payload && !isRecord(pulled.payload.movedTo) ? 1 : 0;
       records.write(pulled, { ...seen, aside, parts: null, ...(!record?.edited && { dirty: 0 }) });

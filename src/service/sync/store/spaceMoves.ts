@@ -139,11 +139,15 @@ export class SpaceMoves {
     return own !== null && (own.updated_at !== null || own.edited === 1) && time > lastChangeOf(own);
   }
 
-  /** A note that this person's other device has put into Recently deleted for this marker may come back here too. */
-  noticeEviction({ kind, local_id, payload }: PulledRecord): void {
-    const { rows } = this.#ground;
+  /**
+   * A note that this person's other device has put into Recently deleted for this marker may come back here too. One that this
+   * person had taken out before holds words that the team may have no longer.
+   */
+  noticeEviction({ kind, local_id, payload }: PulledRecord, teamsParts: string | null): void {
+    const { rows, formerTexts } = this.#ground;
     const note = kind === 'note' ? rows.findNote(local_id) : null;
     if (!note?.deleted_at || !isRecord(payload?.movedTo) || this.#isOwn(payload.movedTo)) return;
+    if (teamsParts === null) formerTexts.forgetShared(note.id);
     this.#markEvicted(note);
   }
 
