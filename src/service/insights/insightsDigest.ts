@@ -48,12 +48,17 @@ const RANGE_STARTS: Readonly<Record<InsightsRange, (now: Date, weekStartsOn: num
 };
 
 /** Those that were made in the range, or in which the user spoke during it. Oldest first. */
-async function readNotes(database: DatabaseManager, start: Date, end: Date): Promise<NoteInRange[]> {
+async function readNotes(
+  database: DatabaseManager,
+  [start, end]: readonly [Date, Date],
+  endStep: () => Promise<void>,
+): Promise<NoteInRange[]> {
   const rows = database
     .sql<NoteRow>(`
       SELECT id, note_type, created_at, participants FROM notes
       WHERE ${IS_RECORDED} AND ${RECORDED_AT} BETWEEN ? AND ? ORDER BY ${RECORDED_AT}, id`)
     .all(...madeAround(start, end));
+  await endStep();
   const mappings = readSpeakerMappings(
     database,
     rows.map(({ id }) => id),
@@ -149,8 +154,9 @@ export async function buildInsightsDigest(
   const { now = new Date(), weekStartsOn } = options;
   const range = options.range && Object.hasOwn(RANGE_STARTS, options.range) ? options.range : 'month';
   const start = RANGE_STARTS[range](now, Number.isInteger(weekStartsOn) ? Number(weekStartsOn) : MONDAY);
-  const notes = await readNotes(database, start, now);
   const endStep = turnTaker();
+  const notes = await readNotes(database, [start, now], endStep);
+  await endStep();
   const ownTalk = notes.flatMap((note) => note.ownTalk);
   const dictations = readDictations(database, start, now);
   await endStep();
