@@ -1,3 +1,4 @@
+import { setImmediate as nextTurn } from 'node:timers/promises';
 import type { FoundNote, FoundNoteListItem, NoteItem } from '../../../shared/bridge/noteRecords.ts';
 import { toNoteListItem } from '../../../shared/notes/notePaging.ts';
 import type { SpeakerNames } from '../../../shared/transcripts/transcriptEntries.ts';
@@ -55,7 +56,7 @@ export class NoteSearch {
     folderId: number | null = null,
   ): Promise<FoundNote[]> {
     const wanted = String(query ?? '');
-    const { ids } = this.#find(wanted, limit, { spaceId, folderId });
+    const { ids } = await this.#find(wanted, limit, { spaceId, folderId });
     const found = await mapInTurns(ids, (id) => {
       const note = this.#read(id);
       const place = note && findPlace(note, wanted, PASSAGE_LENGTH, this.#speakerNames(id));
@@ -66,7 +67,7 @@ export class NoteSearch {
 
   /** The same as rows of a list. */
   async searchNoteList(query: string, spaceId: number | null = null): Promise<FoundNoteListItem[]> {
-    const { ids, holdAll } = this.#find(query, undefined, { spaceId, folderId: null });
+    const { ids, holdAll } = await this.#find(query, undefined, { spaceId, folderId: null });
     const rows = await mapInTurns(ids, (id): FoundNoteListItem | [] => {
       const note = this.#read(id);
       if (!note) return [];
@@ -77,10 +78,13 @@ export class NoteSearch {
     return rows.flat();
   }
 
-  #find(query: string, limit = 50, scope: SearchScope): { ids: number[]; holdAll: boolean } {
-    return this.#store.operation('Error searching notes', () =>
+  async #find(query: string, limit = 50, scope: SearchScope): Promise<{ ids: number[]; holdAll: boolean }> {
+    const found = this.#store.operation('Error searching notes', () =>
       this.#words.find(notesIn(scope, query), query, limit),
     );
+    // Before the notes themselves are read
+    await nextTurn();
+    return found;
   }
 
   #read(id: number): NoteItem | undefined {
