@@ -53,8 +53,10 @@ export function toHomeNote(row: HomeNoteRow, cache: NoteCache): HomeNote {
     id: row.id,
     // As the list of notes has it
     title: shownNameOf({
-      ...{ title: row.title ?? '', content: row.opening ?? '' },
-      ...{ enhanced_content: null, transcript: null },
+      title: row.title ?? '',
+      content: row.opening ?? '',
+      enhanced_content: null,
+      transcript: null,
     }),
     noteType: row.note_type,
     createdAt,

@@ -48,11 +48,8 @@ const RANGE_STARTS: Readonly<Record<InsightsRange, (now: Date, weekStartsOn: num
 };
 
 /** Those that were made in the range, or in which the user spoke during it. Oldest first. */
-async function readNotes(
-  database: DatabaseManager,
-  [start, end]: readonly [Date, Date],
-  endStep: () => Promise<void>,
-): Promise<NoteInRange[]> {
+async function readNotes(database: DatabaseManager, start: Date, end: Date): Promise<NoteInRange[]> {
+  const endStep = turnTaker();
   const rows = database
     .sql<NoteRow>(`
       SELECT id, note_type, created_at, participants FROM notes
@@ -155,7 +152,7 @@ export async function buildInsightsDigest(
   const range = options.range && Object.hasOwn(RANGE_STARTS, options.range) ? options.range : 'month';
   const start = RANGE_STARTS[range](now, Number.isInteger(weekStartsOn) ? Number(weekStartsOn) : MONDAY);
   const endStep = turnTaker();
-  const notes = await readNotes(database, [start, now], endStep);
+  const notes = await readNotes(database, start, now);
   await endStep();
   const ownTalk = notes.flatMap((note) => note.ownTalk);
   const dictations = readDictations(database, start, now);

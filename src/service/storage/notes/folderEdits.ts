@@ -42,13 +42,13 @@ export class FolderEdits {
     if (!neighbours.canDeleteFolder(id)) return { success: false, error: 'shared_folder_admin_only' };
     const endStep = turnTaker();
     const noteIds: number[] = [];
-    let answer = containers.deleteFolder(id, DELETED_AT_ONCE);
-    for (; answer.isLeft; answer = containers.deleteFolder(id, DELETED_AT_ONCE)) {
+    let answer: ReturnType<Containers['deleteFolder']>;
+    do {
+      answer = containers.deleteFolder(id, DELETED_AT_ONCE);
       noteIds.push(...(answer.noteIds ?? []));
-      await endStep();
-    }
+      if (answer.isLeft) await endStep();
+    } while (answer.isLeft);
     if (!answer.success) return answer;
-    noteIds.push(...(answer.noteIds ?? []));
     afterAnswer(() => {
       push.broadcastToWindows('onFolderDeleted', { id });
       push.broadcastToWindows('onDeletedNotesChanged');

@@ -1,8 +1,7 @@
-import { setImmediate as nextTurn } from 'node:timers/promises';
 import type { FoundNote, FoundNoteListItem, NoteItem } from '../../../shared/bridge/noteRecords.ts';
 import { toNoteListItem } from '../../../shared/notes/notePaging.ts';
 import type { SpeakerNames } from '../../../shared/transcripts/transcriptEntries.ts';
-import { mapInTurns } from '../../core/inTurns.ts';
+import { mapInTurns, turnTaker } from '../../core/inTurns.ts';
 import { NOTE_WHEN_SQL } from '../notes/noteList.ts';
 import type { Store } from '../store.ts';
 import { findPlace, firstWordsOf } from './foundPlace.ts';
@@ -79,11 +78,12 @@ export class NoteSearch {
   }
 
   async #find(query: string, limit = 50, scope: SearchScope): Promise<{ ids: number[]; holdAll: boolean }> {
+    const endStep = turnTaker();
     const found = this.#store.operation('Error searching notes', () =>
       this.#words.find(notesIn(scope, query), query, limit),
     );
     // Before the notes themselves are read
-    await nextTurn();
+    await endStep();
     return found;
   }
 
