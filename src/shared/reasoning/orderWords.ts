@@ -1,7 +1,7 @@
 // How an order or a question to an assistant begins. Who speaks of somebody goes on with another word. The languages
 // stand together, as a dictation need not be in the one that the settings name.
 
-const POLITE = `please|bitte|s’il te plaît|s’il vous plaît|por favor|per favore|пожалуйста|alsjeblieft|proszę`;
+export const POLITE = `please|bitte|s’il te plaît|s’il vous plaît|por favor|per favore|пожалуйста|alsjeblieft|proszę`;
 /** They may stand before any of the others. */
 const PLEASE = `${POLITE}|just|now|mal`;
 
@@ -27,26 +27,27 @@ const ENGLISH_ORDERS = [
   `repeat|undo|say|spell|call|email|text|message|copy|ask|think|pick|number|forget`,
 ];
 /** What an order is about. Without it "Velmor test" may be a thing. */
-const OBJECT =
+export const OBJECT =
   'this|that|it|these|those|the|an?|my|us|his|her|its|our|your|their|him|them|all|both|every\\p{L}*';
 
-const HELPING_VERBS =
+export const HELPING_VERBS =
   'is|are|was|were|has|have|had|can|could|will|would|should|may|might|must|ist|sind|war|hat|haben|wird|est|sont|était|ont|es|son|era|ha|è|sono|é|são|tem';
 /** Who somebody is begins with one of these: "Velmor, our new colleague". */
-const ARTICLES = [
+export const ARTICLES = [
   `the|an?|my|your|his|her|its|our|their|de[rsmn]|die|das|eine?[rmns]?|meine?|unsere?|les?|la|l’\\p{L}+|une?|des|mon|notre`,
-  `el|los|las|unos?|una|su|nuestr[oa]|il|gli|lo|mio|nostro|os?|uma?|meu|nosso|наш|мой|ال\\p{L}+`,
+  `el|los|las|unos?|una|su|nuestr[oa]|il|gli|lo|mio|nostro|os?|uma?|meu|nosso|наш|мой`,
 ];
 /** What tells of somebody goes on with one of these, after a comma too. */
-const TELLING = [
+export const TELLING = [
   ...ARTICLES,
-  `this|that|these|those|which|who|whose|whom|where|when|while|as|like|in|on|at|by|for|from|with|without|unlike|except|besides`,
+  `ال\\p{L}+|this|that|these|those|which|who|whose|whom|where|when|while|as|like|in|on|at|by|for|from|with|without|unlike|except|besides`,
   `of|to|about|after|before|during|since|until|because|although|though|but|and|or|so|if|not|no|yes|i|i’m|you|he|she|it|it’s|we`,
   `they|there|here|also|always|never|only|then|even|both|all|some|however|thanks|thank you|sorry|made|built|known`,
   `diese[rmns]?|und|oder|aber|als|wie|i[nm]|a[nm]|auf|aus|bei|mit|nach|vo[nm]|zu[rm]?|für|ohne|über|seit|weil|nicht|ich|du|er`,
   `sie|es|wir|auch|danke|leider|cette|ces?|qui|et|ou|mais|comme|dans|en|à|aux?|du|par|pour|avec|sans|sur|je|elle|nous|vous|merci`,
   `est[ea]|y|pero|con|sin|por|para|desde|gracias|questo|questa|ma|di|da|senza|per|grazie|mas|em|na|do|com|sem|vielen|obrigad[oa]`,
   `и|или|но|как|в|на|с|из|от|для|без|котор\\p{L}+|это|я|ты|он|она|мы|вы|не|спасибо`,
+  `su(?:l\\p{L}*|l’\\p{L}+|i|gli)?|tra|sogar|selbst|même|incluso|persino|até`,
   `و?ه[وي]|هذ[اه]|على|في|إلى|مع|عن|كما|مثل|بعد|قبل|أنا|نحن|ليس|لا|لم|شكرا`,
 ];
 
@@ -87,36 +88,28 @@ const WHETHER = 'que|dass|ob|was|wie|wo|wer|wann|что|нет ли|всё ли|
 const AND = 'and|or|und|oder|et|ou|y|o|e|и|или|و|和|と';
 const opens = (words: readonly string[]) => new RegExp(`^(?:${words.join('|')})(?=$|[\\s\\p{P}])`, 'iu');
 const TELLS = opens([...TELLING, HELPING_VERBS]);
-const NO_PREDICATE = opens([...TELLING, POLITE, WHETHER]);
-const NO_VERB = `(?!.*\\s(?:${HELPING_VERBS})\\s)`;
-/** "The program that I use", but not "The text is too long"; "by the way", "which I have installed", "unfortunately", "I must say". */
-const APPOSITION = new RegExp(
-  [
-    `${opens(ARTICLES).source}${NO_VERB}`,
-    `${opens(TELLING).source}${NO_VERB}(?:\\s\\S+){1,2}$`,
-    '^(?:wh\\p{L}+|qu[ei]|che|котор\\p{L}+)\\s|^\\S{5,}$|\\s(?:say|sagen|dire|decir|dizer|сказать|أقول)$',
-  ].join('|'),
-  'iu',
-);
-const LISTED = new RegExp(`^who\\s|^\\p{Lu}\\S*(?:\\s\\S+){0,2},?\\s(?:${AND})\\s`, 'u');
+export const LISTED = new RegExp(`^who\\s|^\\p{Lu}\\S*(?:\\s\\S+){0,2},?\\s(?:${AND})\\s`, 'u');
 /** "Based in Ashford, …", "Northlight and two others", and what stands between two commas: "unfortunately, …". */
 const GOES_ON = new RegExp(
   `^\\p{L}{3,}(?:ed|ing)\\s|${LISTED.source}|^[^.!?]+?[,،]\\s(?!(?:${POLITE}|${WHETHER})(?!\\p{L})|\\S+\\s(?:${AND})\\s)`,
   'u',
 );
 
+/** English verbs that tell of the past without an ending. */
+export const PAST =
+  'wrote|sent|took|won|got|ran|gave|lost|held|led|kept|told|said|found|built|bought|brought|knew|saw|spoke|drew|broke|chose|threw|grew|began|became|left|met|paid|sold|taught|thought|felt|beat|cost|hit|went|came|heard|fell|stood|forgot|meant|caught|spent|stuck|drove|wore|ate|woke|did|hid|quit|understood';
 /** "Pull up my notes", whatever the verb: who tells of somebody gives it an ending, but for these few. */
 const BARE_VERB = new RegExp(
-  `^(?!(?:wrote|sent|took|won|got|ran|gave|lost|held|led|kept|told|said|found|built|bought|brought|knew|saw|spoke|drew|broke|chose|threw|grew|began|became|left|met|paid|sold|taught|thought|felt|beat|cost|hit|went|came|heard|fell|stood|forgot|meant|caught|spent|stuck|drove|wore|ate|woke|did|hid|quit)\\s)\\p{Ll}{2,}(?<!s|ed|ing)(?:\\s(?:up|down|off|in|out|on|over|together|away|back))?\\s(?:${OBJECT})(?!\\p{L})`,
+  `^(?!(?:${PAST})\\s)\\p{Ll}{2,}(?<!s|ed|ing)(?:\\s(?:up|down|off|in|out|on|over|together|away|back))?\\s(?:${OBJECT})(?!\\p{L})`,
   'u',
 );
 
-const plainOf = (text: string) =>
+export const plainOf = (text: string) =>
   text.trim().normalize('NFKC').replaceAll("'", '’').replaceAll('、', ',').replaceAll('。', '.');
 
 const UNSPACED = /[\p{sc=Han}\p{sc=Hiragana}\p{sc=Katakana}]/u;
 /** No order ends so. */
-const JAPANESE_TOLD = /(?:です|(?<!願いし)ます|ました|だ|った|した)[.]?$/u;
+export const JAPANESE_TOLD = /(?:,.*る|です|(?<!願いし)ます|ません|ました|だ|った|した)[.]?$/u;
 
 /** The same as `beginsAsOrder` where no comma parts it from a name. There "translated" tells what somebody did. */
 export function isPlainOrder(text: string): boolean {
@@ -138,19 +131,9 @@ export function goesOnTelling(text: string): boolean {
     : [TELLS, GOES_ON, OF_PEOPLE].some((beginning) => beginning.test(plain));
 }
 
-/**
- * Whether this, behind a pause, is set in and the sentence then says what somebody does: "Velmor, the program that I use, is
- * quick." Who says the name of a program alone and then anything else speaks to it.
- */
-export function isSetIn(text: string): boolean {
-  const plain = plainOf(text);
-  if (LISTED.test(plain) || JAPANESE_TOLD.test(plain)) return true;
-  const [, inserted = '', next = ''] = /^([^.!?]+?)[,،]\s+(.+)/u.exec(plain) ?? [];
-  return APPOSITION.test(inserted) && !NO_PREDICATE.test(next) && !beginsAsOrder(next);
-}
-
 /** Behind the name of a program, which itself gives no such words a subject: "Orvane pull up my notes". */
-export const hasBareVerb = (text: string): boolean =>
+export const hasBareVerb = (text: string, language: string | null): boolean =>
+  (language ?? 'en') === 'en' &&
   BARE_VERB.test(plainOf(text).replace(/^\p{L}/u, (letter) => letter.toLowerCase())) &&
   !TELLS.test(plainOf(text));
 

@@ -126,6 +126,25 @@ it.each([
 });
 
 it.each([
+  ['en', 'Orvane, at least on my machine, starts in a second.', false],
+  ['en', 'Orvane, in the second line, swap the names.', true],
+  ['de', 'Orvane, auf unserem alten Laptop, braucht etwas länger.', false],
+  ['de', 'Orvane, streich das, es passt nicht.', true],
+  ['fr', 'Orvane, du moins sur ma machine, démarre en une seconde.', false],
+  ['fr', 'Orvane, avant la signature, laisse une ligne vide.', true],
+  ['es', 'Orvane confunde a veces las horas con los precios.', false],
+  ['es', 'Orvane, quita eso, es demasiado largo.', true],
+  ['ru', 'Orvane, после двух обновлений, работает без сбоев.', false],
+  ['ru', 'Orvane, перед подписью, оставь пустую строку.', true],
+  ['zh', '没有Orvane，我写不完会议记录。', false],
+])(
+  'tells an aside from an order by the verb behind it in the language that was heard, %s: "%s"',
+  (language, text, isCommand) => {
+    expect(hearOrder({ text, agentName: 'Orvane', language }).order !== null).toBe(isCommand);
+  },
+);
+
+it.each([
   ['Anna, write a short answer.', true],
   ['Anna, Thursday works for me. Bring the contract, please.', false],
   ['Anna, wir sehen uns morgen.', false],

@@ -6,13 +6,13 @@ import type { Snippet } from '../../shared/bridge/dictionary.ts';
 import { editDistance } from '../../shared/editDistance.ts';
 import { latinLetters } from '../../shared/latinLetters.ts';
 import { literalPattern } from '../../shared/literalPattern.ts';
+import { isSetIn } from '../../shared/reasoning/isSetIn.ts';
 import {
   beginsAsOrder,
   goesOnTelling,
   hasBareVerb,
   hasSubject,
   isPlainOrder,
-  isSetIn,
   mayBeOrder,
 } from '../../shared/reasoning/orderWords.ts';
 import { FILLERS, stemsOf } from '../../shared/reasoning/slips.ts';
@@ -38,7 +38,8 @@ const OPENINGS = stemsOf(`
 const WIDE_MARKS = '、，。！？；：（）「」『』';
 /** Chinese and Japanese have no blanks: there the name, the marks and a change of script part the words. */
 const UNSPACED = String.raw`\u3040-\u30ff\u3400-\u4dbf\u4e00-\u9fff`;
-const LONG_UNSPACED = new RegExp(`[${UNSPACED}]{3}`);
+/** It belongs to what follows, or is more than a word: "没有Orvane，…". */
+const UNPARTED = new RegExp(`[${UNSPACED}](?:$|[${UNSPACED}]{2})`);
 const PAUSE = /[,،、，!！?？:：]["')\]「」『』（）]*$/;
 const SENTENCE_END = /[.!?…。！？]["')\]」』）]*$/;
 const CALLED_AT_END = new RegExp(
@@ -69,6 +70,8 @@ interface HeardText {
   snippets?: readonly Snippet[];
   /** The engine has listened for the name, so another one is somebody else's. */
   isNameSpelledRight?: boolean | undefined;
+  /** The code of the spoken one, as "pt", where the engine tells it. */
+  language?: string | null | undefined;
 }
 
 export interface SpokenOrder {
@@ -139,10 +142,11 @@ interface Address {
   hasComma: boolean;
   /** What follows the name. */
   rest: string;
+  language: string | null;
 }
 
 function ruleOf(address: Address): AddressRule {
-  const { name, isOwn, isCalled, isGreeted, beginsSentence, isInserted, hasComma, rest } = address;
+  const { name, isOwn, isCalled, isGreeted, beginsSentence, isInserted, hasComma, rest, language } = address;
   if (rest === '') return isCalled ? 'called' : 'only told of';
   const isSpokenTo = isCalled || isGreeted || beginsSentence;
   const isOrder =
@@ -150,15 +154,21 @@ function ruleOf(address: Address): AddressRule {
   if (isOrder && (isSpokenTo || (isInserted && (isPlainOrder(rest) || /[?？؟]$/.test(rest)))))
     return 'an order follows';
   // "We'll come, Orvane, mention that …" is heard as one sentence
-  const isParted = isInserted && hasComma && hasBareVerb(rest);
+  const isParted = isInserted && hasComma && hasBareVerb(rest, language);
   if (!isCalled && !(isOwn && (isSpokenTo || isParted))) return 'only told of';
-  const goesOn = isOwn && !isGreeted ? isSetIn : goesOnTelling;
-  const isTold = hasComma ? goesOn(rest) : !isOwn || !(hasBareVerb(rest) || hasSubject(rest));
+  const goesOn = isOwn && !isGreeted ? isSetIn(rest, language) : goesOnTelling(rest);
+  const isTold = hasComma ? goesOn : !isOwn || !(hasBareVerb(rest, language) || hasSubject(rest));
   return isTold ? 'only told of' : 'nobody else is called so';
 }
 
 /** Its `place` goes from the word that calls the assistant to the pause behind its name. */
-function locateAddress({ text, agentName: name, snippets = [], isNameSpelledRight = false }: HeardText) {
+function locateAddress({
+  text,
+  agentName: name,
+  snippets = [],
+  isNameSpelledRight = false,
+  language = null,
+}: HeardText) {
   let rule: AddressRule = 'not named';
   const words = wordsOf(text, name);
   const triggers = findSnippetTriggerRanges(text, snippets);
@@ -172,8 +182,8 @@ function locateAddress({ text, agentName: name, snippets = [], isNameSpelledRigh
     const mayBeHey = HEARD_OF_HEY.includes(before?.plain ?? '') && beginsAt(first - 1);
     // "Vale, Orvane, …": whatever the word is, alone it tells nothing
     const isOpened = isOwn(word.plain) && PAUSE.test(word.raw) && !isCalled && beginsAt(first - 1);
-    const opens = ({ plain }: Word) =>
-      GREETINGS.includes(plain) || (isOpened && !LONG_UNSPACED.test(plain) && !goesOnTelling(plain));
+    const opens = ({ plain, raw }: Word) =>
+      GREETINGS.includes(plain) || (isOpened && !UNPARTED.test(raw) && !goesOnTelling(plain));
     const isGreeted = before !== undefined && (mayBeHey || opens(before));
     const isOrdinary = /^\p{Ll}/u.test(word.raw) && !beginsAt(first);
     for (const last of words.slice(first, first + widest)) {
@@ -197,6 +207,7 @@ function locateAddress({ text, agentName: name, snippets = [], isNameSpelledRigh
         isInserted: before !== undefined && /[,،、，]$/.test(before.raw),
         hasComma: PAUSE.test(last.raw) || (first === 0 && SENTENCE_END.test(last.raw)),
         rest: text.slice(last.end).trim(),
+        language,
       });
       if (rule === 'only told of') continue;
       const { start } = isCalled || isGreeted ? before : word;

@@ -49,6 +49,8 @@ export interface SpokenText {
   agentName: string;
   /** The speech engine has listened for it. */
   isNameSpelledRight?: boolean | undefined;
+  /** The code of what it heard, as "pt", where it tells that. */
+  language?: string | null | undefined;
   voiceAgentRequested?: boolean;
   translationRequested?: boolean;
   isHeardAgain?: boolean;

@@ -178,8 +178,8 @@ export class ReasoningStep implements ReasoningPart {
     const { voiceAgentRequested, translationRequested, isHeardAgain, heard } = dictation;
     const { getSettings, getAgentName } = this.#needs;
     const requested = { voiceAgentRequested, translationRequested, isHeardAgain, screenContext };
-    const isNameSpelledRight = heard?.knowsAssistant;
-    return { text, settings: getSettings(), agentName: getAgentName(), ...requested, isNameSpelledRight };
+    const spoken = { isNameSpelledRight: heard?.knowsAssistant, language: heard?.language };
+    return { text, settings: getSettings(), agentName: getAgentName(), ...requested, ...spoken };
   }
 
   /** Else the order stands in the text, and its user waits for an answer. */
