@@ -238,6 +238,8 @@ export interface Clipboard {
   isOurs(): Promise<boolean>;
   /** Calls back whenever a program fetches what was last written. Null is one that has gone again at once. */
   onFetched(run: (visitor: Promise<ClipboardVisitor | null>) => void): void;
+  /** Settles when the desktop has asked in which forms this is offered, as it does to hand it on, or after the time. */
+  untilNoticed(selection: Selection, limitMs: number): Promise<void>;
   /**
    * Settles when no program is in the middle of reading it. False: one still was after the time. A page that works all the
    * while, and comes to its paste only then, gets `busyMs` more.

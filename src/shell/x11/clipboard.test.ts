@@ -156,6 +156,26 @@ it('tells which program fetches a text, and whether that is the window manager',
   program.stop();
 });
 
+it('knows when the window manager has learned of what is marked', async () => {
+  const program = await XServer.connect();
+  const { PRIMARY, TARGETS } = program.atoms;
+  const look = () => new SelectionReader(program).read(PRIMARY, TARGETS);
+  const [manager = 0] = await server.numbers(server.root, '_NET_SUPPORTING_WM_CHECK');
+  const nameManager = (window: number) =>
+    server.setNumbers(server.root, '_NET_SUPPORTING_WM_CHECK', 'WINDOW', [window]);
+  const hasNoticed = vi.fn();
+  const noticed = clipboard.untilNoticed('primary', 10_000).then(hasNoticed);
+  await clipboard.write({ text: 'spoken' }, 'primary');
+  await look();
+  await delay(100);
+  expect(hasNoticed).not.toHaveBeenCalled();
+  nameManager(program.x.AllocID());
+  await look();
+  await noticed;
+  nameManager(manager);
+  program.stop();
+});
+
 it('knows that a browser which has looked at a text is still to paste it, however busy it is', async () => {
   const browser = await XServer.connect();
   const reader = new SelectionReader(browser);

@@ -105,6 +105,10 @@ export class X11Clipboard implements Clipboard {
     this.#visitors.on('fetched', run);
   }
 
+  untilNoticed(selection: Selection, limitMs: number): Promise<void> {
+    return this.#visitors.untilNoticed(this.#selection(selection), limitMs);
+  }
+
   untilRead(limitMs: number, busyMs?: number): Promise<boolean> {
     return this.#visitors.untilRead(limitMs, busyMs);
   }

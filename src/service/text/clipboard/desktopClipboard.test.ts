@@ -1,4 +1,5 @@
 import { expect, it, vi } from 'vitest';
+import { deferred } from '../../../shared/async/deferred.ts';
 import { delay } from '../../../shared/async/delay.ts';
 import { SECRET } from '../../../shared/clipboardForms.ts';
 import type { LinuxSessionInfo } from '../../../shared/linuxSession.ts';
@@ -84,6 +85,17 @@ it('lends a text on GNOME only once the desktop has its own copy, so that its ne
   expect(await clipboard.untilArrived(0)).toBe(false);
   shell.fetch({ isDesktop: true });
   expect(await clipboard.untilArrived(1000)).toBe(true);
+});
+
+it('marks a text on GNOME only once the desktop hands it on, so that no key pastes what was marked before', async () => {
+  const { shell, clipboard } = aDesktop({ desktop: 'gnome' }, null);
+  const [noticed, isMarked] = [deferred<void>(), vi.fn()];
+  shell.untilNoticed = () => noticed.promise;
+  const marking = clipboard.lendPrimarySelection('dictated').then(isMarked);
+  await delay(50);
+  expect([isMarked.mock.calls.length, shell.held.primary]).toEqual([0, { text: 'dictated' }]);
+  noticed.resolve();
+  await marking;
 });
 
 it('says that it cannot know whether a text has arrived where no program may keep the clipboard', async () => {

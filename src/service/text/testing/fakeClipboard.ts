@@ -32,6 +32,7 @@ export class FakeClipboard implements Clipboard {
   isAbandoned = async () => Object.keys(this.held.clipboard).length === 0;
   isOurs = async () => LENT in (this.held.clipboard.forms ?? {});
   onFetched = (run: (visitor: Promise<ClipboardVisitor | null>) => void) => void this.#listeners.push(run);
+  untilNoticed = async (): Promise<void> => undefined;
   untilRead = async () => true;
   processOf = async () => undefined;
   wasTakenBy = async () => true;
