@@ -11,14 +11,12 @@ import type { Applied, PulledRecord, RowVersion, StoreGround } from './pulledRec
 import type { SpaceMoves } from './spaceMoves.ts';
 import { SyncEffects } from './syncEffects.ts';
 import type { SyncRecord } from './syncRecords.ts';
-import type { UnknownFields } from './unknownFields.ts';
 
 interface IncomingNeeds extends StoreGround {
   folders: PulledFolders;
   notes: PulledNotes;
   moves: SpaceMoves;
   overruled: OverruledTexts;
-  unknown: UnknownFields;
 }
 
 const withoutTicks = (text: string): string => text.replace(/^(\s*[-*+] )\[[xX]\]/gm, '$1[ ]');
@@ -141,7 +139,7 @@ export class IncomingRecords {
     const { rows, overruled, records } = this.#needs;
     const note = record?.dirty && pulled.kind === 'note' ? rows.findNote(pulled.local_id) : null;
     const own = note && rows.payloadOf(pulled).payload;
-    const joined = joinVersions(record?.parts ?? null, pulled.payload, own);
+    const joined = joinVersions(this.#commonParts(pulled, record), pulled.payload, own);
     if (!note || !own || !joined) return this.#take(pulled, seen, effects);
     const { payload, lost } = joined;
     overruled.keep(
@@ -162,7 +160,7 @@ export class IncomingRecords {
     const { rows, notes, overruled } = this.#needs;
     const note = pulled.kind === 'note' ? rows.findNote(pulled.local_id) : null;
     const own = note && rows.payloadOf(pulled).payload;
-    const joined = joinVersions(record?.parts ?? null, own, pulled.payload);
+    const joined = joinVersions(this.#commonParts(pulled, record), own, pulled.payload);
     if (!note || !joined || !pulled.payload) {
       this.#keepLoser(pulled, 'remote', effects);
       return;
@@ -173,6 +171,12 @@ export class IncomingRecords {
       effects,
     );
     if (payload !== own) notes.apply({ ...pulled, payload }, effects);
+  }
+
+  /** Of the last version that both devices have seen. Null where that is not known. */
+  #commonParts(pulled: PulledRecord, record: SyncRecord | null): string | null {
+    const isOfBranch = this.#needs.unknown.branchOf(pulled) === pulled.payload?.branch;
+    return (isOfBranch && record?.parts) || null;
   }
 
   /** Of the version that was pulled, as far as it stands in the row. */

@@ -29,6 +29,7 @@ export function openSyncStore(database: DatabaseManager, { isTranscriptLocked, i
     records: new SyncRecords(database),
     rows: new SyncedRows(database, unknown),
     formerTexts: new FormerTexts(database),
+    unknown,
   };
   const writes = new FolderWrites(ground);
   const moves = new SpaceMoves(ground, writes);
@@ -39,7 +40,7 @@ export function openSyncStore(database: DatabaseManager, { isTranscriptLocked, i
     ...ground,
     moves,
     notes,
-    incoming: new IncomingRecords({ ...ground, folders, notes, moves, overruled, unknown }),
+    incoming: new IncomingRecords({ ...ground, folders, notes, moves, overruled }),
     outgoing: new OutgoingRecords({ ...ground, isHeld }),
     pins: new KeyPins(database),
   };

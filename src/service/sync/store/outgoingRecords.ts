@@ -1,4 +1,4 @@
-import type { Fields } from '../../../shared/looseJson.ts';
+import { type Fields, isRecord } from '../../../shared/looseJson.ts';
 import { localChangeTime, pushClock } from '../conflicts.ts';
 import { partsOf } from '../noteParts.ts';
 import { byKind, contentHash, PERSONAL, TOMBSTONE_HASH } from '../syncPayload.ts';
@@ -101,8 +101,15 @@ export class OutgoingRecords {
     });
   }
 
+  /** The team has been told that the note has left its folder, or would be told now, had it not been moved back. */
+  #comesBack(record: SyncRecord, payload: Fields): boolean {
+    const { kind, space, seq, parts } = record;
+    if (kind !== 'note' || space === PERSONAL || seq === 0 || isRecord(payload.movedTo)) return false;
+    return parts === null || this.#ground.records.findEdited(record).some((other) => other.space !== space);
+  }
+
   #prepareOne(key: RecordKey): OutgoingRecord | null {
-    const { records, rows, isHeld } = this.#ground;
+    const { records, rows, unknown, isHeld } = this.#ground;
     const record = records.find(key);
     if (!record?.dirty) return null;
     const note = key.kind === 'note' ? rows.findNote(key.local_id) : null;
@@ -122,6 +129,8 @@ export class OutgoingRecords {
       records.delete(key);
       return null;
     }
+    if (payload && this.#comesBack(record, payload) && unknown.beginBranch(key, record.seq))
+      return this.#prepareOne(key);
     records.unanswered.add(hash);
     const content = payload ?? { kind: key.kind, id: key.local_id, deleted: true };
     return {

@@ -83,12 +83,13 @@ export class OverruledTexts {
    * same copy, but where the program that did it has left one.
    */
   keepCleared(note: NoteRow, payload: Fields, effects: SyncEffects): void {
-    const { database, rows, formerTexts } = this.#ground;
+    const { database, rows, formerTexts, unknown } = this.#ground;
     const next = columnsOf(payload);
     const missed = missedTexts(note, next);
-    const texts = [...new Set([...clearedTexts(note, next), ...formerTexts.unseenOwn(note, next)])].filter(
-      (text) => missed.includes(text),
-    );
+    const isOtherBranch =
+      unknown.branchOf({ kind: 'note', local_id: note.client_note_id }) !== payload.branch;
+    const suspect = [...clearedTexts(note, next), ...formerTexts.unseenOwn(note, next)];
+    const texts = missed.filter((text) => isOtherBranch || suspect.includes(text));
     if (texts.length === 0 || isCopy(note)) return;
     const stableId = commonId('cleared', note.client_note_id, ...texts.map((text) => note[text] ?? ''));
     const isKept = database.sql(

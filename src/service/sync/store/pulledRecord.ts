@@ -4,6 +4,7 @@ import type { SyncRecordPayload } from '../syncPayload.ts';
 import type { FormerTexts } from './formerTexts.ts';
 import type { SyncedRows } from './syncedRows.ts';
 import type { RecordKey, SyncRecords } from './syncRecords.ts';
+import type { UnknownFields } from './unknownFields.ts';
 
 export interface RowVersion extends RecordKey {
   /** Null for a delete. */
@@ -28,4 +29,5 @@ export interface StoreGround {
   records: SyncRecords;
   rows: SyncedRows;
   formerTexts: FormerTexts;
+  unknown: UnknownFields;
 }

@@ -164,7 +164,7 @@ export class SyncRecords {
       for (const key of nameless.all(space)) this.write(key, { rid: recordId(key.kind, key.local_id) });
       this.#store
         .sql(`
-          UPDATE sync_records SET seq = @seq, body_hash = NULL, parts = NULL, dirty = 1,
+          UPDATE sync_records SET seq = @seq, body_hash = NULL, parts = '', dirty = 1,
             changed_at = iif(dirty, changed_at, 0)
           WHERE space = @space AND rid = @rid AND seq < @seq`)
         .run({ space, rid, seq });

@@ -78,6 +78,21 @@ export class UnknownFields {
         .run(kind, local_id, JSON.stringify(Object.fromEntries(unknown)));
   }
 
+  /**
+   * Whoever brings a note back into a team's folder may not have seen what was written there last. So its record says over
+   * which version it came back, and hands that on from then on, as older versions do. Answers whether that is news.
+   */
+  beginBranch({ kind, local_id }: KeptRow, seq: number): boolean {
+    const fields = this.addTo({ kind, local_id }, {});
+    if (fields.branch === seq) return false;
+    this.keep({ kind, local_id, payload: { ...fields, branch: seq } });
+    return true;
+  }
+
+  branchOf(row: KeptRow): unknown {
+    return this.addTo(row, {}).branch;
+  }
+
   /** A field that is known by now goes up with its value from here once that is another than what stood for the unknown one. */
   addTo({ kind, local_id }: KeptRow, fields: Fields): Fields {
     const kept = this.#store

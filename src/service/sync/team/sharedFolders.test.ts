@@ -252,6 +252,47 @@ it('keeps what somebody has written into a note that he took out, when the team 
   expect(ben.notes().join()).toContain('private words');
 });
 
+it.each([true, false])(
+  'keeps what a team had in a note that was rewritten away from it and came back, the team knowing: %s',
+  async (isTold) => {
+    const { ada, ben, syncing } = await team();
+    const adasOther = await syncing(ADA);
+    ben.move('Plan', 'Personal');
+    ben.edit('Plan', { content: 'first, private' });
+    ben.database.notes.updateNote(ben.note('Plan').id, { content: 'second' });
+    if (isTold) await settle(ben, ada, adasOther);
+    ben.move('Plan', 'Launch');
+    await settle(ben, ada, adasOther);
+    for (const device of [ada, adasOther])
+      expect(device.notes()).toEqual([
+        'Launch/Plan: second',
+        `(${isTold ? 'Personal' : 'Launch'}/Plan (earlier version): first)`,
+      ]);
+  },
+);
+
+it.each([true, false])(
+  'keeps what was last written in a note that one takes out while another writes on in what stood there before, its writer knowing: %s',
+  async (isTold) => {
+    const { ada, ben, clock, syncing } = await team();
+    const [adasOther, cy] = [await syncing(ADA), await syncing(CY)];
+    await settle(ada, cy);
+    ada.edit('Plan', { content: 'from Ada' });
+    await syncEach(ada, ben);
+    ben.move('Plan', 'Personal');
+    await ben.sync();
+    if (isTold) await syncEach(ada, adasOther);
+    clock.pass(1000);
+    cy.edit('Plan', { content: 'first, says Cy' });
+    await settle(cy, ada, adasOther);
+    for (const device of [ada, adasOther])
+      expect(device.notes()).toEqual([
+        'Launch/Plan: first, says Cy',
+        `(${isTold ? 'Personal' : 'Launch'}/Plan (earlier version): from Ada)`,
+      ]);
+  },
+);
+
 it('keeps one copy of a page that a teammate has emptied', async () => {
   const { ada, ben, syncing } = await team();
   const [adasOther, cy] = [await syncing(ADA), await syncing(CY)];

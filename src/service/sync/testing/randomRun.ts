@@ -304,7 +304,10 @@ class RandomRun {
   /** By a slip. Whoever does that to his own words has the keys that bring them back. */
   #clear(device: TestDevice, note: NoteItem): string {
     const lines = linesOf(note.content);
-    if (lines.length < 5) return '';
+    const heldBy = (other: TestDevice) =>
+      allNotes(other).find(({ client_note_id }) => client_note_id === note.client_note_id)?.content ?? '';
+    const others = this.#devices.filter((other) => other !== device);
+    if (!others.some((other) => linesOf(heldBy(other)).length >= 5)) return '';
     const isOwn = (line: string) => this.#typed.get(line)?.devices.includes(device);
     for (const line of lines.filter(isOwn)) this.#purged.add(line);
     device.database.notes.updateNote(note.id, { content: 'x' }, BY_HAND);
