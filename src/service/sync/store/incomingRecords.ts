@@ -175,8 +175,7 @@ export class IncomingRecords {
 
   /** Of the last version that both devices have seen. Null where that is not known. */
   #commonParts(pulled: PulledRecord, record: SyncRecord | null): string | null {
-    const isOfBranch = this.#needs.unknown.branchOf(pulled) === pulled.payload?.branch;
-    return (isOfBranch && record?.parts) || null;
+    return this.#needs.unknown.isOfOtherBranch(pulled) ? null : (record?.parts ?? null);
   }
 
   /** Of the version that was pulled, as far as it stands in the row. */
@@ -271,11 +270,7 @@ export class IncomingRecords {
     if (pulled.kind !== 'note') return false;
     const hasChanged = (record: SyncRecord) =>
       contentHash(rows.payloadOf(record).payload) !== record.body_hash;
-    return (
-      records.findEdited(pulled).some(hasChanged) ||
-      moves.holdsUnsharedEdit(pulled) ||
-      moves.holdsTeamsLastWords(pulled)
-    );
+    return records.findEdited(pulled).some(hasChanged) || moves.holdsTeamsLastWords(pulled);
   }
 
   #bringsBackFormerText({ kind, local_id, payload }: PulledRecord): boolean {

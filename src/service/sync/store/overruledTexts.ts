@@ -86,10 +86,8 @@ export class OverruledTexts {
     const { database, rows, formerTexts, unknown } = this.#ground;
     const next = columnsOf(payload);
     const missed = missedTexts(note, next);
-    const isOtherBranch =
-      unknown.branchOf({ kind: 'note', local_id: note.client_note_id }) !== payload.branch;
-    const suspect = [...clearedTexts(note, next), ...formerTexts.unseenOwn(note, next)];
-    const texts = missed.filter((text) => isOtherBranch || suspect.includes(text));
+    const isUnseen = unknown.isOfOtherBranch({ kind: 'note', local_id: note.client_note_id, payload });
+    const texts = isUnseen ? missed : clearedTexts(note, next).filter((text) => missed.includes(text));
     if (texts.length === 0 || isCopy(note)) return;
     const stableId = commonId('cleared', note.client_note_id, ...texts.map((text) => note[text] ?? ''));
     const isKept = database.sql(

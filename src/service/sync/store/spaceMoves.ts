@@ -20,6 +20,9 @@ export function teamSpaceOf(movedTo: Fields): string {
 const idOfFolderLeftBehind = (space: string, stableId: string, person: string | null): string =>
   commonId('orvane left space', space, stableId, person ?? '');
 
+/** In place of the number of a version. */
+const UNSENT = 0;
+
 /** Whoever has made it. */
 const lastChangeOf = (record: SyncRecord | null): number =>
   Math.max(record?.updated_at ?? 0, record?.changed_at ?? 0);
@@ -144,18 +147,9 @@ export class SpaceMoves {
    * person had taken out before holds words that the team may have no longer.
    */
   noticeEviction({ kind, local_id, payload }: PulledRecord, teamsParts: string | null): void {
-    const { rows, formerTexts } = this.#ground;
-    const note = kind === 'note' ? rows.findNote(local_id) : null;
+    const note = kind === 'note' ? this.#ground.rows.findNote(local_id) : null;
     if (!note?.deleted_at || !isRecord(payload?.movedTo) || this.#isOwn(payload.movedTo)) return;
-    if (teamsParts === null) formerTexts.forgetShared(note.id);
-    this.#markEvicted(note);
-  }
-
-  /** Whether the note holds words that were typed just before its folder was lost, or since, which the team never got. */
-  holdsUnsharedEdit({ local_id }: RecordKey): boolean {
-    const { rows, formerTexts } = this.#ground;
-    const note = rows.findNote(local_id);
-    return note !== null && this.#isEvicted(note) && !formerTexts.wereShared(local_id, rows.noteFields(note));
+    this.#markEvicted(note, teamsParts === null);
   }
 
   /** Whoever took the note out of a team's folder may not have known what was last written there. */
@@ -224,7 +218,7 @@ export class SpaceMoves {
     } else if (space !== PERSONAL) {
       const isOwn = this.#isOwn(movedTo);
       if (!isOwn || this.isGoneForGood(pulled)) this.takeOutDeleted(note, effects);
-      if (!isOwn) this.#markEvicted(note);
+      if (!isOwn) this.#markEvicted(note, records.find(pulled)?.edited === 1);
     }
   }
 
@@ -292,7 +286,7 @@ export class SpaceMoves {
     effects.noteWritten(note);
     if (isKept || note.deleted_at !== null) return;
     this.#folders.trashNote(note, effects);
-    this.#markEvicted(note);
+    this.#markEvicted(note, shared?.edited === 1);
   }
 
   #targetOf(movedTo: Fields, from: string, effects: SyncEffects): FolderRow | null {
@@ -328,8 +322,11 @@ export class SpaceMoves {
     return self !== null && movedTo.by === self;
   }
 
-  #markEvicted(note: NoteHead): void {
-    this.#ground.database.sql('INSERT OR IGNORE INTO sync_evicted (note_id) VALUES (?)').run(note.id);
+  /** What is missed of words that the team never got is kept once it has the note again. */
+  #markEvicted({ id, client_note_id: local_id }: NoteHead, holdsUnsent: boolean): void {
+    const { database, unknown } = this.#ground;
+    database.sql('INSERT OR IGNORE INTO sync_evicted (note_id) VALUES (?)').run(id);
+    if (holdsUnsent) unknown.beginBranch({ kind: 'note', local_id }, UNSENT);
   }
 
   #isEvicted(note: NoteHead): boolean {

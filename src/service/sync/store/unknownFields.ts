@@ -89,8 +89,9 @@ export class UnknownFields {
     return true;
   }
 
-  branchOf(row: KeptRow): unknown {
-    return this.addTo(row, {}).branch;
+  /** Whether the version's author may not have seen what the row holds. */
+  isOfOtherBranch({ kind, local_id, payload }: KeptRow & { payload: Fields | null }): boolean {
+    return this.addTo({ kind, local_id }, {}).branch !== payload?.branch;
   }
 
   /** A field that is known by now goes up with its value from here once that is another than what stood for the unknown one. */
