@@ -66,7 +66,7 @@ export class SharedServer<Server extends ServerProcess> {
    * For who can wait: runs `work` on the present server while nobody else uses it. Whoever comes fires its signal, and it
    * begins anew after them. Null where no server fits, or where others come so often that the work would never end.
    */
-  async useBetween<Result>(
+  async lendBetween<Result>(
     fits: (server: Server) => boolean,
     work: (server: Server, free: AbortSignal) => Promise<Result>,
     signal: AbortSignal,

@@ -43,8 +43,8 @@ export interface TranscriptionEngineDeps extends ServerProcessNeeds {
   binaries: Record<'whisperServer' | 'sherpaOffline' | 'sherpaOnline', string | null>;
   /** The speech servers that the user dictates with. */
   dictation?: {
-    whisper: Pick<WhisperServerManager, 'useBetweenDictations'>;
-    sherpa: Pick<ParakeetWsServer, 'useBetweenDictations'>;
+    whisper: Pick<WhisperServerManager, 'lendBetweenDictations'>;
+    sherpa: Pick<ParakeetWsServer, 'lendBetweenDictations'>;
   };
 }
 

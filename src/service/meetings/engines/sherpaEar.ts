@@ -25,7 +25,7 @@ interface SherpaEngine {
   model: string;
   folder: string;
   /** What the user dictates with. */
-  dictation: Pick<ParakeetWsServer, 'useBetweenDictations'> | undefined;
+  dictation: Pick<ParakeetWsServer, 'lendBetweenDictations'> | undefined;
 }
 
 interface Server {
@@ -48,7 +48,7 @@ export function sherpaEar({ program, model, folder, dictation }: SherpaEngine): 
     // A transducer reports each word late by itself.
     missingLagSeconds: 0,
     hearBetweenDictations: async (samples, signal) =>
-      (await dictation?.useBetweenDictations(
+      (await dictation?.lendBetweenDictations(
         model,
         // The server hears a clip to its end in any case, beside what else it is sent.
         (server, free) => hear(server, samples, isStreaming ? free : signal),

@@ -42,6 +42,7 @@ export async function transcribeLocalFile(path: string, options: LocalFileOption
       : needs.whisper.transcribeLocalWhisper(audio, {
           ...options,
           ...needs.voiceActivity.optionsFor('noteRecording'),
+          canWait: true,
         });
   return asWav(path, options, (wav) => hearInPieces(wav, hear, options.onHeard));
 }
@@ -57,7 +58,7 @@ const asWav = <Result>(path: string, { signal }: WordOptions, use: (wav: string)
     return use(wav);
   });
 
-/** Hours of audio are never in memory at once, and a dictation gets its turn between two pieces. */
+/** Hours of audio are never in memory at once, and what a dictation interrupts is little. */
 async function hearInPieces(
   wav: string,
   hear: (audio: Uint8Array) => Promise<LocalTranscriptionResult>,

@@ -23,7 +23,7 @@ interface WhisperEngine {
   modelPath: string;
   language: string | null;
   /** What the user dictates with. */
-  dictation: Pick<WhisperServerManager, 'useBetweenDictations'> | undefined;
+  dictation: Pick<WhisperServerManager, 'lendBetweenDictations'> | undefined;
 }
 
 /** What is asked for with each piece of sound. The prompt is English, and would draw another language towards it. */
@@ -53,7 +53,7 @@ export function whisperEar({ program, modelPath, language, dictation }: WhisperE
   return {
     missingLagSeconds: FLUID_EMISSION_LAG_SECONDS,
     hearBetweenDictations: async (samples, signal) =>
-      (await dictation?.useBetweenDictations(
+      (await dictation?.lendBetweenDictations(
         modelPath,
         (server, free) => hear(server, samples, free),
         signal,

@@ -111,13 +111,13 @@ export class ParakeetWsServer {
     }
   }
 
-  /** Runs work that can wait, as `SharedServer.useBetween`, on a server of this model. */
-  useBetweenDictations<Result>(
+  /** Runs work that can wait, as `SharedServer.lendBetween`, on a server of this model. */
+  lendBetweenDictations<Result>(
     model: string,
     work: (server: Pick<ParakeetWsChild, 'port' | 'process'>, free: AbortSignal) => Promise<Result>,
     signal: AbortSignal,
   ): Promise<Result | null> {
-    return this.#shared.useBetween((server) => server.model.id === model, work, signal);
+    return this.#shared.lendBetween((server) => server.model.id === model, work, signal);
   }
 
   /** Opens a live stream on an online model. The server stays with it until the stream has ended. */

@@ -45,6 +45,17 @@ describe('a transcription', () => {
     expect(bed.launched).toEqual([]);
   });
 
+  test('that can wait lets a dictation go first', async () => {
+    vi.stubEnv('SMALL_RECOGNISER_DELAY_MS', '300');
+    await manager.startServer('base');
+    const order: string[] = [];
+    await Promise.all([
+      manager.transcribeLocalWhisper(clip, { canWait: true }).then(() => order.push('file')),
+      manager.transcribeLocalWhisper(clip).then(() => order.push('dictation')),
+    ]);
+    expect(order).toEqual(['dictation', 'file']);
+  });
+
   test('of nothing fails', async () => {
     await expect(manager.transcribeLocalWhisper(new Uint8Array())).rejects.toThrow('Audio buffer is empty');
     await expect(manager.transcribeLocalWhisper(7)).rejects.toThrow('Unsupported audio data type: number');

@@ -72,10 +72,10 @@ describe('one server', () => {
       return 'words';
     };
     const { signal } = new AbortController();
-    const waiting = manager.useBetweenDictations(bed.model, work, signal);
+    const waiting = manager.lendBetweenDictations(bed.model, work, signal);
     await manager.use(bed.model, {}, async () => order.push('dictation'));
     expect([await waiting, order]).toEqual(['words', ['begins', 'dictation', 'begins']]);
-    expect(await manager.useBetweenDictations('another model', work, signal)).toBe(null);
+    expect(await manager.lendBetweenDictations('another model', work, signal)).toBe(null);
   });
 
   test('keeps what it heard out of the log', async () => {

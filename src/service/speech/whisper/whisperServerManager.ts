@@ -95,13 +95,13 @@ export class WhisperServerManager extends EventEmitter<WhisperServerEvents> {
     return this.#shared.use([modelPath, signatureOf(options)], start, work, signal);
   }
 
-  /** Runs work that can wait, as `SharedServer.useBetween`, on a server that times words. */
-  useBetweenDictations<Result>(
+  /** Runs work that can wait, as `SharedServer.lendBetween`, on a server that times words. */
+  lendBetweenDictations<Result>(
     modelPath: string,
     work: (server: ServerLaunch, free: AbortSignal) => Promise<Result>,
     signal: AbortSignal,
   ): Promise<Result | null> {
-    return this.#shared.useBetween(
+    return this.#shared.lendBetween(
       ({ launch }) => launch.timesWords && launch.modelPath === modelPath,
       (server, free) => server.during(work(server.launch, free)),
       signal,
