@@ -1,5 +1,5 @@
 import { type ParseArgsConfig, parseArgs } from 'node:util';
-import type { CliRoute, FieldType } from '../shared/cli/cliRoutes.ts';
+import type { CliField, CliRoute, FieldType } from '../shared/cli/cliRoutes.ts';
 import type { Fields } from '../shared/looseJson.ts';
 import { messageOf } from '../shared/messageOf.ts';
 import { wrongUsage } from './toolError.ts';
@@ -7,7 +7,8 @@ import { wrongUsage } from './toolError.ts';
 export const optionNameOf = (field: string): string => field.replaceAll('_', '-');
 export const isRepeated = (type: FieldType): boolean => type === 'texts' || type === 'snippets';
 
-function fieldValue(type: FieldType, text: string, name: string): unknown {
+function fieldValue({ type, oneOf }: CliField, text: string, name: string): unknown {
+  if (oneOf && !oneOf.includes(text)) throw wrongUsage(`${name} must be one of ${oneOf.join(', ')}.`);
   if (type === 'count' && !/^[1-9]\d*$/.test(text)) throw wrongUsage(`${name} must be a positive integer.`);
   if (type === 'number' && !Number.isFinite(Number(text))) throw wrongUsage(`${name} must be a number.`);
   if (type === 'count' || type === 'number') return Number(text);
@@ -53,16 +54,17 @@ function split({ fields = {} }: CliRoute, args: string[]) {
 /** The fields of a route, from what follows its command. A text needs no quotes around its words. */
 export function readFields(route: CliRoute, args: string[]): Fields {
   const { values, positionals } = split(route, args);
-  const fields = Object.entries(route.fields ?? {}).map(([name, { type, operand }]) => {
+  const fields = Object.entries(route.fields ?? {}).map(([name, field]) => {
+    const { type, operand } = field;
     if (operand) {
       if (positionals.length === 0) throw wrongUsage(`<${operand}> is missing.`);
       return [
         name,
-        fieldValue(type, positionals.splice(0, type === 'text' ? Infinity : 1).join(' '), `<${operand}>`),
+        fieldValue(field, positionals.splice(0, type === 'text' ? Infinity : 1).join(' '), `<${operand}>`),
       ];
     }
     const read = (given: unknown) =>
-      typeof given === 'string' ? fieldValue(type, given, `--${optionNameOf(name)}`) : given;
+      typeof given === 'string' ? fieldValue(field, given, `--${optionNameOf(name)}`) : given;
     const given = values[optionNameOf(name)];
     return [name, Array.isArray(given) ? given.map(read) : read(given)];
   });

@@ -5,6 +5,7 @@ type Row = [term: string, about: string];
 
 const PLACEHOLDERS = {
   text: ' <text>',
+  name: ' <name>',
   path: ' <file>',
   count: ' <number>',
   number: ' <number>',
@@ -43,7 +44,9 @@ export function commandHelp(command: CliCommand, route: CliRoute): string {
       isRepeated(type) ? `${about}; once for each` : about,
     ],
   );
-  const takesInput = rows.some(([term]) => term.endsWith(PLACEHOLDERS.text) && term.startsWith('--'));
+  const takesInput = Object.values(route.fields ?? {}).some(
+    ({ type, operand }) => type === 'text' && !operand,
+  );
   const usage = `Usage: orvane ${withOperand(command, route)}${rows.some(([term]) => term.startsWith('--')) ? ' [options]' : ''}`;
   const input = takesInput && 'A text of "-" is read from the standard input.';
   return [usage, `${route.about}.`, table(rows), input].filter(Boolean).join('\n\n');

@@ -1,7 +1,7 @@
 import { fstatSync, realpathSync, writeFileSync } from 'node:fs';
 import { text } from 'node:stream/consumers';
 import { attempt } from '../shared/attempt.ts';
-import { cliRoutes } from '../shared/cli/cliRoutes.ts';
+import { type CliRoute, cliRoutes } from '../shared/cli/cliRoutes.ts';
 import { detailsOf } from '../shared/codedError.ts';
 import type { Fields } from '../shared/looseJson.ts';
 import { messageOf } from '../shared/messageOf.ts';
@@ -32,14 +32,16 @@ async function outputOf(args: string[]): Promise<string> {
   }
   const [command, route] = found;
   if (args.some(isHelp)) return commandHelp(command, route);
-  const fields = await withInput(readFields(route, args.slice(command.split(' ').length)));
+  const fields = await withInput(route, readFields(route, args.slice(command.split(' ').length)));
   const answer = await callBridge(route, fields);
   return answer === null ? '' : JSON.stringify(answer, null, 2);
 }
 
 /** No shell hands over a text of more than 128 KB as an argument. */
-async function withInput(fields: Fields): Promise<Fields> {
-  const name = Object.keys(fields).find((field) => fields[field] === '-');
+async function withInput(route: CliRoute, fields: Fields): Promise<Fields> {
+  const isText = (field: string) => route.fields?.[field]?.type === 'text';
+  const [name, other] = Object.keys(fields).filter((field) => isText(field) && fields[field] === '-');
+  if (other) throw wrongUsage('Only one text can be read from the standard input.');
   return name ? { ...fields, [name]: await text(process.stdin) } : fields;
 }
 

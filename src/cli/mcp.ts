@@ -6,7 +6,6 @@ import { PRODUCT_SLUG } from '../shared/brand.ts';
 import { type CliCommand, type CliRoute, cliRoutes, type FieldType } from '../shared/cli/cliRoutes.ts';
 import { printsOf } from '../shared/cli/textsRead.ts';
 import { type Fields, fieldsOf } from '../shared/looseJson.ts';
-import { sqliteDatetime } from '../shared/notes/noteWhen.ts';
 import { callBridge } from './callBridge.ts';
 import { requireConsent } from './consent.ts';
 import { listForTools } from './listForTools.ts';
@@ -14,6 +13,7 @@ import { listInParts, readForTools } from './readForTools.ts';
 
 const SCHEMAS = {
   text: z.string(),
+  name: z.string(),
   path: z.string(),
   count: z.number().int().positive(),
   number: z.number(),
@@ -34,13 +34,6 @@ const inputOf = ({ fields = {} }: CliRoute): Record<string, z.ZodType> =>
   );
 
 const PART = { part: z.number().int().positive().optional().describe('Which part of a long one (1)') };
-
-/** The database keeps its times in UTC, and doesn't say so. */
-const withZones = (answer: unknown): unknown =>
-  JSON.parse(JSON.stringify(answer), (field, value) => {
-    const utc = /(?:_at|^timestamp)$/.test(field) && sqliteDatetime(value);
-    return utc ? `${utc.replace(' ', 'T')}Z` : value;
-  });
 
 /** Most fields of most notes are. */
 const withoutEmpty = (field: string, value: unknown) => (field && value === null ? undefined : value);
@@ -86,7 +79,7 @@ export async function serveMcp(): Promise<void> {
         }, PULSE_MS);
         try {
           await requireConsent(server, command, values);
-          const answer = withZones(await callBridge(route, { ...values, ...readOf(command, given) }, signal));
+          const answer = await callBridge(route, { ...values, ...readOf(command, given) }, signal);
           noteRead(command, given, answer);
           const short = readForTools(command, listForTools(command, answer, values), values);
           const texts = Array.isArray(short)

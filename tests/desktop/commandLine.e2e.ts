@@ -67,6 +67,7 @@ it('writes, finds and reads notes, and transcribes a file', async () => {
     title: '-5 degrees',
     content: '- milk',
   });
+  expect((await answerTo('echo Maple | orvane notes create --title -')).title).toBe('Maple');
   const { id: nameless } = await answerTo('orvane notes create --content "# Buy oak"');
   expect(await answerTo('orvane notes search oak')).toMatchObject([{ id: nameless, name: 'Buy oak' }]);
   expect(await typed(`orvane notes delete ${nameless}`)).toEqual({ code: 0, out: '', error: '' });
@@ -101,6 +102,10 @@ it.each([
   ['orvane notes delete 1 2', 2, '', "Unexpected argument '2'"],
   ['orvane notes search', 2, '', '<words> is missing'],
   ['orvane notes list > /dev/full', 1, '', 'no space left'],
+  ['orvane notes list --note-type meetings', 2, '', '--note-type must be one of personal, meeting, upload'],
+  ['orvane notes update 1', 2, '', 'Nothing to change is given'],
+  ['orvane notes create --title - --content -', 2, '', 'Only one text can be read from the standard input'],
+  ['echo sound | orvane transcribe -', 1, '', 'No file at'],
   ['orvane notes list --colour red', 2, '', "Unknown option '--colour'"],
 ])('answers "%s" with %i', async (line, code, out, error) => {
   expect(await typed(line)).toEqual({
@@ -200,7 +205,7 @@ it("serves an AI tool that has the settings' configuration, also after a restart
         ...{ id, title: 'From a tool', note_type: 'personal', labels: [] },
         ...{
           folder_id: expect.any(Number),
-          created_at: expect.stringMatching(/T.*Z$/),
+          created_at: expect.stringMatching(/T.*[+-]\d\d:\d\d$/),
           updated_at: expect.any(String),
         },
         passage: expect.stringMatching(/^….*Oak at last.*…$/),

@@ -1,7 +1,8 @@
-export type FieldType = 'text' | 'path' | 'count' | 'number' | 'flag' | 'texts' | 'snippets';
+/** A text may be long, and then comes from the standard input. */
+export type FieldType = 'text' | 'name' | 'path' | 'count' | 'number' | 'flag' | 'texts' | 'snippets';
 
 /** `id` stands in the address. The others go into the query of a GET, and into the body otherwise. */
-interface CliField {
+export interface CliField {
   type: FieldType;
   about: string;
   /** The one that a command needs, and takes without a name. */
@@ -26,6 +27,10 @@ export interface CliRoute {
 }
 
 const field = (type: FieldType, about: string, operand?: string): CliField => ({ type, about, operand });
+const oneOf = (about: string, ...names: string[]): CliField => ({
+  ...field('name', `${about}: ${names.join(', ')}`),
+  oneOf: names,
+});
 const idOf = (thing: string) => ({ id: field('count', `The ${thing}'s id`, 'id') });
 const limit = (usual: number) => ({ ...field('count', `At most so many (${usual})`), usual });
 const include_deleted = field('flag', 'Also notes in Recently deleted');
@@ -33,12 +38,13 @@ const include_deleted = field('flag', 'Also notes in Recently deleted');
 const NOTE_FIELDS = {
   title: field('text', 'The title'),
   content: field('text', 'The text, in Markdown'),
-  note_type: { ...field('text', 'personal, meeting or upload'), oneOf: ['personal', 'meeting', 'upload'] },
+  note_type: oneOf('Its kind', 'personal', 'meeting', 'upload'),
   folder_id: field('count', 'The folder that it lies in'),
   audio_duration_seconds: field('number', 'The length of its audio'),
 };
 
 export const TRANSCRIPT_EXAMPLE = '[{"text": "Hello", "speakerName": "Ana", "timestamp": 12.5}]';
+export const PARTICIPANTS_EXAMPLE = '[{"displayName": "Ana", "email": "ana@example.org"}]';
 
 /**
  * All that the application offers to programs on this machine. The server matches them in this order; the tool makes
@@ -55,8 +61,8 @@ const CLI_ROUTES = {
       note_type: NOTE_FIELDS.note_type,
       limit: limit(100),
       folder_id: field('count', 'Only notes in this folder'),
-      label: field('text', 'Only notes with this label, by its name or id'),
-      label_state: field('text', 'With a label: applied (the default), suggested or rejected'),
+      label: field('name', 'Only notes with this label, by its name or id'),
+      label_state: oneOf("The label's state (applied)", 'applied', 'suggested', 'rejected'),
     },
   },
   'notes search': {
@@ -79,7 +85,7 @@ const CLI_ROUTES = {
       'List the notes that have a transcript, each with a revision that changes when its transcript does',
     fields: {
       include_deleted,
-      limit: { ...field('count', 'Only so many, the newest first (all, by their age)'), usual: 100 },
+      limit: { ...field('count', 'Only so many, the newest first (all, by their ids)'), usual: 100 },
     },
   },
   'transcripts get': {
@@ -107,7 +113,7 @@ const CLI_ROUTES = {
       ...NOTE_FIELDS,
       enhanced_content: field('text', 'The summary, in Markdown'),
       transcript: field('text', `All lines of its transcript, as JSON: ${TRANSCRIPT_EXAMPLE}`),
-      participants: field('text', 'The people who took part, as JSON'),
+      participants: field('text', `The people who took part, as JSON: ${PARTICIPANTS_EXAMPLE}`),
     },
   },
   'notes delete': {
@@ -154,8 +160,8 @@ const CLI_ROUTES = {
     about: 'Transcribe an audio file on this machine with a local model',
     fields: {
       path: field('path', 'The audio or video file', 'file'),
-      model: field('text', 'A downloaded model; by default the one that Orvane dictates with'),
-      language: field('text', 'A language code, such as en'),
+      model: field('name', 'A downloaded model; by default the one that Orvane dictates with'),
+      language: field('name', 'A language code, such as en'),
     },
   },
   'transcriptions list': {

@@ -159,6 +159,7 @@ it('refuses a bad request with its reason, and changes nothing', async () => {
     ['PATCH notes/1', 400, "'content' must be a string", { content: null }],
     ['PATCH notes/1', 400, "'transcript' must be a JSON list of lines", { transcript: 'Jonas: hello' }],
     ['PATCH notes/1', 400, "'transcript' must be a JSON list of lines", { transcript: '[{"line":"Hi"}]' }],
+    ['PATCH notes/1', 400, "'participants' must be a JSON list of people", { participants: 'Ana' }],
     ['POST notes/create', 400, "'note_type' must be personal, meeting or upload", { note_type: 'banana' }],
     ['PATCH notes/1', 500, 'Failed to write note', [1]],
     [

@@ -2,6 +2,7 @@ import { createHash } from 'node:crypto';
 import type { CalendarEvent } from '../../../shared/bridge/calendarRecords.ts';
 import type { NoteLabelLink } from '../../../shared/bridge/labelRecords.ts';
 import type { NoteItem } from '../../../shared/bridge/noteRecords.ts';
+import { isoLocal } from '../../../shared/isoTime.ts';
 import { isEpochStamp } from '../../../shared/meetings/transcript/segmentFields.ts';
 import { parseDbTimestamp } from '../../../shared/storage/dbTimestamp.ts';
 import { buildParticipants } from '../../../shared/transcripts/buildParticipants.ts';
@@ -50,16 +51,6 @@ type Line = StoredSegment & { text: string };
 
 export const kindOf = (noteType: string) =>
   noteType === 'meeting' || noteType === 'upload' ? noteType : 'note';
-
-export const isoUtc = (ms: number): string => new Date(ms).toISOString().replace('.000Z', 'Z');
-
-/** The wall time of this machine with its offset. Null for a time that no date has. */
-export function isoLocal(ms: number | null): string | null {
-  const east = -new Date(ms ?? Number.NaN).getTimezoneOffset();
-  if (ms === null || Number.isNaN(east)) return null;
-  const offset = new Date(Math.abs(east) * 60_000).toISOString().slice(11, 16);
-  return isoUtc(ms + east * 60_000).replace('Z', `${east < 0 ? '-' : '+'}${offset}`);
-}
 
 function clockZero(lines: readonly Line[], { archive, note }: ExportInput): number | null {
   const first = lines.reduce(

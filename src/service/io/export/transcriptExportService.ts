@@ -1,16 +1,17 @@
 import { createHash } from 'node:crypto';
 import { attempt } from '../../../shared/attempt.ts';
 import type { NoteItem } from '../../../shared/bridge/noteRecords.ts';
+import { isoUtc } from '../../../shared/isoTime.ts';
 import { parseDbTimestamp } from '../../../shared/storage/dbTimestamp.ts';
 import { mapInTurns } from '../../core/inTurns.ts';
 import type { MeetingAudioArchive } from '../../meetings/archive/meetingAudioArchive.ts';
 import type { DatabaseManager } from '../../storage/databaseManager.ts';
+import { LIST_ORDER } from '../../storage/notes/noteList.ts';
 import { archiveFacts, type PipelineFacts, pipelineOf } from './archiveFacts.ts';
 import {
   buildTranscriptExport,
   type ExportedNote,
   type ExportInput,
-  isoUtc,
   kindOf,
   type TranscriptExportDocument,
 } from './transcriptExport.ts';
@@ -48,7 +49,7 @@ const NOTE_ROW = `
     participants, deleted_at, transcript
   FROM notes WHERE id = ? AND (? OR deleted_at IS NULL)`;
 const TRANSCRIBED_NOTES = `
-  SELECT id FROM notes WHERE (? OR deleted_at IS NULL) AND transcript NOT IN ('', '[]') ORDER BY id`;
+  SELECT id FROM notes WHERE (? OR deleted_at IS NULL) AND transcript NOT IN ('', '[]')`;
 
 /** Of all that a document is made from. `updated_at` would not do: a pass rewrites a transcript without touching it. */
 const fingerprintOf = ({ note: { transcript, ...note }, ...rest }: ExportInput): string =>
@@ -74,8 +75,11 @@ export class TranscriptExportService {
     includeDeleted?: boolean;
     limit?: number | null;
   } = {}): Promise<TranscriptExportListEntry[]> {
-    const all = this.#needs.database.sql<number>(TRANSCRIBED_NOTES).pluck().all(Number(includeDeleted));
-    const ids = limit === null ? all : all.slice(-limit).reverse();
+    const order = limit === null ? 'id' : LIST_ORDER;
+    const ids = this.#needs.database
+      .sql<number>(`${TRANSCRIBED_NOTES} ORDER BY ${order} LIMIT ?`)
+      .pluck()
+      .all(Number(includeDeleted), limit ?? -1);
     const read = this.#reader(ids, includeDeleted);
     const [known, revisions] = [this.#revisions, new Map<number, Revision>()];
     const entries = await mapInTurns(ids, (id): TranscriptExportListEntry[] => {
