@@ -242,6 +242,22 @@ test('what the user said over the loudspeakers is theirs, and what these said is
   ]);
 });
 
+test.each([
+  ['goes where the microphone has nothing else', true, []],
+  ['stays where somebody spoke', false, [`12.3 ${ME}: Then`]],
+])('a word of the others behind the user’s own in the live text %s', async (_what, isEcho, stays) => {
+  const others = 'Then there is the price';
+  const segments = paragraphsOf([...said(ME, 8, 'I will tell them'), ...said(ANN, 12, others)], () => false);
+  const aligned = { segments, echoes: said(ME, 12.3, others), isOnlyEcho: () => isEcho };
+  const lines = [line(8, 'I will tell them then', { source: 'mic' }), line(12, others)];
+  const made = await keepWords(aligned, lines, [{ start: 0, end: 60, keeps: 'edits', hasHoles: false }]);
+  expect(made.map(({ speaker, timestamp, text }) => `${timestamp.toFixed(1)} ${speaker}: ${text}`)).toEqual([
+    `8.0 ${ME}: I will tell them`,
+    `12.0 ${ANN}: ${others}`,
+    ...stays,
+  ]);
+});
+
 test('a long talk of one voice becomes lines that end with a sentence, and a provider’s own lines stay', () => {
   const sentence = 'This is a sentence of some nine words, no more.';
   const linesOf = (words: SpokenWord[]) =>

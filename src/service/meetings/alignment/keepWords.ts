@@ -59,7 +59,7 @@ async function keepInRecording(
   const aligned = segments.flatMap(({ words = [] }) => words);
   // A provider that answers whole lines has heard an uploaded file, which has no live text.
   if (aligned.length === 0 && segments.length > 0) return segments;
-  const heard = await withOwnWords(lines, aligned, echoes);
+  const heard = await withOwnWords(lines, aligned, echoes, isOnlyEcho);
   const isWeaker = keeps === 'edits' && heard.length * 2 < lines.flatMap(writtenWords).length;
   const keepsAll = keeps === 'all' || isWeaker;
   const isLost = keepsAll ? () => false : lostAnswers(heard, keeps === 'none');

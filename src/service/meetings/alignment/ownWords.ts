@@ -1,7 +1,7 @@
-import { endsSentence, type TimedWord } from '../../../shared/meetings/words/timedWords.ts';
+import { endsSentence, onsetOf, type TimedWord } from '../../../shared/meetings/words/timedWords.ts';
 import { turnTaker } from '../../core/inTurns.ts';
 import { type PlacedLine, sourceOf, writtenWords } from './placeLines.ts';
-import type { SpokenWord } from './records.ts';
+import type { AlignedTranscript, SpokenWord } from './records.ts';
 import { echoOf, samePlaces } from './samePlaces.ts';
 
 /** Of a sentence. The echo canceller leaves little more of the user's voice where others are as loud. */
@@ -16,6 +16,7 @@ export async function withOwnWords(
   lines: readonly PlacedLine[],
   heard: readonly SpokenWord[],
   echoes: readonly SpokenWord[],
+  isOnlyEcho: Required<AlignedTranscript>['isOnlyEcho'],
 ): Promise<readonly SpokenWord[]> {
   const endStep = turnTaker();
   const doubtful = new Set([...echoes, ...heard.flatMap(({ echo }) => echo ?? [])]);
@@ -35,8 +36,11 @@ export async function withOwnWords(
   await endStep();
   const others = new Set([...onTheCall, ...found(textOf('system').flat())]);
   await endStep();
+  const isNoEcho = (word: SpokenWord) => !others.has(word) || !isOnlyEcho(onsetOf(word), word.end);
   const own = sentencesOf(track).flatMap((sentence) => {
-    const left = sentence.filter((word) => users.has(word) || !others.has(word));
+    const ofUser = sentence.filter((word) => users.has(word) || !others.has(word));
+    // Until the canceller knows the room, the live text has the others' first words behind the user's last
+    const left = ofUser.slice(ofUser.findIndex(isNoEcho), ofUser.findLastIndex(isNoEcho) + 1);
     const known = left.filter((word) => users.has(word));
     return known.length >= Math.min(LEAST_KNOWN_WORDS, left.length / 2) ? left : [];
   });
