@@ -22,10 +22,10 @@ interface DictationErrorCardProps {
   onHeightChange(height: number): void;
 }
 
-/** The width that the service gives the surface of an error. */
-const surfaceWidth = () =>
+/** Narrower, it stands in the window of a pill at rest, which is about to grow. The user gives an open panel its width. */
+const leastWidth = () =>
   Math.min(
-    ASSISTANT_PANEL_SIZE_LIMITS.ratioWidth,
+    ASSISTANT_PANEL_SIZE_LIMITS.minSurfaceWidth,
     widestSurface({ width: screen.availWidth, height: screen.availHeight }),
   );
 
@@ -41,7 +41,7 @@ export function DictationErrorCard(props: DictationErrorCardProps) {
     if (!element || !stack) return;
     let reported = 0;
     const observer = new ResizeObserver(() => {
-      if (Math.abs(element.offsetWidth - surfaceWidth()) > 1) return;
+      if (element.offsetWidth < leastWidth()) return;
       const hidden = element.scrollHeight - element.clientHeight;
       const height = Math.ceil(stack.getBoundingClientRect().height) + hidden;
       if (height === reported) return;

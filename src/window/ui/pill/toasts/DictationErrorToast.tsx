@@ -4,8 +4,8 @@ import type { ToastViewProps } from '../../kit/toasts/StandardToast.tsx';
 import { waitForPageBounds } from '../sizing/pageBounds.ts';
 import { DictationErrorCard } from './DictationErrorCard.tsx';
 
-/** A card that cannot measure itself shows in the window as it is. */
-const REVEAL_UNMEASURED_MS = 240;
+/** A busy machine lets a window grow that late. If it never does, the error shows in the window as it is. */
+const REVEAL_UNMEASURED_MS = 3000;
 
 /** Fits the window to the error card before the card shows. */
 export function DictationErrorToast({ toast, dismiss }: ToastViewProps) {
