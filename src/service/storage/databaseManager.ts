@@ -43,7 +43,7 @@ export class DatabaseManager extends Store {
   readonly notes = new Notes(this, this.containers);
   readonly noteFileOwners = new NoteFileOwners(this);
   readonly noteLists = new NoteLists(this);
-  readonly noteSearch = new NoteSearch(this, this.words);
+  readonly noteSearch = new NoteSearch(this, this.words, this.notes);
   readonly dictationSearch = new DictationSearch(this, this.words);
   readonly unreadNotes = new UnreadNotes(this);
   readonly mirrorChanges = new MirrorChanges(this);

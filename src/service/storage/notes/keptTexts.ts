@@ -41,6 +41,8 @@ interface Act {
 /** A program that saves again and again rests no longer. */
 const ACT_RESTS_MS = 120_000;
 
+const WORDS = ['content', 'enhanced_content', 'transcript'] as const;
+
 const NO_TEXTS = {
   content: '',
   enhanced_content: null,
@@ -188,7 +190,7 @@ export class KeptTexts {
     names: readonly NoteText[],
     { isBack, next }: Pick<KeptCopy['earlier'], 'isBack' | 'next'> = {},
   ): void {
-    const texts = { ...NO_TEXTS, ...rowTextsOf(note, names) };
+    const texts = { ...NO_TEXTS, ...this.#ownTextsOf(copyId), ...rowTextsOf(note, names) };
     const title = translate('notes.trash.earlierVersion', { title: shownNameOf(note) });
     const { transcript_meta } = note;
     const earlierOf = {
@@ -212,6 +214,18 @@ export class KeptTexts {
         .run(randomUUID(), note.folder_id, note.space_id, copyId);
   }
 
+  /** What its user has written into a copy beside the replaced texts, while it was restored. */
+  #ownTextsOf(copyId: number): RowTexts {
+    const copy = this.#store.sql<NoteItem>('SELECT * FROM notes WHERE id = ?').get(copyId);
+    const held = (copy && metaOf(copy).earlierOf?.texts) ?? NOTE_TEXTS;
+    return copy
+      ? rowTextsOf(
+          copy,
+          WORDS.filter((name) => !held.includes(name)),
+        )
+      : {};
+  }
+
   /** Null where the texts need a copy of their own. */
   #keepWithAct(note: NoteItem, names: readonly NoteText[], actName?: string): number | null {
     const act = this.#acts.get(note.id);
@@ -223,7 +237,8 @@ export class KeptTexts {
     if (!actName || act.name !== actName || Date.now() - act.at > ACT_RESTS_MS) return null;
     // Nobody misses what the act itself wrote there
     const owed = names.filter((name) => !isHeld(name) || act.written.get(name) !== printOf(note[name]));
-    const hasRoom = (name: NoteText) => !isHeld(name) || stillStands(kept.copy[name] ?? '', note[name] ?? '');
+    const hasRoom = (name: NoteText) =>
+      (name === 'title' && !isHeld(name)) || stillStands(kept.copy[name] ?? '', note[name] ?? '');
     if (!owed.every(hasRoom)) return null;
     if (owed.length > 0) {
       const texts = { ...kept.copy, ...rowTextsOf(note, owed), client_note_id: note.client_note_id };

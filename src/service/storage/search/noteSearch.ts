@@ -1,8 +1,8 @@
 import type { FoundNote, FoundNoteListItem, NoteItem } from '../../../shared/bridge/noteRecords.ts';
 import { toNoteListItem } from '../../../shared/notes/notePaging.ts';
-import type { SpeakerNames } from '../../../shared/transcripts/transcriptEntries.ts';
 import { mapInTurns, turnTaker } from '../../core/inTurns.ts';
 import { NOTE_WHEN_SQL } from '../notes/noteList.ts';
+import type { Notes } from '../notes/notes.ts';
 import type { Store } from '../store.ts';
 import { findPlace, firstWordsOf } from './foundPlace.ts';
 import type { SearchedTable, WordSearch } from './wordSearch.ts';
@@ -38,10 +38,12 @@ export const notesIn = ({ spaceId, folderId }: SearchScope, query: string): Sear
 export class NoteSearch {
   readonly #store: Store;
   readonly #words: WordSearch;
+  readonly #notes: Pick<Notes, 'getSpeakerNames'>;
 
-  constructor(store: Store, words: WordSearch) {
+  constructor(store: Store, words: WordSearch, notes: Pick<Notes, 'getSpeakerNames'>) {
     this.#store = store;
     this.#words = words;
+    this.#notes = notes;
   }
 
   /**
@@ -58,7 +60,7 @@ export class NoteSearch {
     const { ids } = await this.#find(wanted, limit, { spaceId, folderId });
     const found = await mapInTurns(ids, (id) => {
       const note = this.#read(id);
-      const place = note && findPlace(note, wanted, PASSAGE_LENGTH, this.#speakerNames(id));
+      const place = note && findPlace(note, wanted, PASSAGE_LENGTH, this.#notes.getSpeakerNames(id));
       return place ? { ...note, passage: place.text } : (note ?? []);
     });
     return found.flat();
@@ -89,12 +91,5 @@ export class NoteSearch {
 
   #read(id: number): NoteItem | undefined {
     return this.#store.sql<NoteItem>('SELECT * FROM notes WHERE id = ? AND deleted_at IS NULL').get(id);
-  }
-
-  #speakerNames(noteId: number): SpeakerNames {
-    const names = this.#store.sql<[string, string]>(
-      'SELECT speaker_id, display_name FROM speaker_mappings WHERE note_id = ?',
-    );
-    return new Map(names.raw().all(noteId));
   }
 }

@@ -137,7 +137,7 @@ export class IncomingRecords {
     effects: SyncEffects,
   ): Applied {
     const { rows, overruled, records } = this.#needs;
-    const note = record?.dirty && pulled.kind === 'note' ? rows.findNote(pulled.local_id) : null;
+    const note = record?.dirty ? rows.noteOf(pulled) : null;
     const own = note && rows.payloadOf(pulled).payload;
     const joined = joinVersions(this.#commonParts(pulled, record), pulled.payload, own);
     if (!note || !own || !joined) return this.#take(pulled, seen, effects);
@@ -158,7 +158,7 @@ export class IncomingRecords {
   /** The row stays as it is, but for the parts that only the other device has changed. */
   #keepBeside(pulled: PulledRecord, record: SyncRecord | null, effects: SyncEffects): void {
     const { rows, notes, overruled } = this.#needs;
-    const note = pulled.kind === 'note' ? rows.findNote(pulled.local_id) : null;
+    const note = rows.noteOf(pulled);
     const own = note && rows.payloadOf(pulled).payload;
     const joined = joinVersions(this.#commonParts(pulled, record), own, pulled.payload);
     if (!note || !joined || !pulled.payload) {
@@ -237,14 +237,14 @@ export class IncomingRecords {
    * The note was given to a team, or on to another, without what was written in it here before it was deleted. That stays this
    * person's own, and the note is as the team has it.
    */
-  #keepUnsharedWords({ kind, local_id, payload }: PulledRecord, effects: SyncEffects): void {
+  #keepUnsharedWords(pulled: PulledRecord, effects: SyncEffects): void {
     const { database, records, rows, overruled } = this.#needs;
-    const note = kind === 'note' ? rows.findNote(local_id) : null;
-    if (!note?.deleted_at || !isRecord(payload?.movedTo)) return;
+    const note = rows.noteOf(pulled);
+    if (!note?.deleted_at || !isRecord(pulled.payload?.movedTo)) return;
     const here = rows.spaceOfNote(note);
     if (here !== PERSONAL && !isUnseenByTeam(database, note)) return;
     const own = rows.noteFields(note);
-    const record = records.find({ space: here, kind, local_id });
+    const record = records.find({ ...pulled, space: here });
     if (record?.edited && partsOf(own) !== record.parts)
       overruled.keep({ note, loser: own, winner: {}, space: PERSONAL, isOwn: true }, effects);
   }
@@ -281,19 +281,16 @@ export class IncomingRecords {
     return withoutTicks(content) !== withoutTicks(textOf(payload.content));
   }
 
-  #keepLoser(
-    { kind, local_id, space, payload }: PulledRecord,
-    loser: 'local' | 'remote',
-    effects: SyncEffects,
-  ): void {
+  #keepLoser(pulled: PulledRecord, loser: 'local' | 'remote', effects: SyncEffects): void {
     const { records, rows, overruled } = this.#needs;
-    const note = kind === 'note' ? rows.findNote(local_id) : null;
+    const { space, payload } = pulled;
+    const note = rows.noteOf(pulled);
     if (!note || payload === null || isRecord(payload.movedTo)) return;
     const own = rows.noteFields(note);
     const isOwn = loser === 'local';
     const here = rows.spaceOfNote(note);
     // What was written before its note came to a team, or while sync was off, is no part of what the team has had
-    const ownPlace = records.find({ space: here, kind, local_id })?.seq ? here : PERSONAL;
+    const ownPlace = records.find({ ...pulled, space: here })?.seq ? here : PERSONAL;
     const place = isOwn ? ownPlace : space;
     overruled.keep(
       { note, loser: isOwn ? own : payload, winner: isOwn ? payload : own, space: place, isOwn },

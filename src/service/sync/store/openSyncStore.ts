@@ -41,7 +41,7 @@ export function openSyncStore(database: DatabaseManager, { isTranscriptLocked, i
     moves,
     notes,
     incoming: new IncomingRecords({ ...ground, folders, notes, moves, overruled }),
-    outgoing: new OutgoingRecords({ ...ground, isHeld }),
+    outgoing: new OutgoingRecords({ ...ground, folders: writes, isHeld }),
     pins: new KeyPins(database),
   };
 }

@@ -1,8 +1,11 @@
 import { type Fields, isRecord } from '../../../shared/looseJson.ts';
+import { isUnseenByTeam } from '../../storage/notes/unseenByTeam.ts';
 import { localChangeTime, pushClock } from '../conflicts.ts';
 import { partsOf } from '../noteParts.ts';
 import { byKind, contentHash, PERSONAL, TOMBSTONE_HASH } from '../syncPayload.ts';
+import type { FolderWrites } from './folderWrites.ts';
 import type { StoreGround } from './pulledRecord.ts';
+import { SyncEffects } from './syncEffects.ts';
 import type { RecordKey, SyncRecord } from './syncRecords.ts';
 
 export interface OutgoingRecord {
@@ -21,6 +24,7 @@ export interface PushOutcome {
 }
 
 interface OutgoingNeeds extends StoreGround {
+  folders: FolderWrites;
   /** True while nothing of the note may go up. */
   isHeld(noteId: number): boolean;
 }
@@ -109,11 +113,14 @@ export class OutgoingRecords {
   }
 
   #prepareOne(key: RecordKey): OutgoingRecord | null {
-    const { records, rows, unknown, isHeld } = this.#ground;
+    const { database, folders, records, rows, unknown, isHeld } = this.#ground;
+    const note = rows.noteOf(key);
+    if (note && isHeld(note.id)) return null;
+    // Whoever deletes a note that has just come into a team's folder gives it to nobody
+    if (note?.deleted_at && isUnseenByTeam(database, note))
+      folders.moveNote(note, folders.defaultFolderFor(note.note_type), new SyncEffects());
     const record = records.find(key);
     if (!record?.dirty) return null;
-    const note = key.kind === 'note' ? rows.findNote(key.local_id) : null;
-    if (note && isHeld(note.id)) return null;
     const { payload, rowTimeMs } = rows.payloadOf(key);
     const hash = contentHash(payload);
     // What was deleted for good elsewhere lies in Recently deleted here. Only a restore brings it back to all.

@@ -146,9 +146,10 @@ export class SpaceMoves {
    * A note that this person's other device has put into Recently deleted for this marker may come back here too. One that this
    * person had taken out before holds words that the team may have no longer.
    */
-  noticeEviction({ kind, local_id, payload }: PulledRecord, teamsParts: string | null): void {
-    const note = kind === 'note' ? this.#ground.rows.findNote(local_id) : null;
-    if (!note?.deleted_at || !isRecord(payload?.movedTo) || this.#isOwn(payload.movedTo)) return;
+  noticeEviction(pulled: PulledRecord, teamsParts: string | null): void {
+    const note = this.#ground.rows.noteOf(pulled);
+    const movedTo = pulled.payload?.movedTo;
+    if (!note?.deleted_at || !isRecord(movedTo) || this.#isOwn(movedTo)) return;
     this.#markEvicted(note, teamsParts === null);
   }
 

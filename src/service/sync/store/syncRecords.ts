@@ -48,7 +48,7 @@ export interface SyncRecord extends RecordKey, RecordState {
   aside: Flag;
   /**
    * Of a note: what each of its parts was in the version that the row was last written from, or pushed as. Null where that
-   * was a move or a delete, or is not known; empty where it is older than the parts, or than this device's present keys.
+   * was a move or a delete, or is not known; empty where it did not open, or is older than the parts or this device's keys.
    */
   parts: string | null;
 }

@@ -85,6 +85,11 @@ export class SyncedRows {
     return this.#store.sql<NoteRow>('SELECT * FROM notes WHERE client_note_id = ?').get(stableId) ?? null;
   }
 
+  /** Null for a record of another kind, too. */
+  noteOf({ kind, local_id }: Pick<RecordKey, 'kind' | 'local_id'>): NoteRow | null {
+    return kind === 'note' ? this.findNote(local_id) : null;
+  }
+
   /** Without those in Recently deleted. */
   countNotes(): number {
     return this.#store.sql<number>('SELECT COUNT(*) FROM notes WHERE deleted_at IS NULL').pluck().get() ?? 0;
@@ -95,9 +100,9 @@ export class SyncedRows {
   }
 
   /** Where it stands whole. */
-  spaceOfRow({ kind, local_id }: Pick<RecordKey, 'kind' | 'local_id'>): string {
-    if (kind === 'folder') return spaceOf(this.findFolder(local_id));
-    const note = kind === 'note' ? this.findNote(local_id) : null;
+  spaceOfRow(row: Pick<RecordKey, 'kind' | 'local_id'>): string {
+    if (row.kind === 'folder') return spaceOf(this.findFolder(row.local_id));
+    const note = this.noteOf(row);
     return note ? this.spaceOfNote(note) : PERSONAL;
   }
 

@@ -238,6 +238,19 @@ it('shows nobody what is taken out of a note before a team has got it', async ()
   expect(ada.notes()).toContain(`(Personal/Agenda (earlier version): ${secret}${open})`);
 });
 
+it('gives a team nothing that was moved into its folder and deleted at once', async () => {
+  const { ada, ben, syncing } = await team();
+  const adasOther = await syncing(ADA);
+  ada.write('Diary', 'private', 'Personal');
+  await settle(ada, adasOther);
+  ada.move('Diary', 'Launch');
+  ada.database.deletedNotes.deleteNotes([ada.note('Diary').id]);
+  await settle(ada, adasOther, ben);
+  expect(ben.notes()).toEqual(['Launch/Plan: first']);
+  for (const device of [ada, adasOther])
+    expect(device.notes()).toEqual(['Launch/Plan: first', '(Personal/Diary: private)']);
+});
+
 it('keeps what somebody has written into a note that he took out, when the team has it again', async () => {
   const { ada, ben } = await team();
   ben.move('Plan', 'Personal');
