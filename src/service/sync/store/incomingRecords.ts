@@ -189,12 +189,13 @@ export class IncomingRecords {
   }
 
   #decide(remote: PulledRecord, record: SyncRecord | null): Decision {
-    const { rows, records } = this.#needs;
+    const { rows, records, moves } = this.#needs;
     const { payload, rowTimeMs } = rows.payloadOf(remote);
     // A clean record has no change to defend, even where its row differs from what was pulled last.
     const localTime = record?.dirty ? localChangeTime(record, rowTimeMs) : 0;
     const decision = decideIncoming({ record, localHash: contentHash(payload), localTime, remote });
     if (decision === 'adopt') return decision;
+    if (moves.hasPutBack(remote)) return 'keep_local';
     if (remote.kind === 'folder' && remote.space === PERSONAL) {
       // Sharing cannot be taken back, so it wins whatever the clocks say. A rename or delete follows it into the team's space.
       const [isSharedHere, isSharedThere] = [payload?.movedTo, remote.payload?.movedTo].map(isRecord);

@@ -130,6 +130,18 @@ export class SpaceMoves {
     this.#ground.records.write({ space: target, kind, local_id }, mark);
   }
 
+  /**
+   * This person's other device has taken the note out of the team's folder, and this one has put it there since. The note's own
+   * record will say so, which is still to go up.
+   */
+  hasPutBack({ kind, local_id, space, payload }: PulledRecord): boolean {
+    const { rows, records } = this.#ground;
+    const movedTo = kind === 'note' && space !== PERSONAL && payload?.movedTo;
+    if (!isRecord(movedTo) || !this.#isOwn(movedTo)) return false;
+    const isUnsent = records.find({ space: PERSONAL, kind, local_id })?.edited === 1;
+    return isUnsent && rows.spaceOfRow({ kind, local_id }) === space;
+  }
+
   /** A note that two devices moved into two shared folders stands whole in both. All devices take the newer one. */
   outranksOtherSharedFolder({ kind, local_id, payload, updatedAt }: PulledRecord): boolean {
     const isWhole = kind === 'note' && payload !== null && !isRecord(payload.movedTo);
