@@ -52,6 +52,15 @@ it.each<[string, string | null, PasteTarget, object]>([
   expect(shell.held.clipboard).toEqual(mine);
 });
 
+it.each([
+  ['line\n', 'selected'],
+  ['marked before', 'none'],
+])('goes by what an editor nobody knows has marked, "%s"', async (marked, status) => {
+  const { shell, clipboard, copyTo } = aDesktop({ text: 'mine' });
+  shell.held.primary = { text: marked };
+  expect(await read(clipboard, copyTo('line\n'), null)).toMatchObject({ status });
+});
+
 it('gives the clipboard back also where a late copy takes it for a moment', async () => {
   const { shell, clipboard, copyTo } = aDesktop({ text: 'mine' });
   const { write } = shell;

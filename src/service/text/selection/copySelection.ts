@@ -12,7 +12,14 @@ export type CopyStep = () => Promise<PasteTarget | null>;
 
 type SelectionClipboard = Pick<
   DesktopClipboard,
-  'save' | 'restore' | 'readText' | 'lendText' | 'isAbandoned' | 'wasCopiedBy' | 'untilAnswered'
+  | 'save'
+  | 'restore'
+  | 'readText'
+  | 'lendText'
+  | 'isAbandoned'
+  | 'wasCopiedBy'
+  | 'untilAnswered'
+  | 'readMarkedIn'
 >;
 
 /**
@@ -57,7 +64,7 @@ export async function copySelection(
 
   if (target === null) return unavailable('copy_failed');
   if (!isExpected) return { status: 'target_changed' };
-  const isCaretOnly = text === null || isLineCopy(text, target, expected ?? target);
+  const isCaretOnly = text === null || (await isLineCopy(clipboard, text, target, expected ?? target));
   return isCaretOnly ? { status: 'none', target } : { status: 'selected', text, target };
 }
 
