@@ -36,6 +36,7 @@ test.each([
     'Ich, ähm, ich wollte fragen, ob ihr am Samstag auf Emil aufpassen könnt, so von, von zwei bis sechs?',
     'Ich wollte fragen, ob ihr am Samstag von zwei bis sechs auf Emil aufpassen könnt.',
   ],
+  ['Her email is anna at example dot com, all lower case.', 'Her email is anna@example.com.'],
   ['envoie le devis à Paul, je veux dire à Pierre, avant midi', 'Envoie le devis à Pierre avant midi.'],
   [
     'In view of the fact that it rains we are going to stay at home this evening.',
@@ -75,6 +76,10 @@ test.each([
   ['We leave on Monday at six.', 'We leave on Monday at six. Let me know if you have any questions!'],
   ['The class trip is, is on Thursday.', 'The class trip is on Thursday. The class trip is on Thursday.'],
   ['What I like most about this town is', 'What I like most about this town is its friendly people.'],
+  [
+    'Take the pills with food, never with alcohol, and call me if you feel dizzy.',
+    'Take the pills with food, never with alcohol.',
+  ],
   ["I'll be late, the train is stuck. Start without me.", "I'll be late, the train is stuck."],
 ])('refuses for "%s" the answer "%s"', (spoken, answer) => {
   expect(() => cleanedText(spoken, answer)).toThrow('another text');

@@ -24,9 +24,9 @@ const HESITATION =
 /** Whether nothing was said but "um". */
 export const isHesitation = (spoken: string): boolean => HESITATION.test(spoken);
 
-/** He speaks of his own speaking: "let me start over", "what was his name", "new paragraph". */
+/** He speaks of his own speaking: "let me start over", "what was his name", "new paragraph", "all lower case". */
 export const ASIDES = stemsOf(`
-  line paragraph zeile absatz ligne paragraphe línea párrafo riga paragrafo linha parágrafo строка абзац
+  line paragraph lower upper case zeile absatz ligne paragraphe línea párrafo riga paragrafo linha parágrafo строка абзац
   let me see check over again called name said mention rephrase differently this that it is was
   gesagt heißt hieß anders nochmal  appelle disais reprends  llama decía  chiama dicevo  chama dizia  называется говорил
   言 直 说 說 重 新 叫`);
