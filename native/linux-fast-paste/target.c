@@ -6,35 +6,34 @@
 #include <string.h>
 #include <strings.h>
 
-/* Parts of the names of terminals. The service keeps the same list; a test compares the two. */
+/* Terminals whose names don't end in "term" or "terminal". The service keeps the same list; a test compares the two. */
 static const char *const terminals[] = {
-    "konsole", "gnome-terminal", "terminal", "kitty",  "alacritty", "terminator", "xterm",    "urxvt",     "rxvt",
-    "tilix",   "terminology",    "wezterm",  "foot",   "st",        "yakuake",    "ghostty",  "guake",     "tilda",
-    "hyper",   "tabby",          "sakura",   "warp",   "termius",   "waveterm",   "ptyxis",   "kgx",       "org.gnome.console",
-    "footclient", "stterm",
+    "konsole", "kitty", "alacritty", "terminator", "urxvt", "rxvt", "tilix", "terminology", "foot",
+    "footclient", "st", "yakuake", "ghostty", "guake", "tilda", "hyper", "tabby", "sakura", "warp", "termius",
+    "termite", "ptyxis", "kgx", "org.gnome.console", "blackbox", "contour", "rio",
 };
-static const char *const insert_only[] = {"konsole", "xterm", "urxvt", "rxvt"};
+static const char *const endings[] = {"term", "terminal"};
+static const char *const insert_only[] = {"konsole", "xterm", "uxterm", "urxvt", "rxvt"};
 
-/* Names of up to four letters stand inside too many others, and count as whole words only. */
-#define SHORT_NAME 4
-
-static bool holds_name(const char *text, const char *name) {
-  size_t length = strlen(name);
+/* Whole words, as "st" stands in "Postman". An ending may have letters before it. */
+static bool holds_name(const char *text, const char *name, bool is_ending) {
   for (const char *at = text; (at = strcasestr(at, name)); at++) {
-    bool is_word = (at == text || !isalpha((unsigned char)at[-1])) && !isalpha((unsigned char)at[length]);
-    if (length > SHORT_NAME || is_word) return true;
+    bool begins = is_ending || at == text || !isalpha((unsigned char)at[-1]);
+    if (begins && !isalpha((unsigned char)at[strlen(name)])) return true;
   }
   return false;
 }
 
-#define holds_one_of(text, names) holds(text, names, sizeof(names) / sizeof(*names))
-static bool holds(const char *text, const char *const *names, size_t count) {
+#define holds_one_of(text, names, are_endings) holds(text, names, sizeof(names) / sizeof(*names), are_endings)
+static bool holds(const char *text, const char *const *names, size_t count, bool are_endings) {
   for (size_t i = 0; i < count; i++)
-    if (holds_name(text, names[i])) return true;
+    if (holds_name(text, names[i], are_endings)) return true;
   return false;
 }
-bool is_terminal(const char *class) { return holds_one_of(class, terminals); }
-bool wants_insert(const char *class) { return holds_one_of(class, insert_only); }
+bool is_terminal(const char *class) {
+  return holds_one_of(class, terminals, false) || holds_one_of(class, endings, true);
+}
+bool wants_insert(const char *class) { return holds_one_of(class, insert_only, false); }
 
 static unsigned long read_number(Display *display, Window window, const char *name, Atom type) {
   Atom property = XInternAtom(display, name, True), found;

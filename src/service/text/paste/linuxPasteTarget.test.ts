@@ -10,6 +10,8 @@ it.each([
   [{ windowClass: 'kitty' }, 'terminal'],
   [{ program: 'kitty' }, 'terminal'],
   [{ windowClass: 'org.wezfurlong.wezterm' }, 'terminal'],
+  [{ windowClass: 'cool-retro-term' }, 'terminal'],
+  [{ windowClass: 'hyperspace' }, 'plain'],
   [{ program: 'konsole' }, 'insert'],
   [{ windowClass: 'xterm' }, 'insert'],
   [{ windowClass: 'code', isWebShell: true }, 'insert'],
