@@ -79,6 +79,16 @@ test.each([
   expect(takeNames(heard(text), surer(again), TAUGHT)).toBe(result);
 });
 
+test.each([
+  ['Or when does the shop open?', 'Orvane does the shop open?', 'Or when does the shop open?'],
+  ['Or they make this shorter.', 'Orvane make this shorter.', 'Orvane make this shorter.'],
+])(
+  'takes words that were surely heard for a call only where an order follows: "%s"',
+  (text, again, result) => {
+    expect(takeNames(heard(text, 0.6, 0.95), surer(again), TAUGHT)).toBe(result);
+  },
+);
+
 test('leaves the first hearing as it is where a name makes the model no surer', () => {
   const [first, second] = ['Or then we take the bus.', 'Orvane, we take the bus.'];
   expect(takeNames(heard(first), heard(second), TAUGHT)).toBe(first);

@@ -3,6 +3,7 @@
 
 import { changedStretches } from '../../../shared/changedStretches.ts';
 import { editDistance } from '../../../shared/editDistance.ts';
+import { isPlainOrder } from '../../../shared/reasoning/orderWords.ts';
 import { SURE_OF_WORD } from '../../../shared/speech/howHeard.ts';
 import { difference, type Run, runsOf, SIGNS_BEHIND, soundOf, withoutSigns, wordsOf } from './heardWords.ts';
 
@@ -138,6 +139,27 @@ export function namesToHearAgain(heard: Hearing, { names, assistantName = '', kn
 }
 
 /**
+ * Who calls the assistant pauses behind its name, or gives an order at once. Where he does neither, words that the model was
+ * sure of before it had read the name are no name: "Or when does the shop open?"
+ */
+function mayBeCalled(
+  first: Hearing,
+  others: readonly string[],
+  assistantName: string,
+  changed: ReturnType<typeof changedStretches>,
+): boolean {
+  const at = others.findIndex((word) => word.includes(assistantName));
+  const heard = changed.find(({ otherFrom, otherTo }) => otherFrom <= at && at < otherTo);
+  const words = wordsOf(first.text).slice(heard?.from, heard?.to);
+  return (
+    heard === undefined ||
+    BEGINS_ANEW.test(others[at] ?? '') ||
+    isPlainOrder(others.slice(at + 1).join('')) ||
+    words.every((word) => leastSure(first, [word]) < SURE_OF_WORD)
+  );
+}
+
+/**
  * The first hearing with what the second one has otherwise, where the model is surer of that. It makes names that it has read
  * of other words, too, but then the rest of the sentence doesn't fit.
  */
@@ -149,14 +171,16 @@ export function takeNames(
   if (second.surenessOfAll <= first.surenessOfAll) return first.text;
   const [words, others] = [wordsOf(first.text), wordsOf(second.text)];
   const isSame = (word: string, other: string) => withoutSigns(word) === withoutSigns(other);
-  const taken = changedStretches(words, others, isSame).flatMap(({ from, to, otherFrom, otherTo }) => {
+  const changed = changedStretches(words, others, isSame);
+  const isCalled = assistantName !== '' && mayBeCalled(first, others, assistantName, changed);
+  const taken = changed.flatMap(({ from, to, otherFrom, otherTo }) => {
     const [heard, again] = [words.slice(from, to).join(''), others.slice(otherFrom, otherTo).join('')];
     const isNamed = (name: string) => {
       const more = wordsOf(name).length - 1;
       const around = others.slice(Math.max(0, otherFrom - more), otherTo + more);
       return around.join('').includes(name);
     };
-    const isOrder = assistantName !== '' && others.slice(0, otherTo).join('').includes(assistantName);
+    const isOrder = isCalled && others.slice(0, otherTo).join('').includes(assistantName);
     const isTaken = isOrder || names.some(isNamed);
     const most = isOrder ? MAY_BE_CALLED : MAY_BE_NAME;
     // More was left out, or is there twice
