@@ -85,7 +85,7 @@ test.each([
 ])(
   'takes words that were surely heard for a call only where an order follows: "%s"',
   (text, again, result) => {
-    expect(takeNames(heard(text, 0.6, 0.95), surer(again), TAUGHT)).toBe(result);
+    expect(takeNames(heard(text, 0.66, 0.93), surer(again), TAUGHT)).toBe(result);
   },
 );
 

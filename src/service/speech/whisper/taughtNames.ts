@@ -5,6 +5,7 @@ import { changedStretches } from '../../../shared/changedStretches.ts';
 import { editDistance } from '../../../shared/editDistance.ts';
 import { isPlainOrder } from '../../../shared/reasoning/orderWords.ts';
 import { SURE_OF_WORD } from '../../../shared/speech/howHeard.ts';
+import { sumOf } from '../../../shared/sumOf.ts';
 import { difference, type Run, runsOf, SIGNS_BEHIND, soundOf, withoutSigns, wordsOf } from './heardWords.ts';
 
 /** How much of a name may sound otherwise where it is the same all the same: "Kettering and Suns". */
@@ -155,7 +156,7 @@ function mayBeCalled(
     heard === undefined ||
     BEGINS_ANEW.test(others[at] ?? '') ||
     isPlainOrder(others.slice(at + 1).join('')) ||
-    words.every((word) => leastSure(first, [word]) < SURE_OF_WORD)
+    sumOf(words, (word) => leastSure(first, [word])) < SURE_OF_WORD * words.length
   );
 }
 
