@@ -174,8 +174,10 @@ it('proposes a name that a file can have, and tells a cancel from a failure', as
   ]);
   expect(proposed).toEqual([`a-b- c-${'é'.repeat(96)}.txt`, 'dictionary.txt']);
   const unnamed = setUp([], { title: 'Untitled Note' });
+  bed.database.notes.updateNote(unnamed.id, { content: '# Oak\n\nIt is hard.' });
   await unnamed.call('exportNote', unnamed.id, 'md', 'notes');
-  expect(unnamed.proposed).toEqual(['Body.md']);
+  expect(unnamed.proposed).toEqual(['Oak.md']);
+  expect(unnamed.written()).toMatch(/^# Oak\n[^#]*It is hard.$/);
   expect(await setUp([], { chosen: null }).call('exportNote', id, 'md')).toEqual({ success: false });
   expect(await setUp([], { chosen: 'out/in it' }).call('exportNote', id, 'md')).toMatchObject({
     error: expect.stringContaining('EEXIST'),
@@ -189,6 +191,7 @@ it.each([
     'Mail ana_silva@x.org or bo_b: C# and 2 * 3 * 4, ~5 min',
   ],
   ['> One\n> ~~two~~\n\n* `a_b_c`\n* _d_', 'One\ntwo\n\n* a_b_c\n* d'],
+  ['> Dear Ana,\\\n> \\\n> two things  \n> more', 'Dear Ana,\n\ntwo things\nmore'],
   ['```sh\n# a *comment*\n\nls *.txt\n```', '# a *comment*\n\nls *.txt'],
   ['1. **One**\n\n   More\n\n2. Two\n\n*Then* this', '1. One\n\n   More\n\n2. Two\n\nThen this'],
   [

@@ -42,11 +42,12 @@ export async function noteFile(
   const { content, enhanced_content: summary } = note;
   const spokenAt = meetingStartEpochMs(parseTranscript(note.transcript), audioOrigin);
   const title = shownNameOf(note);
+  const named = { ...note, title };
   const text = withoutHeading(withoutMentionLinks((shown !== 'notes' && summary) || content), title);
   if (format !== 'txt')
-    return { title, extension: 'md', text: [...headOfMd(note, translate, spokenAt), text].join('\n') };
+    return { title, extension: 'md', text: [...headOfMd(named, translate, spokenAt), text].join('\n') };
   const { markdownToText } = await import('./markdownToText.ts');
-  const lines = [...headOfTxt(note, translate, spokenAt), await markdownToText(text)];
+  const lines = [...headOfTxt(named, translate, spokenAt), await markdownToText(text)];
   return { title, extension: 'txt', text: lines.join('\n') };
 }
 
@@ -60,8 +61,9 @@ export function transcriptFile(
   const segments = parseTranscript(note.transcript);
   if (segments.length === 0) throw new Error(translate('exportedFile.noTranscript'));
   const extension = Object.hasOwn(FORMATTERS, format) ? format : 'txt';
-  const text = FORMATTERS[extension](note, segments, names, translate, audioOrigin);
-  return { title: shownNameOf(note), extension, text };
+  const title = shownNameOf(note);
+  const text = FORMATTERS[extension]({ ...note, title }, segments, names, translate, audioOrigin);
+  return { title, extension, text };
 }
 
 export const dictionaryFile = (words: unknown): ExportFile & { count: number } => ({

@@ -30,6 +30,7 @@ function plainText(markdown: string): string {
 
   function plain(node: Nodes, [start, end]: [number, number]): string {
     if (node.type === 'image') return node.alt ?? '';
+    if (node.type === 'break') return '\n';
     if (node.type === 'code' || node.type === 'inlineCode') return node.value;
     if (!('children' in node)) return asWritten(start, end);
     const isMarked = MARKED.has(node.type);
