@@ -55,6 +55,8 @@ export interface TranscriptionItem {
 export interface FoundTranscription extends TranscriptionItem {
   /** False: nothing holds all that was looked for, and this has the most telling of it. */
   holdsAll: boolean;
+  /** Where its text holds the words. */
+  passage?: string;
 }
 
 export interface SaveTranscriptionOptions {

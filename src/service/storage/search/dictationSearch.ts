@@ -1,5 +1,6 @@
 import type { FoundTranscription, TranscriptionItem } from '../../../shared/bridge/history.ts';
 import type { Store } from '../store.ts';
+import { densestPlace, LINE_LENGTH } from './foundPlace.ts';
 import type { SearchedTable, WordSearch } from './wordSearch.ts';
 
 const DICTATIONS: SearchedTable = {
@@ -26,7 +27,13 @@ export class DictationSearch {
     return this.#store.operation('Error searching transcriptions', () => {
       const row = this.#store.sql<TranscriptionItem>('SELECT * FROM transcriptions WHERE id = ?');
       const { ids, holdAll } = this.#words.find(DICTATIONS, query, limit);
-      return ids.flatMap((id) => row.get(id) ?? []).map((found) => ({ ...found, holdsAll: holdAll }));
+      return ids
+        .flatMap((id) => row.get(id) ?? [])
+        .map((found) => ({
+          ...found,
+          holdsAll: holdAll,
+          passage: densestPlace(found.text, query, LINE_LENGTH)?.text,
+        }));
     });
   }
 }

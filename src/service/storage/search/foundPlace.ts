@@ -25,8 +25,11 @@ function cutOut(text: string, from: number, index: number, length: number): stri
   return `${start > 0 ? '… ' : ''}${text.slice(start, end).trim()}${end < text.length ? ' …' : ''}`;
 }
 
+/** What a list shows of a text. */
+export const LINE_LENGTH = 160;
+
 /** Where the most of the words stand near each other. */
-function densestPlace(text: string, query: string, length: number): Place | null {
+export function densestPlace(text: string, query: string, length: number): Place | null {
   const found = findText([text], query).map(({ index, length: size }) => {
     const word = foldLetters(text.slice(index, index + size));
     const isPart =

@@ -198,4 +198,6 @@ test('a dictation is found however old it is, the newest first', () => {
   const second = speak('Eine Erklärung');
   history.deleteTranscription(speak('Noch eine Erklärung'));
   expect(dictationSearch.searchTranscriptions('erklarung').map(({ id }) => id)).toEqual([second, first]);
+  speak(`${'Erst kam dies und das. '.repeat(20)}Der Schlüssel hängt im Schrank.`);
+  expect(dictationSearch.searchTranscriptions('schluessel')[0]?.passage).toMatch(/^… .*Schlüssel hängt/);
 });

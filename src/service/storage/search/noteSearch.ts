@@ -4,7 +4,7 @@ import { mapInTurns, turnTaker } from '../../core/inTurns.ts';
 import { NOTE_WHEN_SQL } from '../notes/noteList.ts';
 import type { Notes } from '../notes/notes.ts';
 import type { Store } from '../store.ts';
-import { findPlace, firstWordsOf } from './foundPlace.ts';
+import { findPlace, firstWordsOf, LINE_LENGTH } from './foundPlace.ts';
 import type { SearchedTable, WordSearch } from './wordSearch.ts';
 
 /** Where to look; null looks everywhere. */
@@ -13,8 +13,7 @@ export interface SearchScope {
   folderId: number | null;
 }
 
-/** What a list shows of it, and what a program or a language model reads. */
-const LINE_LENGTH = 160;
+/** What a program or a language model reads of it. */
 const PASSAGE_LENGTH = 800;
 
 /** From an index of its own, as a note's long texts lie before its times. */

@@ -46,11 +46,14 @@ const ON_HOVER = [
 
 export const dictationElementId = (id: number): string => `home-item-d-${id}`;
 
-function SpokenText({ item, actions, id }: Dictation & { id: string }) {
+function SpokenText({ item, actions, id, highlighted }: Dictation & { id: string; highlighted: boolean }) {
   const { t } = useTranslation();
   const locale = useUiLocale();
   const { text, raw_text: raw } = item;
   const [showsRaw, setShowsRaw] = useState(false);
+  // The words that led here may stand further down
+  const [isSought, setIsSought] = useState(highlighted);
+  if (highlighted && !isSought) setIsSought(true);
   // As the day's figures count them
   const [words, ms] = [countSpokenWords(raw?.trim() || text), item.audio_duration_ms ?? 0];
   return (
@@ -58,7 +61,10 @@ function SpokenText({ item, actions, id }: Dictation & { id: string }) {
       <p
         id={id}
         dir="auto"
-        className={classNames('wrap-anywhere font-display text-base', !showsRaw && 'line-clamp-2')}
+        className={classNames(
+          'wrap-anywhere font-display text-base',
+          !showsRaw && !isSought && 'line-clamp-2',
+        )}
       >
         {/* A break that was dictated shows nothing */}
         <q>{text.trim() || raw}</q>
@@ -263,7 +269,7 @@ export const DictationItem = memo(function DictationItem({
       />
       <div className="min-w-0 flex-1">
         {hasText ? (
-          <SpokenText id={textId} item={item} actions={actions} />
+          <SpokenText id={textId} item={item} actions={actions} highlighted={highlighted} />
         ) : (
           // The words flow round it
           <div className="float-end -mt-1.5 ms-3 flex items-center gap-1">

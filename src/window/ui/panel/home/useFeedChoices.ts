@@ -36,6 +36,7 @@ export function useFeedChoices() {
   useEffect(() => {
     if (!highlight) return;
     const behavior = matchMedia('(prefers-reduced-motion: reduce)').matches ? 'auto' : 'smooth';
+    const way = new AbortController();
     let timer = setTimeout(() => setHighlight(null), LONGEST_WAIT_MS);
     // A row that was out of sight takes its place first, and the page may still be on its way
     function show(id: number): void {
@@ -45,6 +46,9 @@ export function useFeedChoices() {
         return;
       }
       row.scrollIntoView({ block: 'center', behavior });
+      // Rows that are drawn on the way take their true height, which stops it there
+      const arrive = () => row.scrollIntoView({ block: 'center' });
+      document.addEventListener('scrollend', arrive, { capture: true, once: true, signal: way.signal });
       clearTimeout(timer);
       timer = setTimeout(() => setHighlight(null), HIGHLIGHT_MS);
     }
@@ -52,6 +56,7 @@ export function useFeedChoices() {
     return () => {
       cancelAnimationFrame(frame);
       clearTimeout(timer);
+      way.abort();
     };
   }, [highlight]);
 

@@ -43,7 +43,7 @@ function faceOf(row: SearchRow, t: Translate, locale: string): Face {
     case 'transcript':
       return {
         sign: <MicrophoneIcon size={16} />,
-        title: row.transcription.text,
+        title: ('passage' in row.transcription && row.transcription.passage) || row.transcription.text,
         end: age(row.transcription.created_at),
       };
     case 'more-transcripts':
