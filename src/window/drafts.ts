@@ -24,6 +24,12 @@ export function takeDraft(place: string): Draft {
   return draft;
 }
 
+/** What was typed before its form stood. */
+export function addToDraft(place: string, field: string, typed: string): void {
+  const draft = readDraft(place);
+  writePreference(storedUnder(place), JSON.stringify({ ...draft, [field]: (draft[field] ?? '') + typed }));
+}
+
 /** A look elsewhere, a press of Escape or a quit takes no typed word away: it is there when one comes back to `place`. */
 export function useDraft(place: string): [Draft, (next: Draft) => void, latest: () => Draft] {
   const [held, setHeld] = useState(() => ({ place, texts: readDraft(place) }));

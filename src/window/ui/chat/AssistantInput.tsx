@@ -25,6 +25,8 @@ interface AssistantInputProps {
   /** Stops the answer that is being written. */
   onCancel?: (() => void) | undefined;
   autoFocus?: boolean;
+  /** With another number the field takes the focus again. */
+  focusTurn?: number;
   placeholder?: string;
   className?: string;
   /** Offers the microphone while the field is empty. */
@@ -86,7 +88,7 @@ function MicrophoneButton({ voice }: { voice: VoiceDraft }) {
 }
 
 /** The field gets the focus back after each answer and each draft, unless the user has gone on elsewhere. */
-function useFieldFocus(isAtRest: boolean, autoFocus: boolean) {
+function useFieldFocus(isAtRest: boolean, autoFocus: boolean, focusTurn = 0) {
   const field = useRef<HTMLTextAreaElement>(null);
   const wasAtRest = useRef<boolean>(null);
   useEffect(() => {
@@ -97,6 +99,9 @@ function useFieldFocus(isAtRest: boolean, autoFocus: boolean) {
     if (wasAtRest.current === null) field.current?.setSelectionRange(end, end);
     wasAtRest.current = isAtRest;
   }, [isAtRest, autoFocus]);
+  useEffect(() => {
+    if (focusTurn > 0) field.current?.focus({ preventScroll: true });
+  }, [focusTurn]);
   return field;
 }
 
@@ -164,7 +169,7 @@ export function AssistantInput(props: AssistantInputProps) {
         variant: 'destructive',
       }),
   });
-  const field = useFieldFocus(!isSending && voice.status === 'idle', autoFocus);
+  const field = useFieldFocus(!isSending && voice.status === 'idle', autoFocus, props.focusTurn);
   const isBlank = question.trim() === '';
 
   function sendTyped(): void {

@@ -4,7 +4,7 @@ import type { ConversationPreview } from '../../../shared/bridge/conversations.t
 import type { IpcResult } from '../../../shared/ipcResult.ts';
 import { PAGE_RETURNING } from '../../../shared/windows/pageEnding.ts';
 import { bridge } from '../../bridge/index.ts';
-import { hasDraft } from '../../drafts.ts';
+import { addToDraft, hasDraft } from '../../drafts.ts';
 import { readPreference, removePreference, writePreference } from '../../preferences.ts';
 import { endAnswer } from '../../reasoning/chat/conversation.ts';
 import { useListedChat } from '../../reasoning/chat/useListedChat.ts';
@@ -80,15 +80,15 @@ export function ChatView() {
   const chat = useListedChat(listConversations);
   const [isSearching, setIsSearching] = useState(false);
   const [idToDelete, setIdToDelete] = useState<number | null>(null);
-  // Each new chat has a field of its own, which takes the focus
-  const [newChats, setNewChats] = useState(0);
+  const [focusTurn, setFocusTurn] = useState(0);
   // A narrow window shows the list or a conversation, and otherwise both
   const [showsList, setShowsList] = useState(true);
   const inNarrow = (isShown: boolean) => (isShown ? 'flex' : '@2xl:flex hidden');
 
+  const writeOn = () => setFocusTurn((turn) => turn + 1);
   function startNewChat(): void {
     chat.handleNewChat();
-    setNewChats((count) => count + 1);
+    writeOn();
     setShowsList(false);
   }
   useNewChatKey(startNewChat);
@@ -97,6 +97,12 @@ export function ChatView() {
   function openConversation(id: number): void {
     setShowsList(false);
     chat.openConversation(id);
+  }
+
+  function openFound(id: number, typedOn: string): void {
+    if (typedOn) addToDraft(`chat.${id}`, 'question', typedOn);
+    openConversation(id);
+    writeOn();
   }
 
   async function putAway(id: number, request: (id: number) => Promise<IpcResult>): Promise<void> {
@@ -116,6 +122,7 @@ export function ChatView() {
           onNewChat={startNewChat}
           onSearch={() => setIsSearching(true)}
           onSelect={openConversation}
+          onType={writeOn}
           onDelete={setIdToDelete}
           onArchive={({ id, archived_at }) =>
             putAway(
@@ -150,8 +157,8 @@ export function ChatView() {
           <div className="mx-auto w-full max-w-3xl px-5 pt-1 pb-5">
             {chat.messages.length === 0 && <ModelNotice className="mb-3 justify-center" />}
             <AssistantInput
-              key={newChats}
               autoFocus
+              focusTurn={focusTurn}
               voiceDraft
               place={String(chat.conversationId ?? 'new')}
               isSending={chat.isSending}
@@ -162,7 +169,7 @@ export function ChatView() {
         </div>
       </div>
       {isSearching && (
-        <ConversationSearch open onOpenChange={setIsSearching} onConversationSelect={openConversation} />
+        <ConversationSearch open onOpenChange={setIsSearching} onConversationSelect={openFound} />
       )}
       <ConfirmDialog
         open={idToDelete !== null}

@@ -15,6 +15,8 @@ interface ConversationListProps extends ConversationActions {
   activeId: number | null;
   onNewChat(): void;
   onSearch(): void;
+  /** The letter that is just being pressed on the open chat's row is meant for the chat. */
+  onType(): void;
   className?: string;
 }
 
@@ -44,8 +46,10 @@ const Placeholder = () =>
 function Rows({
   rows,
   activeId,
+  onType,
   ...actions
-}: ConversationActions & { rows: ConversationListRow[]; activeId: number | null }) {
+}: ConversationActions &
+  Pick<ConversationListProps, 'activeId' | 'onType'> & { rows: ConversationListRow[] }) {
   const list = useRef<HTMLDivElement>(null);
   const isWalking = useRef(false);
 
@@ -55,8 +59,11 @@ function Rows({
     isWalking.current = false;
   }, [activeId]);
 
-  function walk(event: KeyboardEvent): void {
-    const step = STEPS[event.key];
+  function followKey(event: KeyboardEvent): void {
+    const { key, ctrlKey, altKey, metaKey, target } = event;
+    const isLetter = key.length === 1 && key !== ' ' && !ctrlKey && !altKey && !metaKey;
+    if (isLetter && (target as Element).ariaCurrent === 'true') onType();
+    const step = STEPS[key];
     // A row's menu has used the key already
     if (!step || event.defaultPrevented) return;
     event.preventDefault();
@@ -72,7 +79,7 @@ function Rows({
         rows={rows}
         heightOf={heightOf}
         keep={({ key }) => key === String(activeId)}
-        onKeyDown={walk}
+        onKeyDown={followKey}
       >
         {(row) =>
           'label' in row ? (

@@ -1,9 +1,11 @@
-import { useState } from 'react';
+import { useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useConversationSearch } from '../../../panel/useCommandSearch.ts';
 import { type OpenState, SearchDialog, SearchPalette } from './SearchPalette.tsx';
 
-function Conversations({ onChoose }: { onChoose(conversationId: number): void }) {
+type Choose = (conversationId: number, typedOn: string) => void;
+
+function Conversations({ onChoose }: { onChoose: Choose }) {
   const { t } = useTranslation();
   const [query, setQuery] = useState('');
   return (
@@ -13,7 +15,7 @@ function Conversations({ onChoose }: { onChoose(conversationId: number): void })
       onQueryChange={setQuery}
       placeholder={t('chat.search')}
       emptyText={query.trim() ? t('commandSearch.noResults') : t('chat.noConversations')}
-      onChoose={(row) => row.kind === 'conversation' && onChoose(row.conversation.id)}
+      onChoose={(row, typedOn) => row.kind === 'conversation' && onChoose(row.conversation.id, typedOn)}
     />
   );
 }
@@ -22,13 +24,16 @@ function Conversations({ onChoose }: { onChoose(conversationId: number): void })
 export function ConversationSearch({
   onConversationSelect,
   ...state
-}: OpenState & { onConversationSelect(id: number): void }) {
-  const choose = (id: number) => {
-    onConversationSelect(id);
+}: OpenState & { onConversationSelect: Choose }) {
+  const isChosen = useRef(false);
+  const choose: Choose = (...chosen) => {
+    isChosen.current = true;
+    onConversationSelect(...chosen);
     state.onOpenChange(false);
   };
   return (
-    <SearchDialog {...state}>
+    // The chat has it by then
+    <SearchDialog {...state} onCloseAutoFocus={(event) => isChosen.current && event.preventDefault()}>
       <Conversations onChoose={choose} />
     </SearchDialog>
   );
