@@ -30,7 +30,10 @@ export function treeKeyAction(
   if (key === 'ArrowDown') return { type: 'focus', key: next?.key };
   if (key === 'ArrowUp') return { type: 'focus', key: previous?.key };
   if (key === 'F2') return { type: 'rename' };
-  if (key === 'Delete' || (isCommand && key === 'Backspace'))
-    return { type: 'delete', heir: (next ?? previous)?.key };
+  if (key === 'Delete' || (isCommand && key === 'Backspace')) {
+    // The same key pressed again would be meant for a note, and not for the next folder
+    const heir = [next, previous].find((near) => near?.kind === row.kind && near.parent === row.parent);
+    return { type: 'delete', heir: heir?.key ?? row.parent ?? (next ?? previous)?.key };
+  }
   return key === 'Enter' || key === ' ' ? { type: 'activate' } : null;
 }
