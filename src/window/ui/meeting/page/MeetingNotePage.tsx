@@ -136,12 +136,13 @@ function useTypedAhead({ note, tabs, find }: MeetingNote, editor: RefObject<Edit
   }, [noteId, isPlaceWanted]);
 }
 
-/** Takes the focus from a text, too: no text has a use of its own for it. */
-function useFindKey(onFind: () => void): void {
+/** Takes the focus from a text, too: no text has a use of its own for it. Escape ends it also where a search began it. */
+function useFindKeys(onFind: () => void, onEnd: (() => void) | false): void {
   const followKey = useEffectEvent((event: KeyboardEvent) => {
     const isCommand = bridge.getPlatform() === 'darwin' ? event.metaKey : event.ctrlKey;
-    const isInLayer = event.target instanceof Element && event.target.closest(LAYER) !== null;
-    if (!isCommand || event.key.toLowerCase() !== 'f' || isInLayer) return;
+    const isIn = (place: string) => event.target instanceof Element && event.target.closest(place) !== null;
+    if (onEnd && event.key === 'Escape' && !event.isComposing && isIn('.note-page')) onEnd();
+    if (!isCommand || event.key.toLowerCase() !== 'f' || isIn(LAYER)) return;
     event.preventDefault();
     onFind();
   });
@@ -167,10 +168,10 @@ function PageColumn({ page }: { page: MeetingNote }) {
   const isTranscript = active === 'transcript';
   const canFind = find.isOpen && (!isTranscript || page.showsStored);
   const marked = useMarkedText(pane, { ...find, query: canFind && !isTranscript ? find.query : '' });
-  useFindKey(() => {
+  useFindKeys(() => {
     find.open();
     findField.current?.focus();
-  });
+  }, canFind && closeFind);
   function closeFind(): void {
     const text = editor.current;
     // He searched for the place to write on
