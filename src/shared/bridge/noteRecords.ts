@@ -111,6 +111,8 @@ export interface FoundNoteListItem extends NoteListItem {
   holdsAll?: boolean;
   /** Missing where the title alone holds the words. */
   found?: FoundPlace;
+  /** The words as they are written there, where they were mistyped. */
+  respelled?: string;
 }
 
 /** Where the next page starts. */

@@ -76,6 +76,16 @@ test('notes that only seem alike are listed where nothing holds the words, not e
   expect(await fake.call('searchNoteList', 'alarm code')).toEqual([]);
 });
 
+test('a mistyped name leads to the one that is written, and a word that is not there to nothing', async () => {
+  const id = add('Call');
+  bed.database.notes.updateNote(id, { content: 'Ask Ines Kowalczyk about the trunk.' });
+  for (const typed of ['kowalcyk', 'Kovaltzyk'])
+    expect(await fake.call('searchNoteList', typed)).toMatchObject([
+      { id, respelled: expect.stringContaining('kowalczyk'), found: { of: 'content' } },
+    ]);
+  expect(await fake.call('searchNoteList', 'zebra')).toEqual([]);
+});
+
 test('words are searched while the index cannot help', async () => {
   const id = add('trip');
   vectors.search = async () => {

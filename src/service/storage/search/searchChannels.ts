@@ -41,13 +41,17 @@ export function registerSearchChannels(hub: Hub, needs: SearchChannelNeeds): voi
       const found = await noteSearch.searchNoteList(query, spaceId);
       // Notes that only seem alike would stand before a dictation that holds the very words
       if (found.length > 0 || dictationSearch.searchTranscriptions(query, 1).length > 0) return found;
-      // A mistyped word still means something
+      const respelled = await noteSearch.searchRespelled(query, spaceId);
       const near = await runNoteSearch(needs, { query, limit: MOST_BY_MEANING, spaceId, folderId: null });
-      return near.map((note) => ({
-        ...toNoteListItem(note),
-        holdsAll: false,
-        ...(note.passage && { preview: note.passage }),
-      }));
+      const others = near.filter(({ id }) => !respelled.some((note) => note.id === id));
+      return [
+        ...respelled,
+        ...others.map((note) => ({
+          ...toNoteListItem(note),
+          holdsAll: false,
+          ...(note.passage && { preview: note.passage }),
+        })),
+      ];
     },
     semanticSearchNotes: (_window, query, limit, spaceId = null, folderId = null) =>
       runNoteSearch(needs, { query, limit: positiveIdOrNull(limit) ?? 5, spaceId, folderId }),

@@ -1,3 +1,4 @@
+import { editDistance } from '../../../shared/editDistance.ts';
 import type { Store } from '../store.ts';
 import { matchWords, otherSpellings, searchWords } from './noteSearchQuery.ts';
 import { firstTiers, partsTier, type SearchTier } from './searchTiers.ts';
@@ -7,6 +8,10 @@ import { WordIndex } from './wordIndex.ts';
 const MOST_WORDS = 30;
 /** For all words of a search together. */
 const MOST_PARTS = 300;
+/** For each that stands nowhere, all words are looked through. */
+const MOST_RESPELLED = 4;
+/** Every so many letters one may be mistyped. */
+const LETTERS_A_SLIP = 4;
 /** Beside the best, a text that holds only words which stand everywhere is no find. */
 const LEAST_SHARE_OF_BEST = 0.5;
 
@@ -95,6 +100,42 @@ export class WordSearch {
           AND rowid + 0 NOT IN (SELECT value FROM json_each(@found))
         ORDER BY ${order(tier)} LIMIT @limit`)
       .all({ ...scope, match: tier.match, found: JSON.stringify(found), limit });
+  }
+
+  /** With the nearest words that stand somewhere, in place of those that stand nowhere. Null where one has none. */
+  respell(query: string): string | null {
+    const words = searchWords(query);
+    if (words.length > MOST_RESPELLED) return null;
+    const spelled: string[] = [];
+    for (const word of words) {
+      const written = this.#isWritten(word) ? word : this.#nearestTo(word);
+      if (written === undefined) return null;
+      spelled.push(written);
+    }
+    return spelled.some((word, at) => word !== words[at]) ? spelled.join(' ') : null;
+  }
+
+  #isWritten(word: string): boolean {
+    const match = matchWords([word]);
+    const holds = (table: string) =>
+      this.#store.sql(`SELECT 1 FROM ${table}_fts WHERE ${table}_fts MATCH ? LIMIT 1`).get(match);
+    return Boolean(holds('notes') || holds('transcriptions'));
+  }
+
+  /** With fewer slips than pieces, one piece is as it was meant: few words are left to compare. */
+  #nearestTo(word: string): string | undefined {
+    const slips = Math.floor(word.length / LETTERS_A_SLIP);
+    const size = Math.ceil(word.length / (slips + 1));
+    const pieces = Array.from({ length: slips + 1 }, (_, at) => word.slice(at * size, (at + 1) * size));
+    const alike = this.#store.sql<string>(`
+      SELECT word FROM indexed_words WHERE abs(length(word) - ?) <= ?
+        AND EXISTS (SELECT 1 FROM json_each(?) WHERE instr(word, value))`);
+    let nearest: { word?: string; distance: number } = { distance: slips + 1 };
+    for (const other of alike.pluck().all(word.length, slips, JSON.stringify(pieces))) {
+      const distance = editDistance(word, other);
+      if (distance < nearest.distance) nearest = { word: other, distance };
+    }
+    return nearest.word;
   }
 
   /** Shorter ones first: they are nearer to it. */

@@ -31,7 +31,8 @@ function goTo(row: SearchRow, query: string): void {
   else if (row.kind === 'container') openContainer(row.container.spaceId, row.container.folderId);
   else if (row.kind === 'note') {
     const { note } = row;
-    if ('found' in note && note.found) wantPlace({ noteId: note.id, query, place: note.found });
+    if ('found' in note && note.found)
+      wantPlace({ noteId: note.id, query: note.respelled ?? query, place: note.found });
     openNote(note.id, note.folder_id, note.space_id);
   } else if (row.kind === 'transcript') showDictation(row.transcription.id);
   setCommandSearchOpen(false);
