@@ -34,6 +34,8 @@ export function indexTexts(db: Database): void {
     CREATE TABLE IF NOT EXISTS unindexed_texts (of_table TEXT, id INTEGER, PRIMARY KEY (of_table, id)) WITHOUT ROWID;
     CREATE TABLE IF NOT EXISTS indexed_words (word TEXT PRIMARY KEY) WITHOUT ROWID;
     ${indexOf('notes', NOTE_TEXTS)};
+    CREATE TRIGGER IF NOT EXISTS notes_fts_people AFTER UPDATE OF participants ON notes
+      BEGIN INSERT OR IGNORE INTO unindexed_texts VALUES ('notes', NEW.id); END;
     ${indexOf('transcriptions', 'text')}`);
   if (!isNew) return;
   db.exec(`

@@ -5,6 +5,7 @@ import {
 } from '../../../shared/meetings/transcript/segmentFields.ts';
 import { findText, UNSPACED } from '../../../shared/search/findText.ts';
 import { foldLetters } from '../../../shared/search/letters.ts';
+import { buildParticipants } from '../../../shared/transcripts/buildParticipants.ts';
 import { parseTranscript, type SpeakerNames } from '../../../shared/transcripts/transcriptEntries.ts';
 
 interface Place extends Omit<FoundPlace, 'of'> {
@@ -75,8 +76,8 @@ export const spokenText = (transcript: string | null, nameOf?: NameOf): string =
     })
     .join('\n');
 
-/** The first words of a speaker who is called so. */
-export function firstWordsOf(query: string, { title, transcript }: NoteItem): string | null {
+/** The first words of a speaker who is called so, else the name of somebody who was there. */
+export function firstWordsOf(query: string, { title, transcript, participants }: NoteItem): string | null {
   if (findText([title], query).length > 0) return null;
   const isMeant = new Map<string, boolean>();
   for (const { speakerName: name, text } of parseTranscript(transcript)) {
@@ -84,7 +85,8 @@ export function firstWordsOf(query: string, { title, transcript }: NoteItem): st
     if (!isMeant.has(name)) isMeant.set(name, findText([name], query).length > 0);
     if (isMeant.get(name)) return `${name}: ${text}`;
   }
-  return null;
+  const names = buildParticipants(participants).flatMap(({ name, email }) => name ?? email ?? []);
+  return names.find((name) => findText([name], query).length > 0) ?? null;
 }
 
 /** The passage of a note that holds the most of what was looked for. Null where only its title holds it. */

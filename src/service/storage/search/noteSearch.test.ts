@@ -158,6 +158,15 @@ test('a meeting that is found by who took part shows what he said', async () => 
   expect(await bed.database.noteSearch.searchNoteList('grunwald')).toMatchObject([
     { id, preview: 'Ana Grünwald: The boards have come.' },
   ]);
+  const participants = JSON.stringify([
+    { email: 'me@x.org', displayName: 'Lena Vogt', self: true },
+    { email: 'omar@x.org', displayName: 'Omar Haddad' },
+  ]);
+  bed.database.notes.updateNote(id, { participants });
+  expect(await bed.database.noteSearch.searchNoteList('haddad')).toMatchObject([
+    { id, preview: 'Omar Haddad' },
+  ]);
+  expect(await search('vogt')).toEqual([]);
 });
 
 test.each([

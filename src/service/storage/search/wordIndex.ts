@@ -1,5 +1,6 @@
 import { delay } from '../../../shared/async/delay.ts';
 import { singleFlight } from '../../../shared/async/singleFlight.ts';
+import { buildParticipants } from '../../../shared/transcripts/buildParticipants.ts';
 import type { Store } from '../store.ts';
 import { spokenText } from './foundPlace.ts';
 import { indexedWords, isUnspaced } from './noteSearchQuery.ts';
@@ -21,6 +22,7 @@ interface NoteTexts {
   content: string;
   enhanced_content: string | null;
   transcript: string | null;
+  participants: string | null;
 }
 
 /** Brings the indexes of words up to what stands in the notes and dictations. */
@@ -129,13 +131,18 @@ export class WordIndex {
 
   #indexNote(id: number): void {
     const note = this.#store
-      .sql<NoteTexts>('SELECT id, title, content, enhanced_content, transcript FROM notes WHERE id = ?')
+      .sql<NoteTexts>(
+        'SELECT id, title, content, enhanced_content, transcript, participants FROM notes WHERE id = ?',
+      )
       .get(id);
     this.#store.sql('DELETE FROM notes_fts WHERE rowid = ?').run(id);
     if (!note) {
       this.#noteDeleted();
       return;
     }
+    const others = buildParticipants(note.participants).filter(({ self }) => !self);
+    const people = others.flatMap(({ name, email }) => [name ?? '', email ?? '']);
+    const spoken = spokenText(note.transcript, ({ speakerName }) => speakerName);
     this.#store
       .sql(
         'INSERT INTO notes_fts (rowid, title, content, enhanced_content, transcript) VALUES (?, ?, ?, ?, ?)',
@@ -145,7 +152,7 @@ export class WordIndex {
         this.#words(note.title),
         this.#words(note.content),
         this.#words(note.enhanced_content),
-        this.#words(spokenText(note.transcript, ({ speakerName }) => speakerName)),
+        this.#words([spoken, ...people].join('\n')),
       );
   }
 

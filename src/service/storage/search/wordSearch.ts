@@ -126,7 +126,9 @@ export class WordSearch {
   #nearestTo(word: string): string | undefined {
     const slips = Math.floor(word.length / LETTERS_A_SLIP);
     const size = Math.ceil(word.length / (slips + 1));
-    const pieces = Array.from({ length: slips + 1 }, (_, at) => word.slice(at * size, (at + 1) * size));
+    const pieces = Array.from({ length: slips + 1 }, (_, at) =>
+      word.slice(at * size, (at + 1) * size),
+    ).filter(Boolean);
     const alike = this.#store.sql<string>(`
       SELECT word FROM indexed_words WHERE abs(length(word) - ?) <= ?
         AND EXISTS (SELECT 1 FROM json_each(?) WHERE instr(word, value))`);
