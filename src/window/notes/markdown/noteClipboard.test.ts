@@ -127,6 +127,7 @@ test.each([
   'steps:\n  - run: x\n    with: y',
   '{\n "a": 1,\n "b": 2\n}',
   '\t\tThe Tide\n\n  It comes at night,\n    and goes at dawn,\n\n    and nobody has seen it.',
+  'From: Ana Ruiz <ana@example.org>\nTo: ben@example.org\n\nDear Ben,',
   '                         Leeds, 4 May\n\nDear Anna,\n\n    the boxes have arrived.\n\n        Yours, Ben',
 ])('a text that is no Markdown keeps its margins and signs: %j', (text) => {
   const editor = open();

@@ -57,10 +57,19 @@ const bare = (markdown: string): string =>
 const isLoneItem = (source: string) =>
   MARKER.test(source) && !/^\s*[-*] +\[[ xX]\]/.test(source) && !source.includes('\n');
 
+/** As the head of a mail has it: "Ana <ana@example.org>". A link would lose the signs around it. */
+function isOnlyAddress({ textContent }: Node, source: string): boolean {
+  const bareText = source.replace(/<([^\s<>]+@[^\s<>]+)>/g, '$1');
+  return bareText !== source && bareText.replace(/\s/g, '') === textContent.replace(/\s/g, '');
+}
+
 function isSurelyMarkdown(json: JSONContent, source: string, schema: Schema): boolean {
   const block = schema.nodeFromJSON(json);
   return (
-    !isLoneItem(source) && !breaksWord(block) && bare(writeBlocks(Fragment.from(block))) === bare(source)
+    !isLoneItem(source) &&
+    !breaksWord(block) &&
+    !isOnlyAddress(block, source) &&
+    bare(writeBlocks(Fragment.from(block))) === bare(source)
   );
 }
 
