@@ -44,6 +44,8 @@ test.each([
   ['1. a\n\nwords\n2. b', '1. a\n\nwords\n\n2. b'],
   ['- [ ] a\n- [x] b\n[ ] c', '- [ ] a\n- [x] b\n- [ ] c'],
   ['- a\n- [x] b', '- a\n\n- [x] b'],
+  ['- a\n## B\nc', '- a\n\n## B\n\nc'],
+  ['- # A', '# A'],
   ['a\n---\nb', 'a\n\n---\n\nb'],
   [
     '| a | b |\n|---|--:|\n| oak, dry | 2 |\n\nnext',

@@ -102,6 +102,22 @@ const taskBox = new InputRule({
   },
 });
 
+/** No item holds a heading: who begins one on the last, empty line of a list has done with the list. */
+const headingBelow = new InputRule({
+  find: /^(#{1,6})\s$/,
+  handler({ state: { doc, tr, schema }, range, match: [, { length: level } = ''] }) {
+    const $line = doc.resolve(range.from);
+    const at = $line.depth === 3 ? itemAt($line) : null;
+    const isLast = at && at.index === at.list.childCount - 1 && at.item.childCount === 1;
+    if (!isLast || range.to < $line.end()) return null;
+    const depth = at.list.childCount > 1 ? 2 : 1;
+    tr.delete($line.before(depth), $line.after(depth));
+    const end = tr.mapping.map($line.after(1));
+    tr.insert(end, schema.node('heading', { level }));
+    tr.setSelection(TextSelection.create(tr.doc, end + 1));
+  },
+});
+
 const linkRule = (type: MarkType) =>
   new InputRule({
     find: /(?<!!)\[([^[\]]+)\]\(((?:https?:\/\/|mailto:)[^\s()]+)\)$/,
@@ -188,7 +204,7 @@ export const TypedMarkdown = Extension.create({
   name: 'typedMarkdown',
   addInputRules() {
     const { link } = this.editor.schema.marks;
-    return [repeatedMark, taskBox, tableRule, ...(link ? [linkRule(link)] : [])];
+    return [repeatedMark, taskBox, headingBelow, tableRule, ...(link ? [linkRule(link)] : [])];
   },
   addKeyboardShortcuts: () => ({
     Enter: ({ editor: { view } }) => leaveBlock(view) || leaveList(view),
