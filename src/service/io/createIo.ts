@@ -36,10 +36,9 @@ export function createIo(given: IoNeeds) {
         });
     },
     async stop(): Promise<void> {
-      await Promise.all([
-        bridge?.then((running) => running?.stop()),
-        needs.work.stop().then(removeDownloads),
-      ]);
+      // Its callers hear that the application has gone, not that some work of theirs was cancelled
+      await (await bridge)?.stop();
+      await needs.work.stop().then(removeDownloads);
     },
   };
 }
