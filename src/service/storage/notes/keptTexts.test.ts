@@ -157,6 +157,23 @@ test('an act that writes on is taken back as a whole', () => {
   expect(notes.takeBackTexts(keptId)).toMatchObject({ note: DIARY });
 });
 
+test('what its user has written into a restored copy stays there', () => {
+  const id = madeDiary();
+  const { notes, deletedNotes } = bed.database;
+  const { keptId = 0 } = notes.updateNote(id, { content: 'A' }, { act: 'a' });
+  deletedNotes.restoreNote(keptId);
+  notes.updateNote(keptId, { enhanced_content: 'Mine' }, typing);
+  deletedNotes.deleteNotes([keptId]);
+  notes.updateNote(id, { enhanced_content: 'B' }, { act: 'a' });
+  notes.takeBackTexts(keptId);
+  expect(kept()).toEqual(
+    expect.arrayContaining([
+      expect.objectContaining({ content: 'A', enhanced_content: 'Mine' }),
+      expect.objectContaining({ enhanced_content: DIARY.enhanced_content }),
+    ]),
+  );
+});
+
 test('nothing that was private comes back into a note that others read by now', () => {
   const { notes, containers } = bed.database;
   const id = madeDiary();
