@@ -88,7 +88,7 @@ export class OverruledTexts {
     const missed = missedTexts(note, next);
     const isUnseen = unknown.isOfOtherBranch({ kind: 'note', local_id: note.client_note_id, payload });
     const texts = isUnseen ? missed : clearedTexts(note, next).filter((text) => missed.includes(text));
-    if (texts.length === 0 || isCopy(note)) return;
+    if (texts.length === 0 || (isCopy(note) && !isUnseen)) return;
     const stableId = commonId('cleared', note.client_note_id, ...texts.map((text) => note[text] ?? ''));
     const isKept = database.sql(
       `SELECT 1 FROM notes WHERE deleted_at IS NOT NULL AND id <> @id AND ${texts.map((text) => `${text} = @${text}`).join(' AND ')}`,

@@ -7,6 +7,7 @@ import type { PulledRecord, RowVersion, StoreGround } from './pulledRecord.ts';
 import { SyncEffects } from './syncEffects.ts';
 import { type FolderRow, type NoteRow, spaceOf, stableIdOf, syncedNameOf } from './syncedRows.ts';
 import type { RecordKey, SyncRecord } from './syncRecords.ts';
+import { UNSENT } from './unknownFields.ts';
 
 /** Empty where a marker leads into no team's space. */
 export function teamSpaceOf(movedTo: Fields): string {
@@ -19,9 +20,6 @@ export function teamSpaceOf(movedTo: Fields): string {
  */
 const idOfFolderLeftBehind = (space: string, stableId: string, person: string | null): string =>
   commonId('orvane left space', space, stableId, person ?? '');
-
-/** In place of the number of a version. */
-const UNSENT = 0;
 
 /** Whoever has made it. */
 const lastChangeOf = (record: SyncRecord | null): number =>

@@ -28,6 +28,9 @@ export type KnownFields<Kind extends SyncKind> = Record<keyof (typeof KNOWN_FIEL
 
 const ENVELOPE = ['kind', 'id', 'updatedAt'];
 
+/** In place of the version's number: the row holds words that the team never got. */
+export const UNSENT = 0;
+
 interface KeptValue {
   value: unknown;
   /** What stands for it in a field that was known then. */
@@ -90,8 +93,13 @@ export class UnknownFields {
   }
 
   /** Whether the version's author may not have seen what the row holds. */
-  isOfOtherBranch({ kind, local_id, payload }: KeptRow & { payload: Fields | null }): boolean {
-    return this.addTo({ kind, local_id }, {}).branch !== payload?.branch;
+  isOfOtherBranch(version: KeptRow & { payload: Fields | null }): boolean {
+    return this.#branchOf(version) !== version.payload?.branch;
+  }
+
+  /** Whether it replaces words that were left behind here when their note left a team's folder. */
+  replacesUnsent(version: KeptRow & { payload: Fields | null }): boolean {
+    return this.#branchOf(version) === UNSENT && this.isOfOtherBranch(version);
   }
 
   /** A field that is known by now goes up with its value from here once that is another than what stood for the unknown one. */
@@ -116,5 +124,9 @@ export class UnknownFields {
       .filter(({ kind, fields }) =>
         valuesIn(fields).some(([name, { value }]) => isReadable(kind, name, value)),
       );
+  }
+
+  #branchOf(row: KeptRow): unknown {
+    return this.addTo(row, {}).branch;
   }
 }
