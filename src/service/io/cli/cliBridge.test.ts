@@ -284,12 +284,14 @@ it('changes only the words and snippets that a request names', async () => {
 it('takes silence for an answer, and serves and deletes dictations', async () => {
   const { ask, transcribe } = await setUp();
   transcribe.mockResolvedValue({ success: false, code: 'NO_SPEECH_DETECTED' });
-  expect((await ask('POST transcribe', { path: bridgeFile(), model: '' })).data).toEqual({
+  const file = { path: bridgeFile(), model: '', language: 'de-DE' };
+  expect((await ask('POST transcribe', file)).data).toEqual({
     text: '',
     provider: 'whisper',
     model: 'base',
     warning: 'No speech detected',
   });
+  expect(transcribe.mock.lastCall?.[1].language).toBe('de');
   bed.database.history.saveTranscription('Said', 'said');
   expect((await ask('GET transcriptions/list')).data).toMatchObject([{ id: 1, text: 'Said' }]);
   const statuses: number[] = [];

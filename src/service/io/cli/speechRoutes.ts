@@ -1,5 +1,6 @@
 import { realpathSync, statSync } from 'node:fs';
 import { attempt } from '../../../shared/attempt.ts';
+import { getBaseLanguageCode } from '../../../shared/config/languageRegistry.ts';
 import { textOf } from '../../../shared/looseJson.ts';
 import { NOTHING_HEARD } from '../../../shared/speech/nothingHeard.ts';
 import type { LocalTranscriptionModel } from '../../speech/localTranscriptionModels.ts';
@@ -66,7 +67,7 @@ export const speechRoutes = ({
     async transcribe({ body, signal }) {
       const file = requireAudioFile(body.path);
       const { provider, model } = requireLocalModel(body.model, listModels());
-      const language = textOf(body.language) || undefined;
+      const language = getBaseLanguageCode(textOf(body.language).toLowerCase()) ?? undefined;
       const heard = await transcribe(file, { provider, model, language, signal });
       if (heard.success) return item({ text: heard.text, provider, model });
       if (heard.code === NOTHING_HEARD.code) {
