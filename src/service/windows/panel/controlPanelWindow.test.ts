@@ -24,6 +24,7 @@ afterEach(() => rmSync(userData, { recursive: true }));
 /** The application as it starts once more with the same user data. */
 async function start(
   needs: Partial<ControlPanelWindowNeeds> = {},
+  open = (panel: ControlPanelWindow) => panel.createControlPanelWindow(),
 ): Promise<{ panel: ControlPanelWindow; window: FakeWindow }> {
   shell = new FakeShell([fakeDisplay('main', workArea)]);
   push = new PushLog();
@@ -40,7 +41,7 @@ async function start(
     logger: silentLogger,
     ...needs,
   });
-  const created = panel.createControlPanelWindow();
+  const created = open(panel);
   const window = await vi.waitUntil(() => shell.windows[0], { interval: 1 });
   window.finishLoading();
   await created;
@@ -69,6 +70,17 @@ it('waits until its page has chosen a frame, but not for ever', async () => {
   vi.advanceTimersByTime(10_000);
   expect(window.visible).toBe(true);
   vi.useRealTimers();
+});
+
+it('takes no focus when it opens unasked, also where a slow page chooses its frame late, but when it is asked for', async () => {
+  vi.useFakeTimers();
+  const { panel, window } = await start({}, (one) => one.openUnfocused());
+  vi.advanceTimersByTime(10_000);
+  vi.useRealTimers();
+  await panel.setOnboardingWindowMode('restore');
+  expect(window).toMatchObject({ visible: true, focused: false });
+  await panel.createControlPanelWindow();
+  expect(window.focused).toBe(true);
 });
 
 it('hides when it is closed, comes back when it is asked for, and closes when the application ends', async () => {

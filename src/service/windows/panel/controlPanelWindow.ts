@@ -88,6 +88,7 @@ export class ControlPanelWindow {
    * frame (`setOnboardingWindowMode`), so that a first run never flashes the large one.
    */
   async createControlPanelWindow(): Promise<void> {
+    this.#takesFocus = true;
     const window = this.#window;
     if (!window) return this.#open();
     if (window.minimized) window.restore();
@@ -97,7 +98,7 @@ export class ControlPanelWindow {
     await window.reload();
   }
 
-  /** For a start that nobody has asked for. */
+  /** For a start that nobody has asked for. The focus stays where it is until somebody asks for the window. */
   openUnfocused(): Promise<void> {
     this.#takesFocus = false;
     return this.#open();
@@ -206,9 +207,7 @@ export class ControlPanelWindow {
   async #showControlPanel(window: ShellWindow): Promise<void> {
     this.#callOffLateShow();
     this.#setControlPanelVisible(true);
-    const takesFocus = this.#takesFocus;
-    this.#takesFocus = true;
-    await (takesFocus ? window.show() : window.showInactive());
+    await (this.#takesFocus ? window.show() : window.showInactive());
   }
 
   #setControlPanelVisible(visible: boolean): void {
