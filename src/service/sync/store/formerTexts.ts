@@ -1,4 +1,6 @@
+import type { NoteItem, NoteText } from '../../../shared/bridge/noteRecords.ts';
 import type { Fields } from '../../../shared/looseJson.ts';
+import type { NoteTexts } from '../../storage/notes/missedTexts.ts';
 import type { Store } from '../../storage/store.ts';
 import { contentHash, PERSONAL } from '../syncPayload.ts';
 import type { RecordKey } from './syncRecords.ts';
@@ -7,13 +9,21 @@ import type { RecordKey } from './syncRecords.ts';
 const RECENT_MS = 86_400_000;
 /** Of one note. */
 const MOST_KEPT = 1000;
+const WORDS = ['content', 'enhanced_content', 'transcript'] as const satisfies readonly NoteText[];
 
 const hashOf = ({ content, enhancedContent, transcript }: Fields): string =>
   contentHash({ content, enhancedContent, transcript });
 
-/** Of each text by itself: what loses a conflict is kept without the others. */
-const ownMarksOf = ({ content, enhancedContent, transcript }: Fields): string[] =>
-  [content, enhancedContent, transcript].filter(Boolean).map((text) => `own ${contentHash({ text })}`);
+/** `own` was written on this device, `had` stood here. */
+type TextFact = 'own' | 'had';
+
+const markOf = (fact: TextFact, text: unknown): string => `${fact} ${contentHash({ text })}`;
+
+/** Of each text by itself: what loses a conflict is kept without the others. Many notes bear the same title. */
+const marksOf = (fact: TextFact, { title, content, enhancedContent, transcript }: Fields): string[] =>
+  [fact === 'had' && title, content, enhancedContent, transcript]
+    .filter(Boolean)
+    .map((text) => markOf(fact, text));
 
 /**
  * Which texts each note has had here. Nothing in a record names the one before it, so a cloud can give a new device last
@@ -26,21 +36,39 @@ export class FormerTexts {
     this.#store = store;
   }
 
-  /** The note has this text now, here and in the cloud. `isOwn`: it was written on this device. */
+  /** The note has this text now, here and in the cloud, and a team has it where it lies in one's space. */
   remember(
     { kind, space, local_id }: RecordKey,
     payload: Fields | null,
     { isOwn }: { isOwn: boolean },
   ): void {
     if (kind !== 'note' || !payload || !('content' in payload)) return;
-    this.#note(local_id, [hashOf(payload), ...(isOwn && space !== PERSONAL ? ownMarksOf(payload) : [])]);
+    const shared = [...marksOf('had', payload), ...(isOwn ? marksOf('own', payload) : [])];
+    this.#note(local_id, [hashOf(payload), ...(space === PERSONAL ? [] : shared)]);
   }
 
   wasOwn(stableId: string, payload: Fields): boolean {
-    const noted = this.#store.sql(
-      'SELECT 1 FROM sync_texts JOIN notes ON id = note_id WHERE client_note_id = ? AND hash = ?',
-    );
-    return ownMarksOf(payload).some((mark) => noted.get(stableId, mark) !== undefined);
+    return marksOf('own', payload).some((mark) => this.#isNoted(stableId, mark));
+  }
+
+  forgetShared(noteId: number): void {
+    this.#store.sql("DELETE FROM sync_texts WHERE note_id = ? AND hash LIKE 'had %'").run(noteId);
+  }
+
+  /** Whether a team has had all of these texts. */
+  wereShared(stableId: string, payload: Fields): boolean {
+    return marksOf('had', payload).every((mark) => this.#isNoted(stableId, mark));
+  }
+
+  /**
+   * Which words of this device a version replaces whose author has never seen them. As no version names the one that it was
+   * written over, any text that goes back to what stood there before tells so.
+   */
+  unseenOwn(note: NoteItem, next: NoteTexts): NoteText[] {
+    const isNoted = (fact: TextFact, text: unknown) => this.#isNoted(note.client_note_id, markOf(fact, text));
+    const replaced = WORDS.filter((text) => note[text] && note[text] !== next[text]);
+    const goesBack = replaced.some((text) => !next[text] || isNoted('had', next[text]));
+    return goesBack ? replaced.filter((text) => isNoted('own', note[text])) : [];
   }
 
   /** Whether a newer text took the place of this one some time ago. */
@@ -48,6 +76,13 @@ export class FormerTexts {
     const had = this.#store.sql(`
       SELECT 1 FROM sync_texts JOIN notes ON id = note_id WHERE client_note_id = ? AND hash = ? AND had_at < ?`);
     return had.get(stableId, hashOf(payload), Date.now() - RECENT_MS) !== undefined;
+  }
+
+  #isNoted(stableId: string, mark: string): boolean {
+    const noted = this.#store.sql(
+      'SELECT 1 FROM sync_texts JOIN notes ON id = note_id WHERE client_note_id = ? AND hash = ?',
+    );
+    return noted.get(stableId, mark) !== undefined;
   }
 
   #note(stableId: string, hashes: readonly string[]): void {

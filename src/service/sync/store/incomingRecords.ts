@@ -267,13 +267,13 @@ export class IncomingRecords {
 
   /** In whichever space. */
   #hasUnsentEdit(pulled: PulledRecord): boolean {
-    const { records, rows, moves, unknown } = this.#needs;
+    const { records, rows, moves } = this.#needs;
     if (pulled.kind !== 'note') return false;
     const hasChanged = (record: SyncRecord) =>
       contentHash(rows.payloadOf(record).payload) !== record.body_hash;
     return (
       records.findEdited(pulled).some(hasChanged) ||
-      unknown.replacesUnsent(pulled) ||
+      moves.holdsUnsharedEdit(pulled) ||
       moves.holdsTeamsLastWords(pulled)
     );
   }

@@ -87,7 +87,8 @@ export class OverruledTexts {
     const next = columnsOf(payload);
     const missed = missedTexts(note, next);
     const isUnseen = unknown.isOfOtherBranch({ kind: 'note', local_id: note.client_note_id, payload });
-    const texts = isUnseen ? missed : clearedTexts(note, next).filter((text) => missed.includes(text));
+    const suspect = [...clearedTexts(note, next), ...formerTexts.unseenOwn(note, next)];
+    const texts = missed.filter((text) => isUnseen || suspect.includes(text));
     if (texts.length === 0 || (isCopy(note) && !isUnseen)) return;
     const stableId = commonId('cleared', note.client_note_id, ...texts.map((text) => note[text] ?? ''));
     const isKept = database.sql(

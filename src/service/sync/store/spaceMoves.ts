@@ -7,7 +7,6 @@ import type { PulledRecord, RowVersion, StoreGround } from './pulledRecord.ts';
 import { SyncEffects } from './syncEffects.ts';
 import { type FolderRow, type NoteRow, spaceOf, stableIdOf, syncedNameOf } from './syncedRows.ts';
 import type { RecordKey, SyncRecord } from './syncRecords.ts';
-import { UNSENT } from './unknownFields.ts';
 
 /** Empty where a marker leads into no team's space. */
 export function teamSpaceOf(movedTo: Fields): string {
@@ -160,7 +159,15 @@ export class SpaceMoves {
     const note = this.#ground.rows.noteOf(pulled);
     const movedTo = pulled.payload?.movedTo;
     if (!note?.deleted_at || !isRecord(movedTo) || this.#isOwn(movedTo)) return;
-    this.#markEvicted(note, teamsParts === null);
+    if (teamsParts === null) this.#ground.formerTexts.forgetShared(note.id);
+    this.#markEvicted(note);
+  }
+
+  /** Whether the note holds words that were typed just before its folder was lost, or since, which the team never got. */
+  holdsUnsharedEdit({ local_id }: RecordKey): boolean {
+    const { rows, formerTexts } = this.#ground;
+    const note = rows.findNote(local_id);
+    return note !== null && this.#isEvicted(note) && !formerTexts.wereShared(local_id, rows.noteFields(note));
   }
 
   /** Whoever took the note out of a team's folder may not have known what was last written there. */
@@ -229,7 +236,7 @@ export class SpaceMoves {
     } else if (space !== PERSONAL) {
       const isOwn = this.#isOwn(movedTo);
       if (!isOwn || this.isGoneForGood(pulled)) this.takeOutDeleted(note, effects);
-      if (!isOwn) this.#markEvicted(note, records.find(pulled)?.edited === 1);
+      if (!isOwn) this.#markEvicted(note);
     }
   }
 
@@ -297,7 +304,7 @@ export class SpaceMoves {
     effects.noteWritten(note);
     if (isKept || note.deleted_at !== null) return;
     this.#folders.trashNote(note, effects);
-    this.#markEvicted(note, shared?.edited === 1);
+    this.#markEvicted(note);
   }
 
   #targetOf(movedTo: Fields, from: string, effects: SyncEffects): FolderRow | null {
@@ -333,11 +340,8 @@ export class SpaceMoves {
     return self !== null && movedTo.by === self;
   }
 
-  /** What is missed of words that the team never got is kept once it has the note again. */
-  #markEvicted({ id, client_note_id: local_id }: NoteHead, holdsUnsent: boolean): void {
-    const { database, unknown } = this.#ground;
-    database.sql('INSERT OR IGNORE INTO sync_evicted (note_id) VALUES (?)').run(id);
-    if (holdsUnsent) unknown.beginBranch({ kind: 'note', local_id }, UNSENT);
+  #markEvicted(note: NoteHead): void {
+    this.#ground.database.sql('INSERT OR IGNORE INTO sync_evicted (note_id) VALUES (?)').run(note.id);
   }
 
   #isEvicted(note: NoteHead): boolean {

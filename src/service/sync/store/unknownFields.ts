@@ -28,9 +28,6 @@ export type KnownFields<Kind extends SyncKind> = Record<keyof (typeof KNOWN_FIEL
 
 const ENVELOPE = ['kind', 'id', 'updatedAt'];
 
-/** In place of the version's number: the row holds words that the team never got. */
-export const UNSENT = 0;
-
 interface KeptValue {
   value: unknown;
   /** What stands for it in a field that was known then. */
@@ -94,12 +91,7 @@ export class UnknownFields {
 
   /** Whether the version's author may not have seen what the row holds. */
   isOfOtherBranch(version: KeptRow & { payload: Fields | null }): boolean {
-    return this.#branchOf(version) !== version.payload?.branch;
-  }
-
-  /** Whether it replaces words that were left behind here when their note left a team's folder. */
-  replacesUnsent(version: KeptRow & { payload: Fields | null }): boolean {
-    return this.#branchOf(version) === UNSENT && this.isOfOtherBranch(version);
+    return this.addTo(version, {}).branch !== version.payload?.branch;
   }
 
   /** A field that is known by now goes up with its value from here once that is another than what stood for the unknown one. */
@@ -124,9 +116,5 @@ export class UnknownFields {
       .filter(({ kind, fields }) =>
         valuesIn(fields).some(([name, { value }]) => isReadable(kind, name, value)),
       );
-  }
-
-  #branchOf(row: KeptRow): unknown {
-    return this.addTo(row, {}).branch;
   }
 }
