@@ -1,4 +1,5 @@
-import { Fragment, type ReactNode, type Ref, useEffect, useState } from 'react';
+import { Fragment, type ReactNode, type Ref, useEffect, useEffectEvent, useState } from 'react';
+import { flushSync } from 'react-dom';
 import { useTranslation } from 'react-i18next';
 import type { SearchRow } from '../../../panel/commandSearchRows.ts';
 import { IconButton } from '../../kit/controls/index.ts';
@@ -109,13 +110,17 @@ export function SearchPalette(props: SearchPaletteProps) {
   useEffect(() => {
     if (rowKey) document.getElementById(rowId)?.scrollIntoView({ block: 'nearest' });
   }, [rowKey, rowId]);
-  useEffect(() => {
-    if (!isChoosing || (isPending && highlighted === 0)) return;
+  const choose = useEffectEvent(() => {
     setIsChoosing(false);
     setTypedOn('');
     if (row) onChoose(row, typedOn);
     else if (typedOn) onQueryChange(query + typedOn);
-  }, [isChoosing, isPending, highlighted, row, onChoose, typedOn, query, onQueryChange]);
+  });
+  const canChoose = isChoosing && (!isPending || highlighted > 0);
+  useEffect(() => {
+    // With the letter that is just being drawn, and before the next: between the choice and the end of this field it would be lost
+    if (canChoose) queueMicrotask(() => flushSync(() => choose()));
+  }, [canChoose]);
   function edit(text: string): void {
     if (isChoosing && query && text.startsWith(query)) {
       setTypedOn(text.slice(query.length));
