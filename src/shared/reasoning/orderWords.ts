@@ -27,18 +27,25 @@ const ENGLISH_ORDERS = [
   `repeat|undo|say|spell|call|email|text|message|copy|ask|think|pick|number|forget`,
 ];
 /** What an order is about. Without it "Velmor test" may be a thing. */
-export const OBJECT =
+const OBJECT =
   'this|that|it|these|those|the|an?|my|us|his|her|its|our|your|their|him|them|all|both|every\\p{L}*';
 
-export const HELPING_VERBS =
-  'is|are|was|were|has|have|had|can|could|will|would|should|may|might|must|ist|sind|war|hat|haben|wird|est|sont|était|ont|es|son|era|ha|è|sono|é|são|tem';
+export const HELPING_VERBS_OF: Readonly<Record<string, string>> = {
+  en: '(?:is|are|was|were|has|have|had|can|could|will|would|should|may|might|must)(?:n’t)?',
+  de: 'ist|sind|war|hat|haben|wird',
+  fr: 'est|sont|était|ont',
+  es: 'es|son|era|ha',
+  it: 'è|sono|era|ha',
+  pt: 'é|são|era|tem',
+};
+const HELPING_VERBS = Object.values(HELPING_VERBS_OF).join('|');
 /** Who somebody is begins with one of these: "Velmor, our new colleague". */
 export const ARTICLES = [
   `the|an?|my|your|his|her|its|our|their|de[rsmn]|die|das|eine?[rmns]?|meine?|unsere?|les?|la|l’\\p{L}+|une?|des|mon|notre`,
   `el|los|las|unos?|una|su|nuestr[oa]|il|gli|lo|mio|nostro|os?|uma?|meu|nosso|наш|мой`,
 ];
 /** What tells of somebody goes on with one of these, after a comma too. */
-export const TELLING = [
+const TELLING = [
   ...ARTICLES,
   `ال\\p{L}+|this|that|these|those|which|who|whose|whom|where|when|while|as|like|in|on|at|by|for|from|with|without|unlike|except|besides`,
   `of|to|about|after|before|during|since|until|because|although|though|but|and|or|so|if|not|no|yes|i|i’m|you|he|she|it|it’s|we`,
@@ -47,7 +54,8 @@ export const TELLING = [
   `sie|es|wir|auch|danke|leider|cette|ces?|qui|et|ou|mais|comme|dans|en|à|aux?|du|par|pour|avec|sans|sur|je|elle|nous|vous|merci`,
   `est[ea]|y|pero|con|sin|por|para|desde|gracias|questo|questa|ma|di|da|senza|per|grazie|mas|em|na|do|com|sem|vielen|obrigad[oa]`,
   `и|или|но|как|в|на|с|из|от|для|без|котор\\p{L}+|это|я|ты|он|она|мы|вы|не|спасибо`,
-  `su(?:l\\p{L}*|l’\\p{L}+|i|gli)?|tra|sogar|selbst|même|incluso|persino|até`,
+  `su(?:l\\p{L}*|l’\\p{L}+|i|gli)?|tra|sogar|selbst|même|incluso|persino|até|despite|according|compared|trotz|laut|selon|malgré`,
+  `según|secondo|nonostante|segundo|apesar|invece|rispetto|несмотря|حسب|رغم|مقارنة`,
   `و?ه[وي]|هذ[اه]|على|في|إلى|مع|عن|كما|مثل|بعد|قبل|أنا|نحن|ليس|لا|لم|شكرا`,
 ];
 

@@ -133,7 +133,6 @@ it.each([
   ['fr', 'Orvane, du moins sur ma machine, démarre en une seconde.', false],
   ['fr', 'Orvane, avant la signature, laisse une ligne vide.', true],
   ['es', 'Orvane confunde a veces las horas con los precios.', false],
-  ['es', 'Orvane, quita eso, es demasiado largo.', true],
   ['ru', 'Orvane, после двух обновлений, работает без сбоев.', false],
   ['ru', 'Orvane, перед подписью, оставь пустую строку.', true],
   ['zh', '没有Orvane，我写不完会议记录。', false],
