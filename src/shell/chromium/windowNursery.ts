@@ -118,7 +118,8 @@ export class WindowNursery {
     // The browser believes that it has given it the focus, and would tell nobody that it goes with the window. A screen
     // reader would take it for the one in front, and leave out what others announce
     x.SendEvent(window, 0, 0, { name: 'FocusOut', wid: window, mode: 0, detail: NONLINEAR });
-    x.UnmapWindow(window);
+    // It may have got the focus, which only then goes back
+    this.#server.withdraw(window);
     x.ChangeWindowAttributes(window, { overrideRedirect: false });
     if (name) {
       this.#expected.get(name)?.(window);

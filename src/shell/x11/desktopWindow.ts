@@ -303,20 +303,14 @@ export class DesktopWindow extends EventEmitter<{ bounds: []; states: []; focus:
   }
 
   async #disappear(): Promise<void> {
-    const { x, root } = this.#server;
     this.#phase = 'hidden';
-    x.UnmapWindow(this.id);
+    if (this.#isManaged) this.#server.withdraw(this.id);
+    else this.#server.x.UnmapWindow(this.id);
     if (this.focused) {
       this.focused = false;
       this.emit('focus');
     }
     if (!this.#isManaged) return;
-    x.SendEvent(root, 0, eventMask.SubstructureRedirect | eventMask.SubstructureNotify, {
-      name: 'UnmapNotify',
-      event: root,
-      wid: this.id,
-      fromConfigure: false,
-    });
     // shown again too early, it would lose the states that the window manager is still clearing away
     await this.#wmState((state) => state === WITHDRAWN, LET_GO_MS);
   }

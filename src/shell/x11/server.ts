@@ -166,6 +166,17 @@ export class XServer {
     }
   }
 
+  /** Takes a window from the screen, and from the window manager's care, which may overlook the one without the other. */
+  withdraw(window: number): void {
+    this.x.UnmapWindow(window);
+    this.x.SendEvent(this.root, 0, eventMask.SubstructureRedirect | eventMask.SubstructureNotify, {
+      name: 'UnmapNotify',
+      event: this.root,
+      wid: window,
+      fromConfigure: false,
+    });
+  }
+
   /** Asks the window manager to do something with a window. */
   tell(window: number, message: AtomName, data: number[]): void {
     this.x.SendClientMessage(this.root, window, this.atoms[message], 32, data);
