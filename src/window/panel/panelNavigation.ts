@@ -21,6 +21,8 @@ type MeetingRecordingRequest = Pick<PendingMeetingNote, 'noteId' | 'folderId' | 
 
 interface PanelState {
   activeView: ControlPanelView;
+  /** Home is painted, or the user is elsewhere already: what home doesn't need is loaded only then. */
+  isHomeDone: boolean;
   settingsOpen: boolean;
   /** Without one the settings open on their first page. */
   settingsSection: string | undefined;
@@ -38,6 +40,7 @@ const SETTINGS_CLOSED = { settingsOpen: false, settingsSection: undefined };
 
 export const usePanelStore = create<PanelState>()(() => ({
   activeView: 'home',
+  isHomeDone: false,
   ...SETTINGS_CLOSED,
   commandSearchOpen: false,
   meetingRecordingRequest: null,
@@ -47,6 +50,12 @@ export const usePanelStore = create<PanelState>()(() => ({
 }));
 
 const { setState } = usePanelStore;
+
+export const homeDone = (): void => setState({ isHomeDone: true });
+
+usePanelStore.subscribe(({ activeView, commandSearchOpen, isHomeDone }) => {
+  if (!isHomeDone && (activeView !== 'home' || commandSearchOpen)) homeDone();
+});
 
 /** The settings would cover it. */
 export const showView = (activeView: ControlPanelView): void => setState({ activeView, ...SETTINGS_CLOSED });

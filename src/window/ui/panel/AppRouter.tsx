@@ -1,14 +1,13 @@
 import { useEffect, useState } from 'react';
 import { bridge } from '../../bridge/index.ts';
 import { isFirstRunCompleted, markFirstRunCompleted, reportFirstRun } from '../../panel/firstRun.ts';
+import { usePanelStore } from '../../panel/panelNavigation.ts';
 import { followSecondClicks } from '../../panel/secondClicks.ts';
 import { followTitleBarDrag } from '../../panel/titleBarDrag.ts';
 import { BUTTON_MISSED_MS, focusHeading } from '../kit/keys/focusHeading.ts';
 import { lazyPart } from '../kit/lazyPart.tsx';
-import { useDelayedFlag } from '../kit/useDelayedFlag.ts';
 import { ControlPanel } from './ControlPanel.tsx';
 import { LoadingScreen } from './LoadingScreen.tsx';
-import { HOME_FIRST_MS } from './views.ts';
 
 const FirstRun = lazyPart(
   () => import('../onboarding/OnboardingFlow.tsx'),
@@ -29,7 +28,7 @@ function greet(): void {
 /** The control panel's window: the first run until that is finished, then the panel itself. */
 export function AppRouter() {
   const [isCompleted, setIsCompleted] = useState(isFirstRunCompleted);
-  const isStarted = useDelayedFlag(true, HOME_FIRST_MS);
+  const isHomeDone = usePanelStore((panel) => panel.isHomeDone);
 
   useEffect(() => {
     document.body.spellcheck = false;
@@ -54,7 +53,7 @@ export function AppRouter() {
   return (
     <>
       {isCompleted ? <ControlPanel /> : <FirstRun onComplete={complete} />}
-      {isStarted && <DownloadsCard key={placement} placement={placement} />}
+      {(isHomeDone || !isCompleted) && <DownloadsCard key={placement} placement={placement} />}
     </>
   );
 }

@@ -1,4 +1,4 @@
-import { useEffect, useState } from 'react';
+import { useEffect } from 'react';
 import { useTranslation } from 'react-i18next';
 import { followCalendarConnections } from '../../calendar/followCalendarConnections.ts';
 import { followNavigationRequests } from '../../panel/navigationRequests.ts';
@@ -8,12 +8,11 @@ import { runStartUpTasks } from '../../panel/startUpTasks.ts';
 import { useSidebarCollapse } from '../../panel/useSidebarCollapse.ts';
 import { useSidePanelLayout } from '../../panel/useSidePanelLayout.ts';
 import { ErrorBoundary } from '../ErrorBoundary.tsx';
-import { useDelayedFlag } from '../kit/useDelayedFlag.ts';
 import { OPEN_LABEL_REVIEW, OPEN_VOICES_EVENT } from '../settings/settingsNavigation.ts';
 import { ControlPanelHeader } from './ControlPanelHeader.tsx';
 import { GpuBanner } from './GpuBanner.tsx';
 import { Sidebar } from './Sidebar.tsx';
-import { HOME_FIRST_MS, PANEL_COMPANIONS, PANEL_VIEWS, SettingsDialog } from './views.ts';
+import { PANEL_COMPANIONS, PANEL_VIEWS, SettingsDialog } from './views.ts';
 import './panel.css';
 
 /** Pages of the settings lead out of their dialog with these events. */
@@ -46,13 +45,10 @@ function Settings() {
   return <SettingsDialog open onOpenChange={(open) => open || closeSettings()} initialSection={section} />;
 }
 
-/** Their fifty files would hold up home's first picture. Any other view may need them at once. */
+/** Their fifty files would hold up home's first picture. */
 function Companions() {
-  const isHomePainted = useDelayedFlag(true, HOME_FIRST_MS);
-  const isElsewhere = usePanelStore((panel) => panel.activeView !== 'home' || panel.commandSearchOpen);
-  const [areNeeded, setNeeded] = useState(false);
-  if (!areNeeded && (isHomePainted || isElsewhere)) setNeeded(true);
-  return areNeeded && Object.entries(PANEL_COMPANIONS).map(([name, Companion]) => <Companion key={name} />);
+  const isHomeDone = usePanelStore((panel) => panel.isHomeDone);
+  return isHomeDone && Object.entries(PANEL_COMPANIONS).map(([name, Companion]) => <Companion key={name} />);
 }
 
 export function ControlPanel() {

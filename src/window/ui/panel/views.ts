@@ -70,9 +70,6 @@ export const PANEL_VIEWS: Readonly<Record<ControlPanelView, PanelView>> = {
 
 export const SettingsDialog = lazyPart(() => import('../settings/SettingsModal.tsx'), 'SettingsModal');
 
-/** So long after its start the panel loads nothing that home does not need. */
-export const HOME_FIRST_MS = 600;
-
 function EarlySearch() {
   const isOpen = usePanelStore(({ commandSearchOpen }) => commandSearchOpen);
   return isOpen && createElement(TypedEarly, { label: 'commandSearch.title' });

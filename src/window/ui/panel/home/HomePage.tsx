@@ -1,4 +1,4 @@
-import { useMemo, useState } from 'react';
+import { useEffect, useMemo, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import {
   buildDayTimeline,
@@ -11,9 +11,10 @@ import { useTranscriptionHistory } from '../../../home/transcriptionHistoryStore
 import { useHomeDigest } from '../../../home/useDigest.ts';
 import { useNow } from '../../../home/useNow.ts';
 import { totalSuggestions, useLabels } from '../../../labels/labelStore.ts';
-import { openNote, openSettings, reviewLabels } from '../../../panel/panelNavigation.ts';
+import { homeDone, openNote, openSettings, reviewLabels } from '../../../panel/panelNavigation.ts';
 import { readFlag, writePreference } from '../../../preferences.ts';
 import { useSettingsStore, useUiLocale } from '../../../settings/index.ts';
+import { waitForVisualFrames } from '../../../waitForVisualFrames.ts';
 import { classNames } from '../../kit/classNames.ts';
 import { Button } from '../../kit/controls/index.ts';
 import { formatDate } from '../../kit/dates/dateFormatting.ts';
@@ -95,6 +96,9 @@ export function HomePage() {
   const isWaiting = !useTranscriptionHistory(({ isKnown }) => isKnown) || isLoading;
   // The page comes in one piece, so that nothing jumps. Only when a part is slow does the rest go ahead.
   const isHeldBack = !useDelayedFlag(isWaiting, HOLD_BACK_MS) && isWaiting;
+  useEffect(() => {
+    if (!isWaiting) void waitForVisualFrames().then(homeDone);
+  }, [isWaiting]);
   const hasActivity = !isHeldBack && (hasHistory || Boolean(digest?.hasAnyActivity));
   const active = hasActivity ? digest : null;
   const today = active?.days.find(({ date }) => date === active.today);
