@@ -38,6 +38,8 @@ export function MarkdownNoteEditor(props: MarkdownNoteEditorProps) {
   const { editor } = session;
 
   useLayoutEffect(() => () => keepSession(sessionKey, session), [sessionKey, session]);
+  // Else the view, which goes next, has the whole page laid out once more to look for the caret
+  useLayoutEffect(() => () => document.createElement('div').append(editor.view.dom), [editor]);
   useLayoutEffect(() => session.show(value), [session, value]);
   useEffect(() => {
     if (!editorRef) return;
