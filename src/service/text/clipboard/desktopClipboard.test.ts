@@ -1,7 +1,7 @@
 import { expect, it, vi } from 'vitest';
 import { deferred } from '../../../shared/async/deferred.ts';
 import { delay } from '../../../shared/async/delay.ts';
-import { SECRET } from '../../../shared/clipboardForms.ts';
+import { LENT, SECRET } from '../../../shared/clipboardForms.ts';
 import type { LinuxSessionInfo } from '../../../shared/linuxSession.ts';
 import type { ClipboardContent, ShellWindow } from '../../../shell/index.ts';
 import { FakeClipboard } from '../testing/fakeClipboard.ts';
@@ -125,8 +125,9 @@ it.each([
   'knows on Plasma 6 whether a text is still lent when native programs are offered %s',
   async (_, names, isLent) => {
     const { programs, clipboard } = aDesktop(PLASMA_6, null);
-    programs.answers['linux-clipboard'] = { stdout: names.join('\n') };
+    programs.answers['linux-clipboard'] = { stdout: LENT };
     await clipboard.lendText('dictated', {});
+    programs.answers['linux-clipboard'] = { stdout: names.join('\n') };
     expect(await clipboard.isLent()).toBe(isLent);
   },
 );
