@@ -399,6 +399,8 @@ export interface Shell extends EventEmitter<ShellEvents> {
   readonly system: OperatingSystem;
   /** Answers once the window is made. Its first document has not started, so no event of it is missed; `loaded` follows. */
   open(spec: WindowSpec): Promise<ShellWindow>;
+  /** Takes on a good part of the next `open`, which is then quicker. */
+  prepareWindow(): void;
   /**
    * Null without a session bus. Where the tray itself starts later, the icon appears with it. macOS and Windows keep
    * the icon's place under `identity`.

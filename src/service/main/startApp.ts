@@ -52,6 +52,7 @@ export async function startApp(needs: GroundNeeds): Promise<void> {
   void speech.start();
   void llm.start();
   dictation.start();
+  shell.prepareWindow();
   await introduced;
   void storage.reserveRoom();
   void autoStart.syncAutoStartEntry();

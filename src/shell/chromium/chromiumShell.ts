@@ -176,6 +176,10 @@ export class ChromiumShell extends EventEmitter<ShellEvents> implements Shell {
     return window;
   }
 
+  prepareWindow(): void {
+    this.#parts.opener.makeSpare();
+  }
+
   async createTray({ data }: TrayImage, title: string): Promise<Tray | null> {
     const bus = await SessionBus.connect();
     if (!bus) return null;

@@ -324,6 +324,23 @@ describe('A window', () => {
     window.destroy();
   });
 
+  it('takes over what was made ahead for it, or does without where that has died meanwhile', async () => {
+    shell.prepareWindow();
+    const window = await openLoaded({ path: '/plain' });
+    expect(await window.evaluate('[document.title, history.length]')).toEqual(['Plain', 1]);
+    shell.prepareWindow();
+    const renderer = `type=renderer.*${profile()}`;
+    const countRenderers = async () => Number(await desktop.run('pgrep', ['-fc', '--', renderer]));
+    await vi.waitFor(async () => expect(await countRenderers()).toBe(2));
+    const gone = once(window, 'page-gone');
+    await kill(renderer);
+    await gone;
+    const next = await openLoaded({ path: '/plain' });
+    expect(await next.evaluate('document.title')).toBe('Plain');
+    window.destroy();
+    next.destroy();
+  });
+
   it('stays when its owner refuses to close it, and goes when nobody does', async () => {
     const window = await openLoaded({ path: '/plain' });
     await window.show();

@@ -106,9 +106,17 @@ export class Page extends EventEmitter<PageEvents> {
     return this.#needs.session.send('Page.addScriptToEvaluateOnNewDocument', script);
   }
 
+  /** Nothing leads back to the document that was shown. */
+  replace(path: string): void {
+    this.loading = true;
+    this.url = '';
+    const expression = `location.replace(${JSON.stringify(path)})`;
+    this.#needs.session.tell('Runtime.evaluate', { expression });
+  }
+
   async reload(): Promise<void> {
     this.#leavingUntil = Date.now() + LEAVING_MS;
-    const loaded = this.#nextLoad();
+    const loaded = this.nextLoad();
     await this.#needs.session.send('Page.reload');
     await loaded;
   }
@@ -249,7 +257,7 @@ export class Page extends EventEmitter<PageEvents> {
     });
   }
 
-  #nextLoad(): Promise<void> {
+  nextLoad(): Promise<void> {
     const outcome = new Promise<void>((resolve, reject) => {
       const end = (failure?: string) => {
         this.off('loaded', loaded).off('load-failed', failed).off('page-gone', gone).off('closed', gone);

@@ -16,6 +16,8 @@ interface PrivateOriginNeeds extends Pick<ShellOptions, 'origin' | 'serve' | 'fo
 const LARGEST_BODY = 50_000_000;
 /** Below this path a new window's first request arrives; the rest of the path is the window's token. */
 export const OPENING_PATH = '/open-window/';
+/** The first page of a window that nobody has asked for yet. */
+export const EMPTY_PAGE = '';
 
 /** Answers every request of every page, worker and frame; the browser itself reaches no network. */
 export class PrivateOrigin {
@@ -64,6 +66,7 @@ export class PrivateOrigin {
     }
     if (url.pathname.startsWith(OPENING_PATH)) {
       const page = await firstPage(url.pathname.slice(OPENING_PATH.length));
+      if (page === EMPTY_PAGE) return { status: 200, headers: { 'content-type': 'text/html' } };
       return page === undefined ? null : { status: 302, headers: { location: page } };
     }
     if (isDocument && !isAllowedAppNavigation(paused.frameId, url)) {
