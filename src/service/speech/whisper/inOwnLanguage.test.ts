@@ -80,3 +80,22 @@ test('one of several own languages gives way to another of which the model is su
   }));
   expect(await ask({})).toMatchObject({ language: 'german' });
 });
+
+test.each([
+  ['the surest words in another', { german: 'der Region', spanish: 'la reunión' }, 'la reunión'],
+  ['nothing for a noise', { german: '*Musik*', spanish: '[Música]' }, ''],
+])('a remark in one of his languages, however sure, gives way to %s', async (_name, texts, text) => {
+  vi.stubEnv('SPOKEN_LANGUAGES', 'en de es');
+  const { inOwnLanguage } = await import('./inOwnLanguage.ts');
+  const sureness: Readonly<Record<string, number>> = { english: -0.2, german: -1.1, spanish: -0.4 };
+  const answers: Readonly<Record<string, string>> = { english: '(speaking in foreign language)', ...texts };
+  const ask = inOwnLanguage(
+    async ({ language = 'english' }) => ({
+      language,
+      text: answers[language],
+      segments: [{ avg_logprob: sureness[language] }],
+    }),
+    true,
+  );
+  expect(await ask({})).toMatchObject({ text });
+});

@@ -32,7 +32,7 @@ function hasWords(answer: unknown): boolean {
  * is kaput, so who speaks several languages has those compared where it doubts its words. But for English, into which it
  * translates whatever is said. Whoever has said which languages he speaks gets a text in no other.
  */
-export function inOwnLanguage(ask: Ask): Ask {
+export function inOwnLanguage(ask: Ask, skipsSilence = false): Ask {
   let language: string | undefined;
   return async (more) => {
     const asking = ask({ ...more, language });
@@ -47,17 +47,19 @@ export function inOwnLanguage(ask: Ask): Ask {
     if (language || !found || sureness === -Infinity) return answer;
     const isOwn = own.delete(found);
     if (isOwn && found !== 'english') own.delete('english');
-    if (isOwn && (own.size === 0 || sureness > SURE)) return answer;
+    // Without silence this is speech, and "(speaking in foreign language)" is no bar for words in another one
+    const isRemark = skipsSilence && !parseWhisperResult(answer).success;
+    if (isOwn && (own.size === 0 || (sureness > SURE && !isRemark))) return answer;
     const hear = (name?: string, isGuessless = true) =>
       ask({ ...more, language: name, isGuessless }).catch(() => null);
-    const isOut = hasSaidLanguages() && !isOwn;
+    const isOut = isOwn ? isRemark : hasSaidLanguages();
     // What it has guessed in the end says nothing of how sure it was
     const surenessOnce = isOwn || isOut ? sureness : surenessOfAll(await hear());
     if (surenessOnce === -Infinity) return answer;
     let best = isOut ? null : answer;
     let most = isOut ? -Infinity : surenessOnce + (isOwn ? SURER_OF_BOTH : SURER);
-    // Where it has no words for what was said in any of them, it may guess
-    for (const isGuessless of isOut ? [true, false] : [true]) {
+    // Where it has no words for what was said in any of them, it may guess, but for what it may rightly call a noise
+    for (const isGuessless of isOut && !isOwn ? [true, false] : [true]) {
       for (const name of own) {
         const again = await hear(name, isGuessless);
         if (surenessOfAll(again) <= most || !hasWords(again)) continue;

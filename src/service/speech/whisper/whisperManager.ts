@@ -251,7 +251,7 @@ export class WhisperManager {
     const ask = (more: InferenceOptions) => this.serverManager.transcribe(audio, { ...settings, ...more });
     const isKnown = options.language && options.language !== 'auto';
     const { hearSpelled } = await import('./hearSpelled.ts');
-    return hearSpelled(isKnown ? ask : inOwnLanguage(ask), {
+    return hearSpelled(isKnown ? ask : inOwnLanguage(ask, options.vadEnabled), {
       prompt,
       assistantName,
       knownWords: this.knownWords(),
