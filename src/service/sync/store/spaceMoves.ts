@@ -78,10 +78,11 @@ export class SpaceMoves {
     // What was deleted for good here has to go up as that first, or this person's other devices would hear of a move
     const isUnsent = (home: string) => records.find({ space: home, kind, local_id })?.dirty === 1;
     if (!note) return isUnsent(PERSONAL) && !isUnsent(space);
-    if (rows.spaceOfNote(note) === space || this.#isLeaving(note)) return false;
-    // On the device that deleted it for good there is no row to stand in the team's way, so none does here.
-    const isGoneFrom = (home: string) => this.isGoneForGood({ kind, local_id }, home);
-    if (note.deleted_at && [PERSONAL, rows.spaceOfNote(note)].some(isGoneFrom)) return false;
+    const here = rows.spaceOfNote(note);
+    if (here === space || this.#isLeaving(note)) return false;
+    // A shared folder in which all is deleted is offered to nobody, and a device that deleted a note for good has no row of it.
+    // There nothing stands in the team's way, so nothing does here.
+    if (note.deleted_at && (here !== PERSONAL || this.isGoneForGood({ kind, local_id }))) return false;
     return !this.#isEvicted(note);
   }
 
@@ -241,8 +242,8 @@ export class SpaceMoves {
   }
 
   /** This person has deleted it so among their own notes, perhaps before another of their devices gave it to a team. */
-  isGoneForGood({ kind, local_id }: Omit<RecordKey, 'space'>, space = PERSONAL): boolean {
-    return this.#ground.records.find({ space, kind, local_id })?.body_hash === TOMBSTONE_HASH;
+  isGoneForGood({ kind, local_id }: Omit<RecordKey, 'space'>): boolean {
+    return this.#ground.records.find({ space: PERSONAL, kind, local_id })?.body_hash === TOMBSTONE_HASH;
   }
 
   /** To Recently deleted, and out of a folder that others read. */

@@ -382,6 +382,23 @@ it('follows a note into a shared folder that was made and deleted while this dev
   expect(adasOther.notes()).toEqual(['(Later/Plan: first)']);
 });
 
+it('shows a note to all again that one has deleted in a new shared folder while another wrote on in the old one', async () => {
+  const { ada, ben, syncing } = await team();
+  const adasOther = await syncing(ADA);
+  await ada.bridge.syncShareFolder(ada.folderId('Later'));
+  ada.move('Plan', 'Later');
+  await ada.sync();
+  ada.edit('Plan', { content: 'first, and more' });
+  ben.edit('Plan', { content: 'first, second' });
+  await ada.bridge.deleteFolder(ada.folderId('Later'));
+  await settle(ada, ben, adasOther);
+  expect([ada, ben, adasOther].map((device) => device.notes())).toEqual([
+    ['Launch/Plan: first, second', '(Later/Plan (earlier version): first, and more)'],
+    ['Launch/Plan: first, second'],
+    ['Launch/Plan: first, second'],
+  ]);
+});
+
 it('lets a record that was sealed under a newer key wait for it, and an edit of that record with it', async () => {
   const { ada, ben, cloud, syncing } = await team();
   await syncing(CY);
