@@ -147,10 +147,13 @@ export class IncomingRecords {
       effects,
     );
     const bringsBack = lost.length === 0 && this.#bringsBackFormerText(pulled);
+    const unsent = records.findEdited(pulled);
     const applied = this.#take({ ...pulled, payload }, seen, effects, bringsBack);
     if (payload !== pulled.payload) {
-      const { edited = 0, changed_at = 0 } = record ?? {};
-      records.write(pulled, { parts: this.#landedParts(pulled), dirty: 1, edited, changed_at });
+      const changed_at = record?.changed_at ?? 0;
+      records.write(pulled, { parts: this.#landedParts(pulled), dirty: 1, changed_at });
+      // Nothing of them has gone up yet. One from another space tells the team that the note comes back
+      for (const edit of unsent) records.write(edit, { edited: 1 });
     }
     return applied;
   }

@@ -265,9 +265,10 @@ it('keeps what somebody has written into a note that he took out, when the team 
   expect(ben.notes().join()).toContain('private words');
 });
 
-it.each([true, false])(
-  'keeps what a team had in a note that was rewritten away from it and came back, the team knowing: %s',
-  async (isTold) => {
+it.each(['knowing', 'not knowing', 'writing on'])(
+  'keeps what a team had in a note that was rewritten away from it and came back, the team %s',
+  async (state) => {
+    const isTold = state === 'knowing';
     const { ada, ben, syncing } = await team();
     const adasOther = await syncing(ADA);
     ben.move('Plan', 'Personal');
@@ -275,7 +276,8 @@ it.each([true, false])(
     ben.database.notes.updateNote(ben.note('Plan').id, { content: 'second' });
     if (isTold) await settle(ben, ada, adasOther);
     ben.move('Plan', 'Launch');
-    await settle(ben, ada, adasOther);
+    if (state === 'writing on') ada.edit('Plan', { enhanced_content: 'in short' });
+    await settle(ada, ben, adasOther);
     for (const device of [ada, adasOther])
       expect(device.notes()).toEqual([
         'Launch/Plan: second',
