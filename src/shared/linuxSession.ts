@@ -27,9 +27,17 @@ export function getLinuxSessionInfo(environment: Environment): LinuxSessionInfo 
   };
 }
 
+const IS_WLROOTS: Record<LinuxDesktop, boolean> = {
+  gnome: false,
+  kde: false,
+  hyprland: true,
+  sway: true,
+  wlroots: true,
+  other: false,
+};
+
 /** They tile their windows and let programs press keys through `wtype`. */
-export const isWlroots = ({ desktop }: Pick<LinuxSessionInfo, 'desktop'>): boolean =>
-  desktop === 'hyprland' || desktop === 'sway' || desktop === 'wlroots';
+export const isWlroots = ({ desktop }: Pick<LinuxSessionInfo, 'desktop'>): boolean => IS_WLROOTS[desktop];
 
 function findDesktop(environment: Environment, isWayland: boolean): LinuxDesktop {
   const { XDG_CURRENT_DESKTOP, XDG_SESSION_DESKTOP, DESKTOP_SESSION } = environment;

@@ -2,14 +2,16 @@ import { getLinuxSessionInfo, isWlroots, type LinuxDesktop } from '../../../shar
 import { type DesktopSession, type DesktopShortcuts, SHELL_ONLY } from '../desktopShortcuts.ts';
 import type { DesktopNeeds } from './desktopNeeds.ts';
 
-/** Each loads what the other desktops do without. */
-const DESKTOPS: Partial<
-  Record<LinuxDesktop, () => Promise<{ open(needs: DesktopNeeds): Promise<DesktopShortcuts | null> }>>
-> = {
+type LoadShortcuts = () => Promise<{ open(needs: DesktopNeeds): Promise<DesktopShortcuts | null> }>;
+
+/** Each loads what the other desktops do without. Null: it binds none, and they go through the shell. */
+const DESKTOPS: Record<LinuxDesktop, LoadShortcuts | null> = {
   gnome: async () => (await import('../gnome/gnomeShortcutManager.ts')).GnomeShortcutManager,
   hyprland: async () => (await import('../hyprland/hyprlandShortcutManager.ts')).HyprlandShortcutManager,
   sway: async () => (await import('../sway/swayShortcutManager.ts')).SwayShortcutManager,
   kde: async () => (await import('../kde/kdeShortcutManager.ts')).KDEShortcutManager,
+  wlroots: null,
+  other: null,
 };
 
 /** Looks for a desktop that binds hotkeys itself and makes it ready. Costs nothing where there is none. */
