@@ -1,7 +1,29 @@
+import type reasoningTexts from '../../../locales/en/translation/reasoning.json';
 import type { Fields } from '../../../shared/looseJson.ts';
 import { messageOf } from '../../../shared/messageOf.ts';
 import { i18n } from '../../settings/i18n.ts';
 import type { ToolUndo } from './toolUndo.ts';
+
+type Texts = (typeof reasoningTexts)['agentMode'];
+type NamedTool = keyof Texts['tools'] extends infer Key
+  ? Key extends `${infer Tool}Name`
+    ? Tool
+    : never
+  : never;
+/** Those that `agentMode.tools` has both texts for: the tool's name, and what is shown while it runs. */
+export type ToolName = {
+  [Tool in NamedTool]: `${Tool}Status` extends keyof Texts['tools'] ? Tool : never;
+}[NamedTool];
+
+type TextIn<Tree> = {
+  [Name in keyof Tree & string]: Tree[Name] extends string
+    ? Name extends `${infer Counted}_${'one' | 'other'}`
+      ? Counted
+      : Name
+    : `${Name}.${TextIn<Tree[Name]>}`;
+}[keyof Tree & string];
+/** What `agentMode.toolResults` can say. */
+export type ResultText = TextIn<Texts['toolResults']>;
 
 export interface AgentToolResult {
   success: boolean;
@@ -54,7 +76,7 @@ export interface ToolParameters {
 
 /** Something that the model may do while it writes a reply. */
 export interface AgentTool {
-  name: string;
+  name: ToolName;
   description: string;
   /** All that a small model is told of it. Without this it gets other tools only: it would confuse so many. */
   plainly?: string;
@@ -81,7 +103,7 @@ export const succeeded = (data: unknown, displayText: string): AgentToolResult =
 });
 
 type Values = Record<string, unknown>;
-export type Say = (name: string, values?: Values) => string;
+export type Say = (name: ResultText, values?: Values) => string;
 /** A text that can be said in any language. */
 export type Wording = (say: Say) => string;
 
@@ -95,7 +117,7 @@ export const failedWith = (wording: Wording): AgentToolResult => ({
   error: wording(english),
   displayText: wording(shown),
 });
-export const failed = (name: string, values?: Values): AgentToolResult =>
+export const failed = (name: ResultText, values?: Values): AgentToolResult =>
   failedWith((say) => say(name, values));
 
 export const declined = (): AgentToolResult => ({
@@ -107,6 +129,6 @@ export const declined = (): AgentToolResult => ({
 
 /** `failure` names the text that stands before whatever is thrown on the way. */
 export const answering =
-  (failure: string, execute: AgentTool['execute']): AgentTool['execute'] =>
+  (failure: ResultText, execute: AgentTool['execute']): AgentTool['execute'] =>
   (input, askUser) =>
     execute(input, askUser).catch((error) => failedWith((say) => `${say(failure)}: ${messageOf(error)}`));

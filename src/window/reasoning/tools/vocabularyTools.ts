@@ -9,6 +9,7 @@ import {
   failedWith,
   parameters,
   type Reading,
+  type ResultText,
   type Say,
   shown,
   succeeded,
@@ -26,10 +27,9 @@ const LONGEST_TRIGGER = 100;
 const quoted = (items: readonly string[]) => items.map((item) => `"${item}"`).join(', ');
 
 /** "Added "a", "b"; Removed "c"": each list that has entries, in the text that it is named after. */
-const report = (say: Say, separator: string, lists: Record<string, readonly string[]>) =>
-  Object.entries(lists)
-    .filter(([, items]) => items.length > 0)
-    .map(([name, items]) => say(name, { items: quoted(items) }))
+const report = (say: Say, separator: string, lists: Partial<Record<ResultText, readonly string[]>>) =>
+  (Object.keys(lists) as ResultText[])
+    .flatMap((name) => (lists[name]?.length ? say(name, { items: quoted(lists[name]) }) : []))
     .join(separator);
 
 const wordsOf = (given: unknown) =>

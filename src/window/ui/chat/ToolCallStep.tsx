@@ -3,6 +3,7 @@ import { useTranslation } from 'react-i18next';
 import { bridge } from '../../bridge/index.ts';
 import { useTextUndo } from '../../notes/useTextUndo.ts';
 import type { ToolCall } from '../../reasoning/chat/chatRecords.ts';
+import type { ToolName } from '../../reasoning/tools/agentTool.ts';
 import { type ToolUndo, undoToolUse } from '../../reasoning/tools/toolUndo.ts';
 import { getSettings } from '../../settings/index.ts';
 import {
@@ -24,18 +25,22 @@ import {
 import { ProposalCard } from './ProposalCard.tsx';
 import './chat.css';
 
-const TOOL_ICONS = new Map<string, Icon>([
-  ['web_search', GlobeIcon],
-  ['copy_to_clipboard', ClipboardIcon],
-  ['get_calendar_events', CalendarPageIcon],
-  ['get_calendar_availability', CalendarAvailabilityIcon],
-  ['get_note', FileTextIcon],
-  ['create_note', FilePlusIcon],
-  ['update_note', FileEditIcon],
-  ['get_snippet', BoltIcon],
-  ['update_snippets', BoltIcon],
-  ['update_dictionary', BookIcon],
-]);
+const TOOL_ICONS = new Map<string, Icon>(
+  Object.entries({
+    web_search: GlobeIcon,
+    search_notes: FindIcon,
+    list_folders: FindIcon,
+    copy_to_clipboard: ClipboardIcon,
+    get_calendar_events: CalendarPageIcon,
+    get_calendar_availability: CalendarAvailabilityIcon,
+    get_note: FileTextIcon,
+    create_note: FilePlusIcon,
+    update_note: FileEditIcon,
+    get_snippet: BoltIcon,
+    update_snippets: BoltIcon,
+    update_dictionary: BookIcon,
+  } satisfies Record<ToolName, Icon>),
+);
 
 function UndoButton({ undo }: { undo: ToolUndo }) {
   const { t } = useTranslation();
