@@ -89,12 +89,15 @@ test('a model that its provider dropped is replaced by the default one', () => {
     translationMode: 'providers',
     translationProvider: 'tinfoil',
     translationModel: 'gone',
+    cloudTranscriptionProvider: 'groq',
+    cloudTranscriptionModel: 'whisper-large-v3-gone',
   });
   reconcileRetiredCloudModelSelections(settings);
   expect(settings.state).toMatchObject({
     cleanupModel: firstModel('openai'),
     chatAgentModel: 'anything',
     translationModel: 'gone',
+    cloudTranscriptionModel: 'whisper-large-v3-turbo',
   });
 });
 

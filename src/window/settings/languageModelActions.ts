@@ -4,10 +4,12 @@ import {
   type InferenceScope,
   type InferenceScopeRow,
 } from '../../shared/config/inferenceScopes.ts';
+import { pickDefaultModelId } from '../../shared/config/modelRegistry/providerDefaultModel.ts';
+import { getTranscriptionProvider } from '../../shared/config/modelRegistry/transcriptionProviders.ts';
 import { keyForAddress } from '../../shared/config/secretSlots.ts';
 import { findStaleLocalModelKeys } from '../../shared/llm/localModelSelections.ts';
 import type { KeptSettings } from './keptSettings.ts';
-import { defaultLanguageModel, offersLanguageModel } from './offeredModels.ts';
+import { defaultLanguageModel, offersLanguageModel, offersTranscriptionModel } from './offeredModels.ts';
 import { addressOf, type ResolvedLLMConfig, selectResolvedLLMConfig } from './resolvedConfig.ts';
 import type { StoredSettings } from './table/index.ts';
 
@@ -92,6 +94,18 @@ export function reconcileRetiredCloudModelSelections(settings: KeptSettings): vo
     const details = { scope: storeKeys.model, from, to };
     settings.log.info('Repointed retired cloud model selection', details, 'settings');
   }
+  reconcileDictationModel(settings);
+}
+
+/** Meetings and files ask for a model that is offered each time. */
+function reconcileDictationModel(settings: KeptSettings): void {
+  const { cloudTranscriptionProvider, cloudTranscriptionModel: from } = settings.state;
+  const provider = getTranscriptionProvider(cloudTranscriptionProvider);
+  if (!provider || !from || offersTranscriptionModel(provider.id, 'dictation', from)) return;
+  const to = pickDefaultModelId(provider);
+  settings.keep({ cloudTranscriptionModel: to });
+  const details = { scope: 'cloudTranscriptionModel', from, to };
+  settings.log.info('Repointed retired cloud model selection', details, 'settings');
 }
 
 /** Forgets local models that are no longer on this computer. */

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import { modelRegistryData } from './modelRegistryData.ts';
+import { pickDefaultModelId } from './providerDefaultModel.ts';
 
 const {
   parakeetModels,
@@ -29,6 +30,13 @@ test('ids and description keys are unique where lookups rely on it', () => {
     }
     expect(new Set(models.map(({ descriptionKey }) => descriptionKey)).size).toBe(models.length);
   }
+});
+
+test('a provider offers its own default model', () => {
+  const providers = [...transcriptionProviders, ...cloudProviders].filter(({ defaultModel }) => defaultModel);
+  expect(providers.map((provider) => pickDefaultModelId(provider))).toEqual(
+    providers.map(({ defaultModel }) => defaultModel),
+  );
 });
 
 test.each([
