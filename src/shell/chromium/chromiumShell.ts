@@ -106,6 +106,7 @@ export class ChromiumShell extends EventEmitter<ShellEvents> implements Shell {
     if (isReadOut) switches.push('--force-renderer-accessibility');
     const browser = scope.own(new BrowserProcess(profile, switches, environment));
     options.onBrowserStarting?.();
+    browser.pipe.browser.on('misunderstood', (refusal) => log('The browser does not understand', refusal));
     const windows = new Set<ShellWindow>();
     const activeWindow = new ActiveWindow(server, browser.pid);
     const presses = new Presses(server);

@@ -453,6 +453,10 @@ describe('A page', () => {
 });
 
 describe('The browser', () => {
+  it('understands all that it has been told', () => {
+    expect(logged).not.toContainEqual(['The browser does not understand', expect.anything()]);
+  });
+
   it('is missed when it dies', async () => {
     const gone = once(shell, 'gone');
     await kill(`user-data-dir=${profile()} .*remote-debugging-pipe`);

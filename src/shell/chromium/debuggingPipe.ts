@@ -8,14 +8,22 @@ interface PendingCommand {
   resolve(result: never): void;
   reject(error: Error): void;
 }
+interface Refusal {
+  code: number;
+  message: string;
+}
 interface Message {
   id?: number;
   method?: keyof Events;
   params?: object;
   sessionId?: string;
   result?: never;
-  error?: { message: string };
+  error?: Refusal;
 }
+
+/** A command that nobody knows fails each time, and so does one with parameters of another kind. */
+const isMisunderstood = ({ code, message }: Refusal): boolean =>
+  code === -32601 || message === 'Invalid parameters';
 
 /** One conversation over the pipe: with the browser itself or with one page. */
 export class Session extends EventEmitter<Events> {
@@ -101,7 +109,7 @@ export class DebuggingPipe {
     if (message.id !== undefined) {
       const command = this.#pending.get(message.id);
       this.#pending.delete(message.id);
-      if (message.error) command?.reject(new Error(`${command.method}: ${message.error.message}`));
+      if (message.error) this.#refuse(command, message.error);
       else command?.resolve(message.result as never);
     } else if (message.method) {
       const session = message.sessionId ? this.session(message.sessionId) : this.browser;
@@ -110,6 +118,12 @@ export class DebuggingPipe {
         this.#detach((message.params as { sessionId: string }).sessionId);
       }
     }
+  }
+
+  #refuse(command: PendingCommand | undefined, error: Refusal): void {
+    const refusal = `${command?.method}: ${error.message}`;
+    if (isMisunderstood(error)) this.browser.emit('misunderstood', refusal);
+    command?.reject(new Error(refusal));
   }
 
   #detach(sessionId: string): void {

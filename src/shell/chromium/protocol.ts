@@ -142,4 +142,6 @@ export interface Events {
   'Target.targetCrashed': [{ targetId: string; status: string; errorCode: number }];
   /** Ours, not the protocol's: the target or the whole browser is gone. */
   detached: [];
+  /** Ours, too: this browser does not know a command, or takes it otherwise. */
+  misunderstood: [refusal: string];
 }
