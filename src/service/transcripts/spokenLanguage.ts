@@ -1,4 +1,8 @@
 import { ara, deu, eng, fra, ita, jpn, por, porBr, rus, spa, zho } from 'stopword';
+import type { UiLanguage } from '../../shared/uiLanguage.ts';
+
+/** Without the country, as in "zh" for "zh-TW". */
+type PlainLanguage<Tag> = Tag extends `${infer Language}-${string}` ? Language : Tag;
 
 /** The little words of each language, such as "the" and "with": they tell nothing but which language it is. */
 export const STOP_WORDS = {
@@ -12,7 +16,7 @@ export const STOP_WORDS = {
   ar: new Set(ara),
   ja: new Set(jpn),
   zh: new Set(zho),
-} as const satisfies Record<string, ReadonlySet<string>>;
+} as const satisfies Record<PlainLanguage<UiLanguage>, ReadonlySet<string>>;
 
 export type SpokenLanguage = keyof typeof STOP_WORDS;
 
