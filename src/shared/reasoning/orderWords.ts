@@ -105,7 +105,7 @@ const GOES_ON = new RegExp(
 
 /** English verbs that tell of the past without an ending. */
 export const PAST =
-  'wrote|sent|took|won|got|ran|gave|lost|held|led|kept|told|said|found|built|bought|brought|knew|saw|spoke|drew|broke|chose|threw|grew|began|became|left|met|paid|sold|taught|thought|felt|beat|cost|hit|went|came|heard|fell|stood|forgot|meant|caught|spent|stuck|drove|wore|ate|woke|did|hid|quit|understood';
+  'wrote|made|sent|took|won|got|ran|gave|lost|held|led|kept|told|said|found|built|bought|brought|knew|saw|spoke|drew|broke|chose|threw|grew|began|became|left|met|paid|sold|taught|thought|felt|beat|cost|hit|went|came|heard|fell|stood|forgot|meant|caught|spent|stuck|drove|wore|ate|woke|did|hid|quit|understood';
 /** "Pull up my notes", whatever the verb: who tells of somebody gives it an ending, but for these few. */
 const BARE_VERB = new RegExp(
   `^(?!(?:${PAST})\\s)\\p{Ll}{2,}(?<!s|ed|ing)(?:\\s(?:up|down|off|in|out|on|over|together|away|back))?\\s(?:${OBJECT})(?!\\p{L})`,
