@@ -82,6 +82,11 @@ export function switchReasoningProvider(
   });
 }
 
+function repoint(settings: KeptSettings, scope: keyof StoredSettings, from: string, to: string): void {
+  settings.keep({ [scope]: to });
+  settings.log.info('Repointed retired cloud model selection', { scope, from, to }, 'settings');
+}
+
 /** A provider drops models without notice; a request to one of them fails. Tinfoil's list is live and repaired there. */
 export function reconcileRetiredCloudModelSelections(settings: KeptSettings): void {
   for (const { storeKeys } of Object.values<InferenceScopeRow>(INFERENCE_SCOPES)) {
@@ -90,9 +95,7 @@ export function reconcileRetiredCloudModelSelections(settings: KeptSettings): vo
     const { [storeKeys.provider]: provider, [storeKeys.model]: from } = settings.state;
     const to = defaultLanguageModel(provider);
     if (provider === 'tinfoil' || !from || !to || offersLanguageModel(provider, from)) continue;
-    settings.keep({ [storeKeys.model]: to });
-    const details = { scope: storeKeys.model, from, to };
-    settings.log.info('Repointed retired cloud model selection', details, 'settings');
+    repoint(settings, storeKeys.model, from, to);
   }
   reconcileDictationModel(settings);
 }
@@ -102,10 +105,7 @@ function reconcileDictationModel(settings: KeptSettings): void {
   const { cloudTranscriptionProvider, cloudTranscriptionModel: from } = settings.state;
   const provider = getTranscriptionProvider(cloudTranscriptionProvider);
   if (!provider || !from || offersTranscriptionModel(provider.id, 'dictation', from)) return;
-  const to = pickDefaultModelId(provider);
-  settings.keep({ cloudTranscriptionModel: to });
-  const details = { scope: 'cloudTranscriptionModel', from, to };
-  settings.log.info('Repointed retired cloud model selection', details, 'settings');
+  repoint(settings, 'cloudTranscriptionModel', from, pickDefaultModelId(provider));
 }
 
 /** Forgets local models that are no longer on this computer. */

@@ -4,7 +4,7 @@ import { translate } from '../../core/i18nMain.ts';
 import type { Store } from '../store.ts';
 import { parseJsonObject } from '../values.ts';
 import { addedBelow } from './addedBelow.ts';
-import { NOTE_TEXTS, type NoteTexts, stillStands } from './missedTexts.ts';
+import { BODY_TEXTS, NOTE_TEXTS, type NoteTexts, stillStands } from './missedTexts.ts';
 import { shownNameOf } from './shownName.ts';
 import { isUnseenByTeam } from './unseenByTeam.ts';
 
@@ -40,8 +40,6 @@ interface Act {
 
 /** A program that saves again and again rests no longer. */
 const ACT_RESTS_MS = 120_000;
-
-const WORDS = ['content', 'enhanced_content', 'transcript'] as const;
 
 const NO_TEXTS = {
   content: '',
@@ -217,13 +215,10 @@ export class KeptTexts {
   /** What its user has written into a copy beside the replaced texts, while it was restored. */
   #ownTextsOf(copyId: number): RowTexts {
     const copy = this.#store.sql<NoteItem>('SELECT * FROM notes WHERE id = ?').get(copyId);
-    const held = (copy && metaOf(copy).earlierOf?.texts) ?? NOTE_TEXTS;
-    return copy
-      ? rowTextsOf(
-          copy,
-          WORDS.filter((name) => !held.includes(name)),
-        )
-      : {};
+    if (!copy) return {};
+    const held = metaOf(copy).earlierOf?.texts ?? NOTE_TEXTS;
+    const own = BODY_TEXTS.filter((name) => !held.includes(name));
+    return rowTextsOf(copy, own);
   }
 
   /** Null where the texts need a copy of their own. */

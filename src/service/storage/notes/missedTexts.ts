@@ -11,7 +11,9 @@ export type NoteWriter = 'typing' | 'recording' | 'meeting';
 
 export type NoteTexts = { [Name in NoteText]?: string | null };
 
-export const NOTE_TEXTS = ['title', 'content', 'enhanced_content', 'transcript'] as const;
+/** All but its title. */
+export const BODY_TEXTS = ['content', 'enhanced_content', 'transcript'] as const;
+export const NOTE_TEXTS = ['title', ...BODY_TEXTS] as const;
 
 const linesOf = (text: string): string[] =>
   text

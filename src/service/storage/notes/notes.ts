@@ -5,7 +5,7 @@ import type { Store } from '../store.ts';
 import { positiveIdOrNull } from '../values.ts';
 import type { Containers } from './containers.ts';
 import { KeptTexts } from './keptTexts.ts';
-import { missedTexts, type NoteWriter } from './missedTexts.ts';
+import { BODY_TEXTS, missedTexts, type NoteWriter } from './missedTexts.ts';
 import { isNoteType } from './noteList.ts';
 import { isUnseenByTeam } from './unseenByTeam.ts';
 
@@ -140,7 +140,7 @@ export class Notes {
   /** Keeps texts that their note does not hold any more, or never held. */
   keepTexts(noteId: number, texts: Partial<Record<NoteText, string>>, act?: string): number {
     return this.#store.operation('Error keeping texts', () => {
-      const names = (['content', 'enhanced_content', 'transcript'] as const).filter((name) => texts[name]);
+      const names = BODY_TEXTS.filter((name) => texts[name]);
       const note = this.#row(noteId) ?? this.#noteInNoPlace(noteId);
       return this.kept.keep({ ...this.#atHome(note), ...texts }, names, act, note);
     });

@@ -81,8 +81,9 @@ export class NoteSearch {
   /** For who has mistyped a word: of a name, nothing else means the same. */
   async searchRespelled(query: string, spaceId: number | null): Promise<FoundNoteListItem[]> {
     const respelled = this.#words.respell(query);
-    const found = respelled === null ? [] : await this.searchNoteList(respelled, spaceId);
-    return found.map((note) => ({ ...note, holdsAll: false, ...(respelled && { respelled }) }));
+    if (respelled === null) return [];
+    const found = await this.searchNoteList(respelled, spaceId);
+    return found.map((note) => ({ ...note, holdsAll: false, respelled }));
   }
 
   async #find(query: string, limit = 50, scope: SearchScope): Promise<{ ids: number[]; holdAll: boolean }> {

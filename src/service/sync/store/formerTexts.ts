@@ -1,6 +1,6 @@
 import type { NoteItem, NoteText } from '../../../shared/bridge/noteRecords.ts';
 import type { Fields } from '../../../shared/looseJson.ts';
-import type { NoteTexts } from '../../storage/notes/missedTexts.ts';
+import { BODY_TEXTS, type NoteTexts } from '../../storage/notes/missedTexts.ts';
 import type { Store } from '../../storage/store.ts';
 import { contentHash, PERSONAL } from '../syncPayload.ts';
 import type { RecordKey } from './syncRecords.ts';
@@ -9,7 +9,6 @@ import type { RecordKey } from './syncRecords.ts';
 const RECENT_MS = 86_400_000;
 /** Of one note. */
 const MOST_KEPT = 1000;
-const WORDS = ['content', 'enhanced_content', 'transcript'] as const satisfies readonly NoteText[];
 
 const hashOf = ({ content, enhancedContent, transcript }: Fields): string =>
   contentHash({ content, enhancedContent, transcript });
@@ -66,7 +65,7 @@ export class FormerTexts {
    */
   unseenOwn(note: NoteItem, next: NoteTexts): NoteText[] {
     const isNoted = (fact: TextFact, text: unknown) => this.#isNoted(note.client_note_id, markOf(fact, text));
-    const replaced = WORDS.filter((text) => note[text] && note[text] !== next[text]);
+    const replaced = BODY_TEXTS.filter((text) => note[text] && note[text] !== next[text]);
     const goesBack = replaced.some((text) => !next[text] || isNoted('had', next[text]));
     return goesBack ? replaced.filter((text) => isNoted('own', note[text])) : [];
   }
