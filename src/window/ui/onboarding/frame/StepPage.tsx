@@ -1,4 +1,4 @@
-import { type ReactNode, useEffect, useRef } from 'react';
+import { type ReactNode, useEffect, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { PRODUCT_NAME } from '../../../../shared/brand.ts';
 import type { SetupJob } from '../../../onboarding/steps.ts';
@@ -23,6 +23,8 @@ export function StepTitle({ title, lines }: StepTitleProps) {
     }, BUTTON_MISSED_MS);
     return () => clearTimeout(timer);
   }, []);
+  const [comesWithWindow] = useState(() => !document.hasFocus());
+  const words = <DottedText text={lines?.[1] ?? title} />;
   return (
     <>
       {/* Once the pressed button is gone, a screen reader goes to the first words by itself, and is silent about a focus there */}
@@ -35,7 +37,8 @@ export function StepTitle({ title, lines }: StepTitleProps) {
         className="onboarding-title"
       >
         {lines && <span className="block">{lines[0]}</span>}
-        <DottedText text={lines?.[1] ?? title} />
+        {/* In a new window a screen reader goes to the first words of what has the focus, and is silent if they are all of it */}
+        {comesWithWindow ? <strong className="font-normal">{words}</strong> : words}
       </h1>
     </>
   );
