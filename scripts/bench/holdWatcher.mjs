@@ -8,10 +8,18 @@ const WORTH_TELLING_MS = 10;
 const msWithoutProcessor = () =>
   Number(readFileSync('/proc/thread-self/schedstat', 'latin1').split(' ')[1]) / 1e6;
 
-let before = { at: performance.now(), without: msWithoutProcessor() };
+const readClocks = () => ({
+  at: performance.now(),
+  without: msWithoutProcessor(),
+  idle: performance.nodeTiming.idleTime,
+});
+
+let before = readClocks();
 setInterval(() => {
-  const now = { at: performance.now(), without: msWithoutProcessor() };
-  const held = now.at - before.at - (now.without - before.without) - TURN_MS;
+  const now = readClocks();
+  // A machine that wakes it late from waiting for the next event, as virtual ones do, has held nobody up
+  const rest = Math.max(now.without - before.without + TURN_MS, now.idle - before.idle);
+  const held = now.at - before.at - rest;
   before = now;
   if (held > WORTH_TELLING_MS) process.stdout.write(`Heard nobody for ${held.toFixed(1)} ms\n`);
 }, TURN_MS).unref();
