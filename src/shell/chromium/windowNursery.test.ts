@@ -1,6 +1,6 @@
 import { afterAll, beforeAll, expect, it } from 'vitest';
 import { startVirtualDesktop, type VirtualDesktop } from '../../../tests/desktop/virtualDesktop.ts';
-import { XServer } from '../x11/server.ts';
+import { eventMask, XServer } from '../x11/server.ts';
 import { WindowNursery } from './windowNursery.ts';
 
 let desktop: VirtualDesktop;
@@ -15,7 +15,7 @@ it('leaves a window to the window manager that the browser has asked it for', as
   const [check = 0] = await server.numbers(server.root, '_NET_SUPPORTING_WM_CHECK');
   const manager = await server.processOf(check);
   if (!manager) throw new Error('The desktop has no window manager');
-  const nursery = new WindowNursery(server, process.pid, { crashesOverTakenWindows: true });
+  const nursery = new WindowNursery(server, process.pid, {});
   const found = nursery.next('window-1');
   await server.numbers(server.root, '_NET_SUPPORTING_WM_CHECK'); // by its answer, it hears of new windows
 
@@ -35,6 +35,31 @@ it('leaves a window to the window manager that the browser has asked it for', as
   browser.listen('FocusOut', ({ wid }) => withoutFocus.push(wid));
   expect(await found).toBe(window);
   await expect.poll(() => withoutFocus).toEqual([window]);
+  nursery.stop();
+  server.stop();
+  browser.stop();
+});
+
+it('keeps a window from a manager that would crash over the loss of one', async () => {
+  const [server, browser] = await Promise.all([XServer.connect(), XServer.connect()]);
+  const nursery = new WindowNursery(server, process.pid, { crashesOverTakenWindows: true });
+  const found = nursery.next('window-1');
+  await server.sync(); // it hears of new windows
+  const managed: number[] = [];
+  browser.watchRoot(eventMask.SubstructureNotify);
+  browser.listen('MapNotify', ({ wid }) => managed.push(wid));
+
+  const window = browser.x.AllocID();
+  browser.x.CreateWindow(window, browser.root, 0, 0, 400, 300, 0, 0, 1, 0, {});
+  browser.setText(window, 'WM_CLASS', 'STRING', 'app_window-1\0Browser\0');
+  const describe = () => desktop.run('xwininfo', ['-id', String(window), '-stats', '-tree']);
+  const inRoot = /Parent window id: .*root window/;
+  await expect.poll(describe).not.toMatch(inRoot);
+  expect(await describe()).toContain('Override Redirect State: no');
+  browser.x.MapWindow(window);
+  expect(await found).toBe(window);
+  await expect.poll(describe).toMatch(inRoot);
+  expect(managed).toEqual([]);
   nursery.stop();
   server.stop();
   browser.stop();

@@ -2,6 +2,7 @@ import { delay } from '../../shared/async/delay.ts';
 import type { DesktopWay } from '../desktops/desktopWay.ts';
 import { eventMask, reply, type XServer } from '../x11/server.ts';
 
+const INPUT_OUTPUT = 1;
 const UNMAPPED = 0;
 /** The focus is in a window that has nothing to do with this one. */
 const NONLINEAR = 3;
@@ -19,7 +20,8 @@ const LOOK_AGAIN_MS = 50;
 export class WindowNursery {
   readonly #server: XServer;
   readonly #browserPid: number;
-  readonly #way: Pick<DesktopWay, 'crashesOverTakenWindows'>;
+  /** A window of ours that is never shown. What the browser maps in there, the window manager does not hear of. */
+  readonly #cradle: number | undefined;
   /** Who waits for a window, by the name that it will bear. */
   readonly #expected = new Map<string, (window: number) => void>();
   readonly #caught = new Set<number>();
@@ -31,7 +33,7 @@ export class WindowNursery {
   constructor(server: XServer, browserPid: number, way: Pick<DesktopWay, 'crashesOverTakenWindows'>) {
     this.#server = server;
     this.#browserPid = browserPid;
-    this.#way = way;
+    if (way.crashesOverTakenWindows) this.#cradle = this.#makeCradle();
     server.watchRoot(eventMask.SubstructureNotify);
     this.#stops = [
       server.listen('CreateNotify', ({ wid, overrideRedirect }) => {
@@ -66,22 +68,24 @@ export class WindowNursery {
     if (!(await ofBrowser)) return;
     this.#caught.add(window);
     this.#server.cut(window, 'outline', []);
-    const isOurs = await this.#takeFromManager(window);
-    await this.#awaitAppearance(window, isOurs);
+    if (this.#cradle) this.#server.x.ReparentWindow(window, this.#cradle, 0, 0);
+    else await this.#awaitAppearance(window, await this.#takeFromManager(window));
   }
 
-  /**
-   * Not once the browser has asked for the window to be mapped, before which it sets this property. Where that would end
-   * the user's session the browser has to wait, and with it every other program: elsewhere a window that was taken too late
-   * is only mapped late.
-   */
+  #makeCradle(): number {
+    const { x, root } = this.#server;
+    const cradle = x.AllocID();
+    x.CreateWindow(cradle, root, 0, 0, 1, 1, 0, 0, INPUT_OUTPUT, 0, {
+      overrideRedirect: true,
+      eventMask: eventMask.SubstructureNotify,
+    });
+    return cradle;
+  }
+
+  /** Not once the browser has asked for the window to be mapped, before which it sets this property. */
   async #takeFromManager(window: number): Promise<boolean> {
-    const { x } = this.#server;
-    const { crashesOverTakenWindows } = this.#way;
-    if (crashesOverTakenWindows) x.GrabServer();
     const isAskedFor = (await this.#server.numbers(window, '_NET_WM_USER_TIME')).length > 0;
-    if (!isAskedFor) x.ChangeWindowAttributes(window, { overrideRedirect: true });
-    if (crashesOverTakenWindows) x.UngrabServer();
+    if (!isAskedFor) this.#server.x.ChangeWindowAttributes(window, { overrideRedirect: true });
     return !isAskedFor;
   }
 
@@ -120,7 +124,8 @@ export class WindowNursery {
     x.SendEvent(window, 0, 0, { name: 'FocusOut', wid: window, mode: 0, detail: NONLINEAR });
     // It may have got the focus, which only then goes back
     this.#server.withdraw(window);
-    x.ChangeWindowAttributes(window, { overrideRedirect: false });
+    if (this.#cradle) x.ReparentWindow(window, this.#server.root, 0, 0);
+    else x.ChangeWindowAttributes(window, { overrideRedirect: false });
     if (name) {
       this.#expected.get(name)?.(window);
       this.#expected.delete(name);

@@ -132,6 +132,7 @@ declare module 'x11' {
     DestroyWindow(wid: number): void;
     MapWindow(wid: number): void;
     UnmapWindow(wid: number): void;
+    ReparentWindow(wid: number, parent: number, x: number, y: number): void;
     MoveWindow(wid: number, x: number, y: number): void;
     MoveResizeWindow(wid: number, x: number, y: number, width: number, height: number): void;
     RaiseWindow(wid: number): void;
@@ -163,10 +164,6 @@ declare module 'x11' {
       length: number,
       done: Done<Property>,
     ): void;
-
-    /** Until it is let go, the server serves nobody else. */
-    GrabServer(): void;
-    UngrabServer(): void;
 
     SetSelectionOwner(owner: number, selection: number, time?: number): void;
     GetSelectionOwner(selection: number, done: Done<number>): void;
