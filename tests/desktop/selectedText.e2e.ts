@@ -2,6 +2,8 @@ import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeEach, expect, it } from 'vitest';
 import { delay } from '../../src/shared/async/delay.ts';
+import { XServer } from '../../src/shell/x11/server.ts';
+import { X11Shortcuts } from '../../src/shell/x11/shortcuts.ts';
 import { HELPER, startTextDesktop, TEXT_MONITOR } from './textDesktop.ts';
 
 const { desktop, text, user, open, windowInFront, press, stop } = await startTextDesktop();
@@ -45,6 +47,20 @@ it('leaves the user what he copies elsewhere meanwhile, and does not take it for
   await user.write({ text: 'copied meanwhile' });
   expect(await capturing).toMatchObject({ status: 'editable' });
   expect(await user.readText()).toBe('copied meanwhile');
+  await press('Escape');
+});
+
+it('waits for the hotkey that is held while the command is spoken', async () => {
+  await open('Zenity', 'zenity --entry --entry-text "naïve words"', join(desktop.home, 'any.txt'));
+  await press('ctrl+a');
+  const server = await XServer.connect();
+  await new X11Shortcuts(server).register('F9', () => undefined);
+  await desktop.run('xdotool', ['keydown', 'F9']);
+  const capturing = capture();
+  await delay(3000);
+  await desktop.run('xdotool', ['keyup', 'F9']);
+  expect(await capturing).toMatchObject({ status: 'selected', text: 'naïve words' });
+  server.stop();
   await press('Escape');
 });
 

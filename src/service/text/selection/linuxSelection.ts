@@ -10,8 +10,6 @@ import { type ReadOptions, type SelectionRead, unavailable } from './selectionRe
 
 /** Of a helper that presses the keys, on a busy machine too. */
 const HELPER_MS = 5000;
-/** So long the copy waits for the hotkey to be let go. */
-const LONGEST_HOLD_MS = 1200;
 const COPY_BY_WTYPE = ['-M', 'ctrl', '-k', 'Insert', '-m', 'ctrl', ...ANOTHER_KEY];
 
 export async function readLinuxSelection(
@@ -53,8 +51,7 @@ function copyStep({ programs, keyboard }: SelectionNeeds, target: PasteTarget): 
     if (target.kind === 'x11-window' && !(await keyboard.isRemembered())) {
       if (helper !== null) {
         const args = ['--copy', '--window', target.id];
-        const patience = { timeoutMs: HELPER_MS, longestHoldMs: LONGEST_HOLD_MS };
-        return (await pressWithHelper(programs, helper, args, patience)).code === 0;
+        return (await pressWithHelper(programs, helper, args)).code === 0;
       }
       const keys = ['windowactivate', '--sync', target.id, 'key', 'ctrl+Insert'];
       return programs.commandExists('xdotool') && succeeds('xdotool', ...keys);

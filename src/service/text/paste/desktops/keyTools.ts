@@ -34,13 +34,6 @@ const CHORDS = {
 /** `wtype` makes a keyboard of the keys that it is told, and programs with GTK 3 overlook the last key of a keyboard. */
 export const ANOTHER_KEY = ['-p', 'VoidSymbol'] as const;
 
-const X11_PATIENCE = {
-  /** On a busy machine. Whoever gave up earlier would press the keys twice. */
-  timeoutMs: 10_000,
-  /** The user talks on, into the next dictation. */
-  longestHoldMs: 15 * 60_000,
-};
-
 /** The programs that press keys on Linux, each as a way to paste. One that is missing is no way. */
 export class KeyTools {
   readonly #needs: KeyToolsNeeds;
@@ -62,7 +55,7 @@ export class KeyTools {
     const window = targetWindowId === null ? [] : ['--window', targetWindowId];
     const args = [...window, ...CHORDS[chord].helper];
     const press = async () => {
-      const outcome = await pressWithHelper(this.#needs.programs, program, args, X11_PATIENCE);
+      const outcome = await pressWithHelper(this.#needs.programs, program, args);
       if (outcome.code === HOTKEY_HELD) throw new NoOtherWay('A held hotkey takes all keys');
       demandSuccess(outcome, 'linux-fast-paste');
     };
