@@ -24,7 +24,9 @@ interface WhisperResponse {
 }
 
 const isPunctuation = (text: string) => /^[\p{P}\p{S}]+$/u.test(text);
-const closesWord = (text: string) => isPunctuation(text) && !/^[[({"'¿¡«“‘]/.test(text);
+/** Some models put a space before it all the same. Before "$", "&" and "–" it belongs there. */
+const closesWord = (text: string) =>
+  isPunctuation(text) && /^[.,;:!?…。，、；：！？\p{Close_Punctuation}\p{Final_Punctuation}]/u.test(text);
 
 export function sherpaTokensToWords(
   { tokens, timestamps, durations }: SherpaResult,

@@ -35,9 +35,17 @@ test('whisper’s pieces become words; what is no speech is dropped', () => {
     },
     { words: [piece(' [', 700), piece('Birds', 700), piece(' chirping', 710), piece(']', 710)] },
     {},
+    { words: [piece(' $', 800), piece('15', 810), piece(' &', 820), piece(' tax', 830)] },
   ];
   expect(whisperTokensToWords({ segments })).toEqual(
-    words(['Hello.', 1, 1.5], ['there', 2, 2], ['back', 2, 2.3]),
+    words(
+      ['Hello.', 1, 1.5],
+      ['there', 2, 2],
+      ['back', 2, 2.3],
+      ['$15', 8, 8.2],
+      ['&', 8.2, 8.3],
+      ['tax', 8.3, 8.6],
+    ),
   );
 });
 
