@@ -15,6 +15,8 @@ export function ShortcutsPage() {
   const { modeInfo, ...slots } = useShortcutSlots();
   const isHeld = useSettingsStore((state) => state.activationMode === 'push');
   const hyprland = modeInfo.hyprlandConfigStatus;
+  /** Only the dictation's own key can be held. */
+  const tapped = (description: string) => `${description} ${t('settingsView.dictation.tapDescription')}`;
 
   return (
     <>
@@ -53,14 +55,14 @@ export function ShortcutsPage() {
             slot={slots.voiceAgent}
             lead={<IconTile icon={SparklesIcon} />}
             title={t('settingsView.shortcuts.assistant')}
-            description={t('settingsView.shortcuts.assistantDescription')}
+            description={tapped(t('settingsView.shortcuts.assistantDescription'))}
           />
           <ShortcutSlotRow
             id="translation-shortcut"
             slot={slots.translation}
             lead={<IconTile icon={LanguagesIcon} />}
             title={t('settingsView.shortcuts.translate')}
-            description={t('settingsView.shortcuts.translateDescription')}
+            description={tapped(t('settingsView.shortcuts.translateDescription'))}
           />
           <ShortcutSlotRow
             id="meeting-shortcut"
