@@ -143,12 +143,12 @@ describe('the built-in engine', () => {
         (entry) => entry?.unavailableReason ?? entry?.label,
       );
     expect(entries(machine([PARAKEET]))).toEqual([
-      'Built-in (Parakeet TDT 0.6B)',
+      'Parakeet TDT 0.6B (built-in)',
       'pyannote 3.0 (sherpa-onnx)',
     ]);
     expect(entries(machine([]))).toEqual(['helper-missing', 'helper-missing']);
     expect(entries(machine(['base'], { speakerModels: false }))).toEqual([
-      'Built-in (Whisper Base)',
+      'Whisper Base (built-in)',
       'not-downloaded',
     ]);
   });

@@ -52,7 +52,23 @@ function AttendeeRow({ attendee, onRemove }: { attendee: CalendarAttendee; onRem
   );
 }
 
-function AttendeeList({ participants }: { participants: Participants }) {
+interface ParticipantsEditorProps {
+  participants: Participants;
+  /** Those who spoke are shown and counted while nobody is listed. */
+  speakers: readonly SpeakerRosterEntry[];
+}
+
+/** Somebody who can't be taken away. */
+function PresentRow({ name }: { name: string }) {
+  return (
+    <p className="person-row py-0.5">
+      <PersonAvatar email={null} displayName={name} size={20} />
+      <bdi className="truncate">{name}</bdi>
+    </p>
+  );
+}
+
+function AttendeeList({ participants, speakers }: ParticipantsEditorProps) {
   const { t } = useTranslation();
   const [query, setQuery] = useState('');
   const contacts = useContacts(query.trim()).filter(({ email }) => !participants.has(email));
@@ -91,11 +107,10 @@ function AttendeeList({ participants }: { participants: Participants }) {
         {needsHint && (
           <p className="px-2.5 py-2 text-muted-foreground text-xs">{t('notes.participants.typeEmail')}</p>
         )}
+        {participants.list.length === 0 &&
+          speakers.map(({ key, label }) => <PresentRow key={key} name={label} />)}
         {participants.list.length > 0 && !participants.list.some(({ self }) => self) && (
-          <p className="person-row mt-1 py-0.5">
-            <PersonAvatar email={null} displayName={t('notes.speaker.you')} size={20} />
-            {t('notes.speaker.you')}
-          </p>
+          <PresentRow name={t('notes.speaker.you')} />
         )}
         {[...byDomain].map(([domain, attendees]) => (
           <div key={domain}>
@@ -116,12 +131,6 @@ function AttendeeList({ participants }: { participants: Participants }) {
       </div>
     </>
   );
-}
-
-interface ParticipantsEditorProps {
-  participants: Participants;
-  /** Those who spoke are counted while nobody is listed. */
-  speakers: readonly SpeakerRosterEntry[];
 }
 
 /** The first faces, and how many people there were. It opens whatever trigger it is drawn in. */
@@ -164,7 +173,7 @@ export function ParticipantsEditor(people: ParticipantsEditorProps) {
         <NotePeopleButton {...people} />
       </PopoverTrigger>
       <PopoverContent aria-label={t('notes.editor.participants')} className="w-72 p-1.5">
-        <AttendeeList participants={people.participants} />
+        <AttendeeList {...people} />
       </PopoverContent>
     </Popover>
   );

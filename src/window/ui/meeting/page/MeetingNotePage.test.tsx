@@ -261,10 +261,12 @@ test.each([
   expect(isShown()).toBe(false);
 });
 
-test('an attendee whom the address book knows is added by name and Enter', async () => {
+test('those who spoke are shown, and an attendee whom the address book knows is added by name and Enter', async () => {
   const contacts = [{ email: 'ben@x.test', display_name: 'Ben Stone' }];
   const page = openNote({}, { searchContacts: () => ({ success: true, contacts }) });
   await press('2 people');
+  const people = within(screen.getByRole('dialog', { name: 'Participants' }));
+  expect(people.getAllByText(/^(You|Speaker \d)$/)).toHaveLength(2);
   await userEvent.keyboard('ben stone');
   await screen.findByRole('button', { name: /Ben Stone$/ });
   await userEvent.keyboard('{Enter}');

@@ -103,7 +103,7 @@ function Reviewing({ review }: { review: VoiceReview }) {
   });
   return (
     <>
-      <ReviewProgress named={named} total={total} />
+      {total > 0 && <ReviewProgress named={named} total={total} />}
       {remaining > 0 ? (
         <VoiceList review={review} />
       ) : (
