@@ -7,6 +7,8 @@ import x11, {
   type XClient,
   type XEvents,
 } from 'x11';
+import { type RetryOptions, withRetry } from '../../shared/async/withRetry.ts';
+import { fieldsOf } from '../../shared/looseJson.ts';
 import type { Rect } from '../index.ts';
 import { ATOM_NAMES, type AtomName } from './atoms.ts';
 
@@ -15,6 +17,22 @@ const SHAPES = { outline: 0, input: 2 } as const;
 export const eventMask = x11.eventMask;
 /** In place of a workspace's number. */
 export const EVERY_WORKSPACE = 0xffffffff;
+
+/** Sway starts its display server for the first program that wants one, and lets few others wait until that runs. */
+const WHILE_OTHERS_WAIT: RetryOptions = {
+  maxRetries: 300,
+  initialDelay: 100,
+  backoffMultiplier: 1,
+  shouldRetry: (failure) => fieldsOf(fieldsOf(failure).cause).code === 'EAGAIN',
+};
+
+const openDisplay = () =>
+  new Promise<Display>((resolve, reject) => {
+    x11.createClient({ shm: false }, (error, value) => {
+      if (error) reject(new Error(`The display ${process.env.DISPLAY} does not answer`, { cause: error }));
+      else resolve(value);
+    });
+  });
 
 /** Turns one request with a callback into a promise. */
 export function reply<Value>(ask: (done: Done<Value>) => void): Promise<Value> {
@@ -51,12 +69,7 @@ export class XServer {
   }
 
   static async connect(): Promise<XServer> {
-    const display = await new Promise<Display>((resolve, reject) => {
-      x11.createClient({ shm: false }, (error, value) => {
-        if (error) reject(new Error(`The display ${process.env.DISPLAY} does not answer`, { cause: error }));
-        else resolve(value);
-      });
-    });
+    const display = await withRetry(openDisplay, WHILE_OTHERS_WAIT);
     const atoms = await Promise.all(
       ATOM_NAMES.map(async (name) => [
         name,
