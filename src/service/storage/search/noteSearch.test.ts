@@ -11,8 +11,11 @@ function addMeeting(title: string, ...lines: string[]): number {
   bed.database.notes.updateNote(id, { transcript });
   return id;
 }
-const search = async (...question: [unknown, number?, (number | null)?, (number | null)?]) =>
-  (await bed.database.noteSearch.searchNotes(...question)).map(({ title }) => title);
+/** A search itself reads what is new for a moment only. */
+async function search(...question: [unknown, number?, (number | null)?, (number | null)?]) {
+  await bed.database.words.index.catchUpInTurns();
+  return (await bed.database.noteSearch.searchNotes(...question)).map(({ title }) => title);
+}
 
 test.each<[typed: unknown, query: string]>([
   ["don't e-mail", '"don"* "t"* "e"* "mail"*'],
