@@ -29,11 +29,6 @@ export function isTooLarge(config: UploadTranscriptionConfig, sizeBytes: number)
 export const sizeLimitInMebibytes = (config: UploadTranscriptionConfig): number =>
   Math.floor(providerUploadLimit(config.cloudTranscriptionProvider) / MEBIBYTE);
 
-export function formatUploadSize(bytes: number): string {
-  if (bytes < 1024) return `${bytes} B`;
-  return bytes < MEBIBYTE ? `${(bytes / 1024).toFixed(1)} KB` : `${(bytes / MEBIBYTE).toFixed(1)} MB`;
-}
-
 /** What tells a file's speakers apart. Nothing does where the provider gives no times for a local model to go by. */
 export const speakersToldBy = (config: UploadTranscriptionConfig): 'provider' | 'local model' | null => {
   const provider = cloudProviderOf(config);

@@ -32,10 +32,8 @@ export const sizeOrFallback = (bytes: number | null | undefined, fallback = ''):
   bytes ? formatDecimalSize(bytes) : fallback;
 
 /** What has arrived of a download whose size nobody knows. */
-export function formatDownloadedBytes(bytes: number): string {
-  if (bytes < 1e6) return `${Math.round(bytes / 1000)}KB`;
-  return bytes < 1e9 ? `${(bytes / 1e6).toFixed(1)}MB` : `${(bytes / 1e9).toFixed(2)}GB`;
-}
+export const formatDownloadedBytes = (bytes: number): string =>
+  bytes < 1e9 ? inUnit('megabyte', bytes / 1e6, 1) : inUnit('gigabyte', bytes / 1e9, 2);
 
 /** A remaining time, coarse enough to stand still while it is read. */
 export function roundEtaUnit(seconds: number): { unit: 's' | 'min'; value: number } {

@@ -1,4 +1,5 @@
 import { expect, test, vi } from 'vitest';
+import { i18n } from '../../settings/i18n.ts';
 import { withUtm } from './externalLinks.ts';
 import { createScrollFollowController } from './scrolling/scrollFollow.ts';
 import { SecureCache } from './secureCache.ts';
@@ -13,6 +14,12 @@ test.each([
   [Number.NaN, '0 Bytes'],
 ])('%d bytes read %s', (bytes, text) => {
   expect(formatBytes(bytes)).toBe(text);
+});
+
+test('an amount has the interface’s decimal mark', async () => {
+  await i18n.changeLanguage('de');
+  expect(formatBytes(1536)).toBe('1,5 KB');
+  await i18n.changeLanguage('en');
 });
 
 test.each([

@@ -1,10 +1,13 @@
+import { i18n } from '../../../settings/i18n.ts';
+
 const BYTE_UNITS = ['Bytes', 'KB', 'MB', 'GB', 'TB', 'PB', 'EB', 'ZB', 'YB'];
 
-/** "1.5 KB", with at most so many decimals. */
+/** "1.5 KB", or "1,5 KB" in German, with at most so many decimals. */
 export function formatBytes(bytes: number, decimals = 2): string {
   if (!Number.isFinite(bytes) || bytes <= 0) return '0 Bytes';
   const step = Math.min(Math.max(Math.floor(Math.log(bytes) / Math.log(1024)), 0), BYTE_UNITS.length - 1);
-  return `${Number((bytes / 1024 ** step).toFixed(Math.max(decimals, 0)))} ${BYTE_UNITS[step]}`;
+  const format = { maximumFractionDigits: decimals, useGrouping: false };
+  return `${(bytes / 1024 ** step).toLocaleString(i18n.language, format)} ${BYTE_UNITS[step]}`;
 }
 
 /** "03:05". Hours stay minutes. */

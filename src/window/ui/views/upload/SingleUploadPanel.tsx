@@ -4,17 +4,13 @@ import { sayFailure } from '../../../sayFailure.ts';
 import type { SelectedUploadFile } from '../../../upload/singleUpload.ts';
 import { useUploadQueue } from '../../../upload/uploadQueue.ts';
 import { isUnreadable } from '../../../upload/uploadRequests.ts';
-import {
-  formatUploadSize,
-  isTooLarge,
-  providerNameOf,
-  sizeLimitInMebibytes,
-} from '../../../upload/uploadSettings.ts';
+import { isTooLarge, providerNameOf, sizeLimitInMebibytes } from '../../../upload/uploadSettings.ts';
 import type { UploadPage } from '../../../upload/useUploadPage.ts';
 import { Card, IconTile } from '../../kit/cards/index.ts';
 import { Button } from '../../kit/controls/index.ts';
 import { ErrorIcon, FileAudioIcon, WarningIcon } from '../../kit/icons/index.ts';
 import { Callout } from '../../kit/page/index.ts';
+import { formatBytes } from '../../kit/texts/amounts.ts';
 import { ModelLink } from './ModelLink.tsx';
 import { UploadComplete } from './UploadComplete.tsx';
 import { useWaitingText } from './useWaitingText.ts';
@@ -37,7 +33,7 @@ function SelectedFile({ page, file }: { page: UploadPage; file: SelectedUploadFi
             {file.name}
           </bdi>
           <p className="kit-note flex flex-wrap gap-x-3">
-            {file.sizeBytes > 0 && <bdi dir="ltr">{formatUploadSize(file.sizeBytes)}</bdi>}
+            {file.sizeBytes > 0 && <bdi dir="ltr">{formatBytes(file.sizeBytes, 1)}</bdi>}
             <ModelLink config={page.config} />
           </p>
         </div>
