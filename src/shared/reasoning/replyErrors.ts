@@ -16,9 +16,12 @@ const MESSAGE_KEYS = new Map<unknown, string>([
   [LLM_REQUEST_TIMEOUT_CODE, 'reasoning.errors.timedOut'],
 ]);
 
-/** For what went wrong before any provider spoke. A provider's own words stand as they are. */
-const usualKeyOf = (error: unknown): string | undefined =>
-  classifyNetworkError(error) ? 'reasoning.errors.unreachable' : MESSAGE_KEYS.get(fieldsOf(error).code);
+/** For what needs nobody's words. What else a provider refuses stands in its own. */
+function usualKeyOf(error: unknown): string | undefined {
+  if (classifyNetworkError(error)) return 'reasoning.errors.unreachable';
+  const { code, status } = fieldsOf(error);
+  return status === 401 ? 'reasoning.errors.keyRejected' : MESSAGE_KEYS.get(code);
+}
 
 export function failureTextOf(error: unknown): FailureText {
   const { code: _, ...failure } = failureOf(error);

@@ -600,12 +600,14 @@ it("asks a model that has read nobody else's words whether the user wants a chan
   ]);
 });
 
-it('asks an empty account once, and calls it so', async () => {
+it.each([
+  ['an empty account', 429, 'insufficient_quota', 'no credit left'],
+  ['a key that is refused', 401, 'invalid_api_key', 'rejected the API key'],
+])('asks once with %s, and calls it so', async (_what, status, code, said) => {
   const { ask, answer, scripts, requests } = openChat(at('openai', 'gpt-5.5'));
-  const error = { message: 'Check your plan and billing details.', code: 'insufficient_quota' };
-  scripts.push(() => Response.json({ error }, { status: 429 }));
+  scripts.push(() => Response.json({ error: { message: 'No', code } }, { status }));
   await ask('Hi');
-  expect([answer()?.content, requests.length]).toEqual([expect.stringContaining('no credit left'), 1]);
+  expect([answer()?.content, requests.length]).toEqual([expect.stringContaining(said), 1]);
 });
 
 it('gives up on a silent provider, but never on its own user, who reads what a tool would do', async () => {

@@ -249,7 +249,8 @@ describe('a translation', () => {
   it('goes on after a failed clean-up, and gives the spoken words when it fails itself', async () => {
     const { say, scripts, model } = dictation('translation', { ...CLEANUP, ...TRANSLATION });
     scripts.push(() => refusal(401, 'Wrong key'));
-    expect(await say()).toEqual({ text: 'Übersetzt', cleanupFailure: { message: 'Wrong key' } });
+    const cleanupFailure = { message: 'Wrong key', messageKey: 'reasoning.errors.keyRejected' };
+    expect(await say()).toEqual({ text: 'Übersetzt', cleanupFailure });
     model.reply = (question) => ({ ...replyTo(question), cutOff: question.system.includes('German') });
     expect(await say()).toEqual({ text: 'spoken', notices: ['failed'] });
   });
