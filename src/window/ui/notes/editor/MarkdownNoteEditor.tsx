@@ -1,5 +1,5 @@
-import { type Editor, EditorContent } from '@tiptap/react';
-import { type RefObject, useEffect, useLayoutEffect, useState } from 'react';
+import type { Editor } from '@tiptap/core';
+import { type RefObject, useEffect, useLayoutEffect, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { MentionPerson } from '../../../../shared/notes/mentionMarkdown.ts';
 import { classNames } from '../../kit/classNames.ts';
@@ -38,8 +38,12 @@ export function MarkdownNoteEditor(props: MarkdownNoteEditorProps) {
   const { editor } = session;
 
   useLayoutEffect(() => () => keepSession(sessionKey, session), [sessionKey, session]);
-  // Else the view, which goes next, has the whole page laid out once more to look for the caret
-  useLayoutEffect(() => () => document.createElement('div').append(editor.view.dom), [editor]);
+  const place = useRef<HTMLDivElement>(null);
+  useLayoutEffect(() => {
+    const { dom } = editor.view;
+    place.current?.append(dom);
+    return () => dom.remove();
+  }, [editor]);
   useLayoutEffect(() => session.show(value), [session, value]);
   useEffect(() => {
     if (!editorRef) return;
@@ -51,8 +55,9 @@ export function MarkdownNoteEditor(props: MarkdownNoteEditorProps) {
 
   return (
     <>
-      <EditorContent
-        editor={editor}
+      <div
+        ref={place}
+        role="none"
         className={classNames('note-editor kit-scroll kit-checkboxes', className)}
         onClick={({ target, currentTarget }) => {
           // Where the caret was is often out of sight, and what was clicked would go there, too

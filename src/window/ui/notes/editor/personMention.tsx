@@ -1,17 +1,27 @@
 import { Plugin } from '@tiptap/pm/state';
-import { type NodeViewProps, NodeViewWrapper, ReactNodeViewRenderer } from '@tiptap/react';
+import type { NodeView } from '@tiptap/pm/view';
 import { Suggestion } from '@tiptap/suggestion';
+import { createRoot } from 'react-dom/client';
 import type { MentionPerson } from '../../../../shared/notes/mentionMarkdown.ts';
 import { Mention } from '../../../notes/markdown/noteSchema.ts';
 import { PersonAvatar } from '../../kit/PersonAvatar.tsx';
 import { createMentionSuggestions, mentionSuggestionItems } from './mentionSuggestions.ts';
 
-const MentionChip = ({ node: { attrs } }: NodeViewProps) => (
-  <NodeViewWrapper as="span" className="note-mention" title={attrs.email ?? undefined}>
-    <PersonAvatar email={attrs.email} displayName={attrs.label} size={13} />
-    {attrs.label}
-  </NodeViewWrapper>
-);
+/** A page of its own in the text: one that belonged to the page around it would have every text drawn twice. */
+function createChip({ email, label }: Record<string, string | null>): NodeView {
+  const dom = document.createElement('span');
+  dom.className = 'note-mention';
+  dom.title = email ?? '';
+  const root = createRoot(dom);
+  root.render(
+    <>
+      <PersonAvatar email={email ?? null} displayName={label ?? null} size={13} />
+      {label}
+    </>,
+  );
+  // The text may go while the page around it is being drawn
+  return { dom, destroy: () => queueMicrotask(() => root.unmount()) };
+}
 
 /** Stored mentions always show as chips; new ones are offered only where there are `people` to ask for. */
 export function createPersonMention(people: (() => readonly MentionPerson[]) | undefined) {
@@ -19,7 +29,10 @@ export function createPersonMention(people: (() => readonly MentionPerson[]) | u
   const extension = Mention.extend({
     // Enter chooses a person before it can begin a new line or item
     priority: 110,
-    addNodeView: () => ReactNodeViewRenderer(MentionChip),
+    addNodeView:
+      () =>
+      ({ node }) =>
+        createChip(node.attrs),
     addProseMirrorPlugins() {
       if (!people) return [];
       const keys = new Plugin({ props: { handleKeyDown: (_view, { key }) => suggestions.press(key) } });
