@@ -29,7 +29,7 @@ export const noteChatTitle = (title: string, preview: string): string =>
 /** Opens on the conversation that the note had last. */
 export function useEmbeddedChat(note: ChatNote, transcriptText?: string): AttachedChat {
   const { id, transcript: stored } = note;
-  const title = noteChatTitle(note.title, note.enhanced_content || note.content);
+  const titleNow = () => noteChatTitle(note.title, note.enhanced_content || note.content);
   const transcript = useMemo(
     () => transcriptText ?? readableTranscript(stored, i18n.t),
     [transcriptText, stored],
@@ -37,9 +37,12 @@ export function useEmbeddedChat(note: ChatNote, transcriptText?: string): Attach
   const chat = useAttachedChat(
     useCallback(() => bridge.getConversationsForNote(id), [id]),
     {
-      noteContext: describeNote(note, transcript),
+      // Read when a question is asked: the page is drawn far more often
+      get noteContext() {
+        return describeNote(note, transcript);
+      },
       shownNotes: [{ ...note, transcript }],
-      createConversation: (_question, create) => create(title, id),
+      createConversation: (_question, create) => create(titleNow(), id),
     },
   );
   const hasResumed = useRef(false);
@@ -49,7 +52,7 @@ export function useEmbeddedChat(note: ChatNote, transcriptText?: string): Attach
     const [latest] = chat.listed;
     if (latest && chat.getConversationId() === null) chat.openConversation(latest.id);
   });
-  const conversations = chat.conversations.map((row) => ({ ...row, title }));
+  const conversations = chat.conversations.map((row) => ({ ...row, title: titleNow() }));
   return { ...chat, conversations };
 }
 

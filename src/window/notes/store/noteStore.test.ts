@@ -1,6 +1,7 @@
 import { act, renderHook } from '@testing-library/react';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { deferred } from '../../../shared/async/deferred.ts';
+import { delay } from '../../../shared/async/delay.ts';
 import type { FolderItem, NoteItem, NotesPageQuery, SpaceItem } from '../../../shared/bridge/noteRecords.ts';
 import { noteMatchesQuery, toNoteListItem } from '../../../shared/notes/notePaging.ts';
 import { madeNote } from '../../../shared/notes/testing/madeNote.ts';
@@ -112,6 +113,26 @@ test('late answers bring back neither a deleted note nor the note that was open 
     false,
     2,
   ]);
+});
+
+test('a pressed note is there when the button is let go of, and as it stands by then', async () => {
+  await store.loadNoteTree();
+  const openPressed = async (id: number, meanwhile?: () => void) => {
+    store.readPressedNote(id);
+    await delay(0);
+    meanwhile?.();
+    store.setActiveNoteId(id);
+    return store.getNoteState().activeNote?.title;
+  };
+  expect(await openPressed(2)).toBe(notes[1]?.title);
+  const changed = madeNote({ id: 3, folder_id: 1, title: 'Changed' });
+  const early = await openPressed(3, () => {
+    notes[2] = changed;
+    service.push('onNoteUpdated', changed);
+  });
+  expect(early).toBeUndefined();
+  await vi.waitUntil(() => store.getNoteState().activeNote);
+  expect(store.getNoteState().activeNote?.title).toBe('Changed');
 });
 
 test('a deleted folder that was open leaves the user in its space', async () => {

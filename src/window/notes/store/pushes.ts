@@ -21,7 +21,7 @@ import {
   setNoteState,
   useNoteStore,
 } from './noteState.ts';
-import { setActiveContext } from './selection.ts';
+import { forgetPressedNote, setActiveContext } from './selection.ts';
 
 const BURST_MS = 250;
 const DOWNLOAD_RELOAD_MS = 2000;
@@ -37,6 +37,7 @@ export function subscribeNoteEvents(listener: (event: NoteListEvent) => void): (
 }
 
 export function emitNoteEvent(event: NoteListEvent): void {
+  forgetPressedNote();
   for (const listener of [...listeners]) listener(event);
 }
 

@@ -1,6 +1,6 @@
 // What the notes' main pane shows: a note, a container, a fixed view or a label pane.
 import { NewestRequest } from '../../../shared/async/newestRequest.ts';
-import type { NoteListItem } from '../../../shared/bridge/noteRecords.ts';
+import type { NoteItem, NoteListItem } from '../../../shared/bridge/noteRecords.ts';
 import { bridge } from '../../bridge/index.ts';
 import { loadInBackground } from '../loadInBackground.ts';
 import { containerKeyOf } from './containerKeys.ts';
@@ -19,15 +19,48 @@ const noteRequests = new NewestRequest();
 /** Asked for before the folders were known. */
 let pendingFolderId: number | null = null;
 
+interface ReadNote {
+  id: number;
+  answer: Promise<NoteItem | null>;
+  /** Once it has come. */
+  note: NoteItem | null;
+}
+
+function readNote(id: number): ReadNote {
+  const answer = bridge.getNote(id).then(
+    (note) => (note?.deleted_at ? null : note),
+    () => null,
+  );
+  const read: ReadNote = { id, answer, note: null };
+  void answer.then((note) => {
+    read.note = note;
+  });
+  return read;
+}
+
+let pressed: ReadNote | null = null;
+
+/** Whoever presses the button on a note opens it when he lets go: by then it is there. */
+export function readPressedNote(id: number): void {
+  pressed = readNote(id);
+}
+
+/** It may be the one that has changed. */
+export function forgetPressedNote(): void {
+  pressed = null;
+}
+
 async function loadActiveNote(id: number | null): Promise<void> {
   const isNewest = noteRequests.begin();
   const isLoaded = () => getNoteState().activeNote?.id === id;
   if (isLoaded()) return;
-  setNoteState({ activeNote: null });
-  if (id === null || id === UNSAVED_NOTE_ID) return;
-  const note = await bridge.getNote(id).catch(() => null);
+  const ahead = pressed?.id === id ? pressed : null;
+  pressed = null;
+  setNoteState({ activeNote: ahead?.note ?? null });
+  if (isLoaded() || id === null || id === UNSAVED_NOTE_ID) return;
+  const activeNote = await (ahead ?? readNote(id)).answer;
   if (!isNewest() || isLoaded()) return;
-  setNoteState(note && !note.deleted_at ? { activeNote: note } : { activeNoteId: null });
+  setNoteState(activeNote ? { activeNote } : { activeNoteId: null });
 }
 
 useNoteStore.subscribe(({ activeNoteId }, before) => {

@@ -1,8 +1,10 @@
+import { useMemo } from 'react';
 import { useTranslation } from 'react-i18next';
 import { noteLabelKey } from '../../../../shared/notes/noteKind.ts';
 import { bridge } from '../../../bridge/index.ts';
 import { listedName } from '../../../notes/listedName.ts';
 import { noteDrafts } from '../../../notes/openNoteDrafts.ts';
+import { readPressedNote } from '../../../notes/store/index.ts';
 import type { MoreRow, NoteRow, ViewRow } from '../../../notes/tree/treeRows.ts';
 import { useUiLocale } from '../../../settings/index.ts';
 import { FolderIcon, MoreIcon, SpinnerIcon, TrashIcon } from '../../kit/icons/index.ts';
@@ -73,7 +75,7 @@ export function NoteItemRow({ row, tree }: RowProps<NoteRow>) {
   const { t } = useTranslation();
   const { note } = row;
   const NoteIcon = noteIconOf(note);
-  const title = listedName(note, t);
+  const title = useMemo(() => listedName(note, t), [note, t]);
   if (tree.renamingKey === row.key) {
     const rename = (newTitle: string | null, by: 'key' | 'blur') => {
       tree.setRenamingKey(null);
@@ -91,6 +93,7 @@ export function NoteItemRow({ row, tree }: RowProps<NoteRow>) {
       title={title}
       aria-label={`${t(noteLabelKey('kind', note))}: ${title}`}
       className={tree.drag.dragState.draggingNoteId === note.id ? 'opacity-40' : undefined}
+      onPointerDown={() => readPressedNote(note.id)}
       {...tree.drag.noteDragHandlers({ ...note, title })}
       // In the folder that it was moved to it is another row, whose menu is closed
       actions={<NoteMenu key={note.folder_id} row={row} tree={tree} />}
