@@ -70,7 +70,7 @@ export function SpeakerIdentificationPill({ hasParticipants }: { hasParticipants
   const isAssumed =
     state === 'now' && count === DEFAULT_EXPECTED_SPEAKER_COUNT && !hasParticipants && !isChosen;
   return (
-    <div className="note-strip flex-wrap gap-x-4">
+    <div className="note-strip flex-wrap justify-end gap-x-4">
       <span className="me-auto flex flex-wrap items-center gap-x-2">
         <UsersIcon size={14} className={isOn ? 'text-accent' : undefined} />
         <span className="font-medium text-foreground">{t(HEADINGS[state])}</span>

@@ -21,7 +21,7 @@ interface TranscriptToolsProps {
 export function TranscriptTools({ mode, onModeChange, find, addChapters }: TranscriptToolsProps) {
   const { t } = useTranslation();
   return (
-    <div className="flex items-center gap-1">
+    <div className="ms-auto flex items-center gap-1">
       {addChapters && (
         <Button variant="ghost" size="sm" disabled={addChapters.busy} onClick={addChapters.onClick}>
           {addChapters.busy ? <Spinner /> : <SparklesIcon size={13} />}
