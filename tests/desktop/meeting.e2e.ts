@@ -40,8 +40,6 @@ const WORDS_OF = {
   lowAgain: /children|travel|mountains|summer/,
   highAgain: /talk|weather|price|house/,
 };
-const wordsOfAny = (...sayings: Array<keyof typeof SAYINGS>) =>
-  new RegExp(sayings.map((saying) => WORDS_OF[saying].source).join('|'), 'g');
 const saying = (name: unknown, words: RegExp) => ({ name, text: expect.stringMatching(words) });
 
 let desktop: VirtualDesktop;
@@ -137,8 +135,11 @@ async function stopAndWaitForPass(): Promise<void> {
   await panel.getByText('Rebuilding the transcript').waitFor({ state: 'detached' });
 }
 
-/** The first of the sayings' words that the recogniser hears from the loudspeaker after a click on this turn. */
-async function firstHeardOf(turn: Locator): Promise<string | undefined> {
+/**
+ * What is said from the loudspeaker after a click on this turn. A gap that a busy machine leaves in it can make any one word
+ * of it another: of "children" it leaves "chill" and "bring".
+ */
+async function saidAfterClickOn(turn: Locator): Promise<string | undefined> {
   const file = inHome('played.wav');
   const listener = desktop.start('parec', [
     '-d',
@@ -159,7 +160,10 @@ async function firstHeardOf(turn: Locator): Promise<string | undefined> {
   const sound = new Uint8Array(readFileSync(file));
   rmSync(file);
   const { text = '' } = await orvane.bridge.transcribeLocalWhisper(sound, { model: 'base' });
-  return text.toLowerCase().match(wordsOfAny('own', 'low', 'high', 'lowAgain', 'highAgain'))?.[0];
+  const countOf = (words: RegExp) => text.toLowerCase().match(new RegExp(words, 'g'))?.length ?? 0;
+  return Object.entries(WORDS_OF)
+    .sort(([, words], [, others]) => countOf(others) - countOf(words))
+    .at(0)?.[0];
 }
 
 beforeAll(async () => {
@@ -251,7 +255,7 @@ it('tells the speakers apart after the stop, names one, and marks what was agree
 
 it('plays the moment that is clicked, and pins it', async () => {
   const turn = turnAt(3);
-  expect(await firstHeardOf(turn)).toMatch(WORDS_OF.lowAgain);
+  expect(await saidAfterClickOn(turn)).toBe('lowAgain');
   await turn.hover();
   await turn.getByRole('button', { name: 'Pin' }).click();
   await turn.getByRole('img', { name: 'Pinned' }).waitFor();
@@ -295,7 +299,7 @@ it('goes on in the same note, whose first part keeps its order, times, names and
     ]);
   const pinned = panel.locator('.turn', { has: panel.getByRole('img', { name: 'Pinned' }) });
   expect(await pinned.locator('.turn-time').textContent()).toBe(firstPart[3]?.time);
-  expect(await firstHeardOf(turnAt(5))).toMatch(WORDS_OF.lowAgain);
+  expect(await saidAfterClickOn(turnAt(5))).toBe('lowAgain');
   await look('resumed');
 });
 

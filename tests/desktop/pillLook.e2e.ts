@@ -77,7 +77,8 @@ it('covers nothing beside the pill, also while the desktop shows no see-through 
   await expect.poll(() => seen(BESIDE)).toEqual(background);
   await desktop.run('pkill', ['-x', '-P', `${process.pid}`, 'picom']);
   await expect.poll(isCut).toBe(true);
-  expect(await seen(BESIDE)).toEqual(background);
+  // The window manager cuts the frame after it
+  await expect.poll(() => seen(BESIDE)).toEqual(background);
   const manager = () => desktop.run('xprop', ['-root', '_OPENBOX_PID']);
   const before = await manager();
   desktop.start('openbox', ['--replace']);
