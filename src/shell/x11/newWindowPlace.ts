@@ -5,7 +5,8 @@ import { WindowHints } from './windowHints.ts';
 
 const INPUT_OUTPUT = 1;
 const VIEWABLE = 2;
-const PLACED_MS = 300;
+/** A busy desktop takes three seconds to show any new window. */
+const PLACED_MS = 5000;
 const LOOK_MS = 5;
 
 /**
