@@ -56,8 +56,9 @@ export function placeNoteInList(
 ): NoteListItem[] {
   const rest = withoutNote(list, note.id);
   if (!belongs || isBeyondCursor(note, cursor)) return rest;
-  const place = rest.findIndex((row) => compareNotesForList(note, row) < 0);
-  return rest.toSpliced(place === -1 ? rest.length : place, 0, note);
+  const next = rest.findIndex((row) => compareNotesForList(note, row) < 0);
+  const place = next === -1 ? rest.length : next;
+  return list[place] === note ? list : rest.toSpliced(place, 0, note);
 }
 
 export function appendNotePage<Row extends NoteListItem>(

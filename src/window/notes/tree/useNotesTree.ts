@@ -51,11 +51,16 @@ function selectShownKey({
   return activeView ? `v:${activeView}` : activeContext && store.containerKeyOf(activeContext);
 }
 
+export const useShownKey = (): string | null => store.useNoteStore(selectShownKey);
+
+/** Only the rows that it changes for are drawn anew when another note is opened. */
+export const useIsShown = (row: TreeRow): boolean =>
+  store.useNoteStore((notes) => isStop(row) && selectShownKey(notes) === row.key);
+
 const expand = (key: store.ContainerKey) => store.setContainerExpanded(key, true);
 
 export function useNotesTree(notes: NoteCommands, confirm: ShowConfirmDialog) {
   const facts = store.useNoteStore(useShallow(selectFacts));
-  const shownKey = store.useNoteStore(selectShownKey);
   const [focusedKey, setFocusedKey] = useState<string | null>(null);
   /** The row takes the focus as soon as it is drawn. */
   const [wantedKey, setWantedKey] = useState<string | null>(null);
@@ -127,7 +132,6 @@ export function useNotesTree(notes: NoteCommands, confirm: ShowConfirmDialog) {
     folders,
     labels,
     drag,
-    shownKey,
     /** The one row that Tab reaches. */
     tabKey: (rows.find((row) => row.key === focusedKey && isStop(row)) ?? rows[0])?.key,
     wantedKey,

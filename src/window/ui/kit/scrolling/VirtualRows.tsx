@@ -1,4 +1,4 @@
-import { useVirtualizer } from '@tanstack/react-virtual';
+import { useVirtualizer, type Virtualizer } from '@tanstack/react-virtual';
 import {
   type ComponentProps,
   type ReactNode,
@@ -18,9 +18,29 @@ interface VirtualRowsProps<Row> extends Omit<ComponentProps<'div'>, 'children'> 
   measured?: boolean;
   /** Rows that must exist even out of sight: one that has the focus, or is being dragged. */
   keep?(row: Row): boolean;
-  /** The key of what was chosen. Its row comes into sight, unless it was chosen in the list itself. */
-  chosen?: string | null;
+  /** A hook for the key of what was chosen, which then needs no new drawing of the rows. */
+  useChosen?(): string | null;
   children(row: Row): ReactNode;
+}
+
+interface ChosenRowProps extends Required<Pick<VirtualRowsProps<{ key: string }>, 'rows' | 'useChosen'>> {
+  list: HTMLElement;
+  virtualizer: Virtualizer<Element, Element>;
+}
+
+/** Comes into sight, unless it was chosen in the list itself. */
+function ChosenRow({ rows, useChosen, list, virtualizer }: ChosenRowProps) {
+  const chosen = useChosen();
+  const index = chosen ? rows.findIndex(({ key }) => key === chosen) : -1;
+  const isThere = index >= 0;
+  const reveal = useEffectEvent(() => {
+    if (!list.contains(document.activeElement)) virtualizer.scrollToIndex(index);
+  });
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another one was chosen
+  useEffect(() => {
+    if (isThere) reveal();
+  }, [chosen, isThere]);
+  return null;
 }
 
 /** Draws only those rows of a long list that are in sight of the `kit-scroll` around it, or nearly so. */
@@ -29,7 +49,7 @@ export function VirtualRows<Row extends { key: string }>({
   heightOf,
   measured = false,
   keep,
-  chosen,
+  useChosen,
   children,
   ...props
 }: VirtualRowsProps<Row>) {
@@ -55,18 +75,9 @@ export function VirtualRows<Row extends { key: string }>({
     scrollMargin,
   });
 
-  const chosenIndex = chosen ? rows.findIndex(({ key }) => key === chosen) : -1;
-  const isThere = scroller !== null && chosenIndex >= 0;
-  const reveal = useEffectEvent(() => {
-    if (!list?.contains(document.activeElement)) virtualizer.scrollToIndex(chosenIndex);
-  });
-  // biome-ignore lint/correctness/useExhaustiveDependencies: another one was chosen
-  useEffect(() => {
-    if (isThere) reveal();
-  }, [chosen, isThere]);
-
   return (
     <div ref={setList} {...props} style={{ position: 'relative', height: virtualizer.getTotalSize() }}>
+      {list && scroller && useChosen && <ChosenRow {...{ rows, useChosen, list, virtualizer }} />}
       {virtualizer.getVirtualItems().map(({ key, index, start, size }) => (
         <div
           key={key}

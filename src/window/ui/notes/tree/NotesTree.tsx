@@ -1,7 +1,7 @@
 import { useTranslation } from 'react-i18next';
 import { openLabelPane, useNoteStore } from '../../../notes/store/index.ts';
 import { isHeading, noteRowKey, type TreeRow } from '../../../notes/tree/treeRows.ts';
-import { type NotesTreeModel, useNotesTree } from '../../../notes/tree/useNotesTree.ts';
+import { type NotesTreeModel, useNotesTree, useShownKey } from '../../../notes/tree/useNotesTree.ts';
 import type { NoteCommands } from '../../../notes/useNoteCommands.ts';
 import { ConfirmDialog, useDialogs } from '../../kit/dialogs/index.ts';
 import { SpinnerIcon } from '../../kit/icons/index.ts';
@@ -57,7 +57,7 @@ export function NotesTree({ commands }: { commands: NoteCommands }) {
         rows={tree.rows}
         heightOf={heightOf}
         keep={({ key }) => inUse.includes(key)}
-        chosen={tree.shownKey}
+        useChosen={useShownKey}
       >
         {(row) => <Row row={row} tree={tree} />}
       </VirtualRows>

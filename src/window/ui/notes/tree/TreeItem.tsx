@@ -2,7 +2,7 @@ import { type ComponentProps, type MouseEvent, type ReactNode, useEffect, useRef
 import { useTranslation } from 'react-i18next';
 import { fileManagerName } from '../../../notes/fileManagerName.ts';
 import { isStop, type TreeRow } from '../../../notes/tree/treeRows.ts';
-import type { NotesTreeModel } from '../../../notes/tree/useNotesTree.ts';
+import { type NotesTreeModel, useIsShown } from '../../../notes/tree/useNotesTree.ts';
 import { useSettingsStore } from '../../../settings/index.ts';
 import { classNames } from '../../kit/classNames.ts';
 import { type ButtonProps, IconButton, NameInput } from '../../kit/controls/index.ts';
@@ -52,7 +52,7 @@ export function TreeItem({ row, tree, actions, className, children, ...props }: 
       role="treeitem"
       aria-level={row.parent ? 2 : 1}
       // A screen reader would go to what is selected, away from the text that has the focus
-      aria-current={isStop(row) && tree.shownKey === row.key ? 'page' : undefined}
+      aria-current={useIsShown(row) ? 'page' : undefined}
       tabIndex={tree.tabKey === row.key ? 0 : -1}
       data-drop={dragOverKey === row.key ? 'over' : dropSuccessKey === row.key ? 'done' : undefined}
       className={classNames('notes-tree-row kit-focusable', className)}
