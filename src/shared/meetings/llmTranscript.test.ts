@@ -20,10 +20,9 @@ it('labels every line with the best name for its voice', () => {
   const text = buildLlmTranscript(
     segments,
     { speaker_0: 'Ann' },
-    'You',
     (key, values) => `${key}${values?.n ?? ''}`,
   );
-  expect(text).toBe('You: Hi\nAnn: Hi\nnotes.speaker.label2: Hi\nnotes.speaker.them: Hi');
+  expect(text).toBe('notes.speaker.you: Hi\nAnn: Hi\nnotes.speaker.label2: Hi\nnotes.speaker.them: Hi');
 });
 
 it('tells who was there, and knows each person once', () => {
@@ -33,10 +32,15 @@ it('tells who was there, and knows each person once', () => {
     invited('', 'bob@x.org'),
     invited(null, null),
   ];
-  expect(buildMeetingContext({ selfName: 'Max', participants }, 'You')).toBe(
-    '## Meeting Context\nThe user taking these notes ("You" in the transcript) is Max.\nInvited participants: Ann <ann@x.org>, bob@x.org.',
+  const translate = (key: string) =>
+    ({ 'notes.speaker.you': 'Du', 'notes.speaker.them': 'Andere' })[key] ?? key;
+  expect(buildMeetingContext({ selfName: 'Max', participants }, true, translate)).toBe(
+    `## Meeting Context
+In the transcript "Du" is the user, who takes these notes, and "Andere" the other side.
+The user is Max.
+Invited participants: Ann <ann@x.org>, bob@x.org.`,
   );
-  expect(buildMeetingContext({ participants: participants.slice(0, 1) }, 'You')).toBe('');
+  expect(buildMeetingContext({ participants: participants.slice(0, 1) }, false, translate)).toBe('');
   expect(collectKnownPeople({ participants }, { speaker_0: 'ANN' }, [line({ speakerName: 'Cy' })])).toEqual([
     { name: 'Ann', email: 'ann@x.org' },
     { name: 'bob', email: 'bob@x.org' },

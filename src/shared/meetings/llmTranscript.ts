@@ -26,10 +26,9 @@ type SpeakerMappings = Readonly<Record<string, string>>;
 export function resolveLlmSpeakerLabel(
   segment: TranscriptSegment,
   mappings: SpeakerMappings,
-  selfLabel: string,
   translate: Translate,
 ): string {
-  if (segment.source === 'mic' || segment.speaker === YOU_SPEAKER_KEY) return selfLabel;
+  if (segment.source === 'mic' || segment.speaker === YOU_SPEAKER_KEY) return translate('notes.speaker.you');
   const name = resolveSegmentSpeakerName(segment, mappings);
   if (name) return name;
   const index = Number.parseInt(segment.speaker?.replace('speaker_', '') ?? '', 10);
@@ -41,11 +40,10 @@ export function resolveLlmSpeakerLabel(
 export const buildLlmTranscript = (
   segments: readonly TranscriptSegment[],
   mappings: SpeakerMappings,
-  selfLabel: string,
   translate: Translate,
 ): string =>
   segments
-    .map((segment) => `${resolveLlmSpeakerLabel(segment, mappings, selfLabel, translate)}: ${segment.text}`)
+    .map((segment) => `${resolveLlmSpeakerLabel(segment, mappings, translate)}: ${segment.text}`)
     .join('\n');
 
 const isSelfParticipant = ({ self, email }: CalendarAttendee, { selfEmail }: MeetingIdentity): boolean =>
@@ -60,15 +58,24 @@ function formatPerson(givenName?: string | null, givenEmail?: string | null): st
   return name && email ? `${name} <${email}>` : name || email;
 }
 
-/** Who took the notes and who was invited; empty when neither is known. */
-export function buildMeetingContext(identity: MeetingIdentity, selfLabel: string): string {
+/**
+ * Who took the notes and who was invited, as far as that is known. A transcript calls its speakers in the words of the
+ * interface, which only this explains.
+ */
+export function buildMeetingContext(
+  identity: MeetingIdentity,
+  hasTranscript: boolean,
+  translate: Translate,
+): string {
   const owner = formatPerson(identity.selfName, identity.selfEmail);
   const invited = othersOf(identity)
     .map(({ displayName, email }) => formatPerson(displayName, email))
     .filter(Boolean)
     .join(', ');
   const lines = [
-    owner && `The user taking these notes ("${selfLabel}" in the transcript) is ${owner}.`,
+    hasTranscript &&
+      `In the transcript "${translate('notes.speaker.you')}" is the user, who takes these notes, and "${translate('notes.speaker.them')}" the other side.`,
+    owner && `The user is ${owner}.`,
     invited && `Invited participants: ${invited}.`,
   ].filter(Boolean);
   return lines.length > 0 ? ['## Meeting Context', ...lines].join('\n') : '';

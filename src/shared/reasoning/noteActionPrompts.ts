@@ -25,9 +25,9 @@ Format, without exception:
 Instructions: `;
 
 const MEETING_MATERIAL = `\
-Each line of the transcript begins with its speaker's label: a name where one is known, otherwise "You" for the owner \
-of the notes, "Them" for the other side, or a numbered label such as "Speaker 2". A block headed "## Meeting Context" \
-may name the owner and the invited participants. The owner's manual notes may stand before the transcript. ${LANGUAGE}`;
+Each line of the transcript begins with its speaker's label: a name where one is known, otherwise a numbered or \
+general one. The block headed "## Meeting Context" says which of them is the owner of the notes, and may name the owner \
+and the invited participants. The owner's manual notes may stand before the transcript. ${LANGUAGE}`;
 
 export const MEETING_ACTION_PROMPT = `\
 You write the notes of a meeting. ${MEETING_MATERIAL}

@@ -19,7 +19,7 @@ test('a meeting’s material names its speakers, its day and who the user is', (
     JSON.stringify([{ text: 'Hello', source: 'system', speaker: 'speaker_0' }]),
   );
   expect(material).toMatch(
-    /^Mine\n\n## Meeting Context\n.*"You".* is Ada <ada@home.test>.\n\n## Meeting Transcript of Thursday, November 19, 2026\nAna: Hello$/,
+    /^Mine\n\n## Meeting Context\n.*"You" is the user.*\nThe user is Ada <ada@home.test>.\n\n## Meeting Transcript of Thursday, November 19, 2026\nAna: Hello$/,
   );
   expect(rest).toMatchObject({ isMeetingNote: true, knownPeople: [{ name: 'Ada' }, { name: 'Ana' }] });
 });

@@ -25,11 +25,10 @@ export function buildActionMaterial(
   const segments = transcript?.trimStart().startsWith('[') ? parseTranscriptSegments(transcript) : [];
   const isMeetingNote = segments.length > 0;
   const identity = meetingIdentityOf(participants);
-  const you = t('notes.speaker.you');
-  const lines = buildLlmTranscript(segments, names, you, t) || (transcript === '[]' ? '' : transcript);
+  const lines = buildLlmTranscript(segments, names, t) || (transcript === '[]' ? '' : transcript);
   const parts = [
     content.trim() && content,
-    isMeetingNote && buildMeetingContext(identity, you),
+    isMeetingNote && buildMeetingContext(identity, true, t),
     lines && `## Meeting Transcript of ${localMoment(created_at, 'day')}\n${lines}`,
   ];
   return {

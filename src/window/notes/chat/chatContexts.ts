@@ -36,7 +36,7 @@ const CONVERSATION_TITLE_MAX = 40;
 
 export function describeNote(note: ChatNote, transcript: string): string {
   const { content, own_notes } = writtenTextsOf(note);
-  const people = buildMeetingContext(meetingIdentityOf(note.participants), i18n.t('notes.speaker.you'));
+  const people = buildMeetingContext(meetingIdentityOf(note.participants), transcript !== '', i18n.t);
   return [
     `Note ID: ${note.id}`,
     note.folder_id !== null && `Folder ID: ${note.folder_id}`,

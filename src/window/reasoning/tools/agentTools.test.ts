@@ -286,7 +286,7 @@ it('reads a long transcript in parts, with the names of those who speak', async 
   expect(first).toMatchObject({
     content: 'Summary',
     transcript: expect.stringMatching(/^Jonas \[00:00\]: We need 0 boards/),
-    people: expect.stringMatching(/\("You" in the transcript\) is Ada.\n.*Jonas/),
+    people: expect.stringMatching(/"You" is the user.*\nThe user is Ada.\n.*Jonas/),
     transcript_part: 1,
     transcript_parts: 3,
   });

@@ -8,6 +8,7 @@ import { readableTranscript } from '../../../shared/meetings/view/readableTransc
 import { placeholderTitles } from '../../../shared/notes/autoNoteTitle.ts';
 import { localMoment } from '../../../shared/notes/localMoment.ts';
 import { nameOfNote } from '../../../shared/notes/noteName.ts';
+import { hasTranscript } from '../../../shared/notes/noteWhen.ts';
 import { i18n } from '../../settings/i18n.ts';
 import {
   type AgentTool,
@@ -222,7 +223,7 @@ export const getNoteTool = (bridge: NotesBridge, reading: Reading): AgentTool =>
       created_at: localMoment(note.created_at),
       updated_at: localMoment(note.updated_at),
       people:
-        buildMeetingContext(meetingIdentityOf(note.participants), i18n.t('notes.speaker.you')) || undefined,
+        buildMeetingContext(meetingIdentityOf(note.participants), hasTranscript(note), i18n.t) || undefined,
       ...(await transcriptPart(bridge, note, input.transcript_part)),
     };
     return succeeded(data, shown('gotNote', { title }));
