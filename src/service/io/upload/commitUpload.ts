@@ -3,6 +3,7 @@ import { dirname, parse } from 'node:path';
 import type { ProcessUploadOptions } from '../../../shared/bridge/audioFiles.ts';
 import type { NoteItem } from '../../../shared/bridge/noteRecords.ts';
 import type { ArchivedSession } from '../../../shared/meetings/audioMeta.ts';
+import { meetingStartEpochMs } from '../../../shared/meetings/view/meetingTimes.ts';
 import { toBlob } from '../../../shared/speakers/voiceVector.ts';
 import type { NoteSegments } from '../../meetings/alignment/buildNoteSegments.ts';
 import type { MeetingAudioArchive } from '../../meetings/archive/meetingAudioArchive.ts';
@@ -90,6 +91,9 @@ export function commitUpload(
         folder?.id,
       );
       audio = archive.noteDir(note.id);
+      // Its page has this time, too, and not that of the end of a long job
+      const spokenAt = meetingStartEpochMs(staged.call, staged.session.startedAt);
+      if (spokenAt !== null) database.notes.setNoteCreatedAt(note.id, spokenAt);
       const saved = saveTranscript(note, options, staged, needs);
       adoptAudio(note.id, diarization.numSpeakers ?? null, staged, needs);
       return saved;

@@ -7,6 +7,7 @@ import { SerialQueue } from '../../../shared/async/serialQueue.ts';
 import type { ProcessUploadOptions, ProcessUploadResult } from '../../../shared/bridge/audioFiles.ts';
 import type { TranscriptSegment } from '../../../shared/bridge/meetingRecords.ts';
 import { codedError } from '../../../shared/codedError.ts';
+import { sqliteDatetime } from '../../../shared/notes/noteWhen.ts';
 import type { ShellWindow } from '../../../shell/index.ts';
 import { AudioPaths } from '../../core/hub/audioPaths.ts';
 import { fakeHub } from '../../core/hub/testing/fakeHub.ts';
@@ -147,6 +148,10 @@ it('saves a note with its voices and its audio, also when what follows the save 
     pipeline: { engineId: 'whisper:base', numSpeakers: 2 },
     sessions: [{ source: 'upload' }],
   });
+  // The first word is spoken at its very beginning
+  expect(result.note?.created_at).toBe(
+    sqliteDatetime(new Date(meta?.sessions[0]?.startedAt ?? 0).toISOString()),
+  );
   expect(readStage(meta?.sessions[0]?.dir ?? '', 'words', 'system')?.words).toHaveLength(24);
   expect(pushed.map(([name, payload]) => Object(payload).percent ?? name)).toEqual([
     5,
