@@ -108,13 +108,11 @@ function NotesColumns() {
           isTreeAway ? 'w-0' : treeWidth,
         )}
       >
-        <div className={classNames('flex h-full flex-col border-border-subtle border-e', treeWidth)}>
-          <div className="px-2 pt-3 pb-px">
-            <button type="button" className="notes-tree-row kit-focusable" onClick={manageActions}>
-              <SparklesIcon size={15} />
-              {t('notes.sidebar.actions')}
-            </button>
-          </div>
+        <div className={classNames('kit-scroll h-full border-border-subtle border-e px-2 py-3', treeWidth)}>
+          <button type="button" className="notes-tree-row kit-focusable mb-px" onClick={manageActions}>
+            <SparklesIcon size={15} />
+            {t('notes.sidebar.actions')}
+          </button>
           <NotesTree commands={commands} />
         </div>
       </div>

@@ -50,7 +50,7 @@ export function NotesTree({ commands }: { commands: NoteCommands }) {
   const dragged = noteRowKey(tree.drag.dragState.draggingNoteId ?? 0);
   const inUse = [tree.tabKey, tree.wantedKey, tree.renamingKey, dragged, 'new-folder', 'new-label'];
   return (
-    <div className="kit-scroll min-h-0 flex-1 px-2 pb-3">
+    <>
       <VirtualRows
         role="tree"
         aria-label={t('notes.list.title')}
@@ -68,6 +68,6 @@ export function NotesTree({ commands }: { commands: NoteCommands }) {
         onOpenChange={tree.labels.setIsProposing}
         onReview={() => openLabelPane({ kind: 'review', labelId: null })}
       />
-    </div>
+    </>
   );
 }
