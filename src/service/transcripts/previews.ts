@@ -97,7 +97,7 @@ export function summarizeTranscript(
   }
   const { durationMs, startedAtMs } = timingOf(segments);
   return {
-    durationMs: Math.round(durationMs > 0 ? durationMs : audioMs),
+    durationMs: Math.round(Math.max(durationMs, audioMs)),
     startedAtMs,
     preview: openingOf(segments, PREVIEW_CHARS) || null,
   };

@@ -43,7 +43,6 @@ const EMPTY_TRANSCRIPT_BYTES = '[]'.length;
 function factsOf(row: FactsRow, analysis: TranscriptAnalysis, mappings?: SpeakerMappingRow[]): NoteFacts {
   const speakers = speakersOf(analysis, mappings).map(({ seconds: _seconds, ...speaker }) => speaker);
   const { actions: _actions, ...counts } = metaCounts(row.transcript_meta);
-  const audioSeconds = row.audio_duration_seconds ?? 0;
   return {
     id: row.id,
     participants: row.participants,
@@ -56,7 +55,7 @@ function factsOf(row: FactsRow, analysis: TranscriptAnalysis, mappings?: Speaker
     details: {
       ...counts,
       speakers,
-      durationSeconds: Math.round(audioSeconds > 0 ? audioSeconds : analysis.spanSeconds),
+      durationSeconds: Math.round(Math.max(analysis.spanSeconds, row.audio_duration_seconds ?? 0)),
       unnamed: speakers.filter(({ you, name, number }) => !you && !name && number !== null).length,
       summaryLine:
         previewFromSummary(row.summary) ?? previewFromSummary(row.content_head) ?? (analysis.opening || null),

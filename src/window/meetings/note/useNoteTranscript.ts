@@ -7,6 +7,7 @@ import {
   buildSpeakerRoster,
   meetingClock,
   timelineOriginEpochMs,
+  turnsSpanSeconds,
 } from '../../../shared/meetings/view/index.ts';
 
 const LONGEST_OF_FILE_SECONDS = 30;
@@ -20,6 +21,7 @@ export function useNoteTranscript(
   mode: TranscriptMode,
   audioOrigin: number | null,
   isUpload: boolean,
+  audioSeconds: number | null,
 ) {
   const { t } = useTranslation();
   // Rebuilt lines are on the audio's clock already, and need not be built again when its origin becomes known
@@ -41,9 +43,16 @@ export function useNoteTranscript(
     () => buildSpeakerRoster(segments, cleanTurns, speakerMappings, t, isUpload),
     [segments, cleanTurns, speakerMappings, t, isUpload],
   );
+  const spanSeconds = useMemo(
+    // Rebuilt lines count from the beginning of the recording
+    () => turnsSpanSeconds(hasLiveStamps ? cleanTurns : [{ start: 0, end: 0 }, ...cleanTurns]),
+    [hasLiveStamps, cleanTurns],
+  );
   return {
     segments,
     cleanTurns,
+    /** How long the recording is, as every list has it. */
+    seconds: Math.max(spanSeconds, audioSeconds ?? 0),
     /** In the reading that the user has chosen. */
     turns,
     roster,

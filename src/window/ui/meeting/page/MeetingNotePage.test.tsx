@@ -122,6 +122,15 @@ beforeEach(() => {
 });
 afterEach(() => vi.restoreAllMocks());
 
+test.each([
+  ['a recording that began with a silence', null, '30 s'],
+  ['a file that ends with one', 40, '40 s'],
+])('the page of %s has the length that lists have', async (_case, audio_duration_seconds, length) => {
+  const line = { text: 'At last.', source: 'system', timestamp: 6, endTimestamp: 30 };
+  openNote({ transcript: JSON.stringify([line]), audio_duration_seconds });
+  await screen.findByText(length);
+});
+
 test('naming a speaker leaves a turn that was given to another by hand, and renaming that one leaves the voice', async () => {
   const page = openNote();
   await choose('Select turns');

@@ -5,7 +5,6 @@ import {
   formatDurationLabel,
   meetingStartEpochMs,
   speakersWithTurns,
-  turnsSpanSeconds,
 } from '../../../../shared/meetings/view/index.ts';
 import { noteLabelKey } from '../../../../shared/notes/noteKind.ts';
 import { NOTE_TRASH_DAYS } from '../../../../shared/storage/noteTrash.ts';
@@ -32,7 +31,7 @@ function factsOf(
 ) {
   const firstWordAt = meetingStartEpochMs(transcript.segments, transcript.audioOrigin);
   const { date, hasTime } = whenItHappened(calendarEventStart, firstWordAt, note.created_at);
-  const seconds = isRecording ? 0 : turnsSpanSeconds(transcript.cleanTurns);
+  const seconds = isRecording ? 0 : transcript.seconds;
   return [
     t(noteLabelKey('kind', note)),
     date &&

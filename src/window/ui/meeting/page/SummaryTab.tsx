@@ -1,6 +1,5 @@
 import type { Editor } from '@tiptap/core';
 import type { RefObject } from 'react';
-import { turnsSpanSeconds } from '../../../../shared/meetings/view/index.ts';
 import { useScrollFollow } from '../../kit/scrolling/useScrollFollow.ts';
 import { MarkdownNoteEditor } from '../../notes/editor/MarkdownNoteEditor.tsx';
 import { ActionsAndPinsSection } from '../summary/ActionsAndPinsSection.tsx';
@@ -23,7 +22,7 @@ function Summary({ page, editorRef }: SummaryProps) {
       <StreamedSummaryView
         key={run.startedAt}
         run={run}
-        transcriptSeconds={turnsSpanSeconds(transcript.cleanTurns)}
+        transcriptSeconds={transcript.seconds}
         hasPrevious={enhancement !== undefined}
         onStop={page.onStopAction}
         onKeep={page.onKeepStoppedAction}

@@ -114,6 +114,7 @@ export function TranscriptTab({ page }: { page: MeetingNote }) {
       <StoredTranscriptView
         {...shared}
         turns={transcript.turns}
+        seconds={transcript.seconds}
         rows={marks.rows}
         actionsDone={marks.actionsDone}
         handlers={handlers}

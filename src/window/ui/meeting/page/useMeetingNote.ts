@@ -113,6 +113,7 @@ export function useMeetingNote({ note, isRecording, enhancement, actionStream }:
     mode,
     audioOrigin,
     note.note_type === 'upload',
+    note.audio_duration_seconds,
   );
   const marks = useTranscriptMeta(note, transcript);
   const insights = useMeetingInsights({

@@ -14,7 +14,6 @@ import {
   type SpeakerRoster,
   type SpeakerRosterEntry,
   speakersWithTurns,
-  turnsSpanSeconds,
 } from '../../../../shared/meetings/view/index.ts';
 import { useUiLocale } from '../../../settings/index.ts';
 import { Button } from '../../kit/controls/index.ts';
@@ -23,6 +22,7 @@ import { SpeakerName } from './SpeakerName.tsx';
 
 interface SpeakerTimelineProps {
   turns: readonly TranscriptTurn[];
+  seconds: number;
   roster: SpeakerRoster;
   readOnly?: boolean;
   onSpanClick?(span: TimelineSpan): void;
@@ -120,7 +120,7 @@ function TimelineBar({
 
 /** Who spoke when. With a single speaker there is nothing to tell. */
 export function SpeakerTimeline(props: SpeakerTimelineProps) {
-  const { turns, roster, readOnly = false, onNameSpeakers } = props;
+  const { turns, seconds, roster, readOnly = false, onNameSpeakers } = props;
   const { t } = useTranslation();
   const locale = useUiLocale();
   const [highlighted, setHighlighted] = useState<string | null>(null);
@@ -135,9 +135,7 @@ export function SpeakerTimeline(props: SpeakerTimelineProps) {
     >
       <div className="flex items-center justify-between">
         <h2 className="kit-eyebrow">{t('notes.transcript.whoSpoke')}</h2>
-        <span className="text-muted-foreground text-xs">
-          {formatDurationLabel(turnsSpanSeconds(turns), t)}
-        </span>
+        <span className="text-muted-foreground text-xs">{formatDurationLabel(seconds, t)}</span>
       </div>
       <TimelineBar {...props} highlighted={highlighted} />
       <div className="flex min-w-0 flex-wrap items-center gap-x-4 gap-y-1">

@@ -88,7 +88,7 @@ export function LiveTranscriptView({ transcript, handlers, isFinishing }: LiveTr
   const { participants } = useSpeakerNaming();
   const hasPartial = useMeetingRecordingStore((state) => Boolean(state.micPartial || state.systemPartial));
   const missing = useMeetingRecordingStore((state) => state.linesMissing);
-  const { segments, turns, roster } = transcript;
+  const { segments, turns, seconds, roster } = transcript;
   const rows = useMemo(() => buildTranscriptRows(turns), [turns]);
   const isGuess = useMemo(() => segments.some(hasGuessedVoice), [segments]);
   return (
@@ -115,6 +115,7 @@ export function LiveTranscriptView({ transcript, handlers, isFinishing }: LiveTr
           )}
           <SpeakerTimeline
             turns={turns}
+            seconds={seconds}
             roster={roster}
             // A name belongs to a turn until the voices are told apart
             readOnly={isGuess}

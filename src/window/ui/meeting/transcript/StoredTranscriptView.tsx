@@ -20,6 +20,7 @@ type Passed =
 
 interface StoredTranscriptViewProps extends Pick<TranscriptListProps, Passed> {
   turns: readonly TranscriptTurn[];
+  seconds: number;
   player: MeetingPlayer;
   /** The one whose play was asked for last. */
   pressedTurnId: string | null;
@@ -35,6 +36,7 @@ interface StoredTranscriptViewProps extends Pick<TranscriptListProps, Passed> {
 /** The transcript of a note that is not recording. Of the player's time, only a change of the turn reaches it. */
 export function StoredTranscriptView({
   turns,
+  seconds,
   player,
   pressedTurnId,
   startedAtMs,
@@ -67,6 +69,7 @@ export function StoredTranscriptView({
           {notices}
           <SpeakerTimeline
             turns={turns}
+            seconds={seconds}
             roster={list.roster}
             readOnly={list.readOnly}
             onSpanClick={showSpan}
