@@ -1,4 +1,6 @@
 // Loaded into the service ahead of its own code. Prints how long each stretch was in which it heard nobody.
+// It can't tell a wait for the disk from one for a piece of memory that the system is just moving, as it does where memory
+// gets short. /proc/PID/stack can: a stretch that does not come again, with `migration_entry_wait`, is the machine's.
 import { readFileSync } from 'node:fs';
 
 const TURN_MS = 5;
