@@ -1,15 +1,18 @@
+import { join } from 'node:path';
 import tailwindcss from '@tailwindcss/vite';
 import react from '@vitejs/plugin-react';
 import { defineConfig } from 'vite';
 import { buildValues } from './scripts/buildValues.mjs';
-import { preloadViews, VIEW_FILES } from './scripts/preloadViews.ts';
+import { madeAtBuild } from './scripts/madeAtBuild.ts';
+import { FIRST_FILES, preloadViews, VIEW_FILES } from './scripts/preloadViews.ts';
 import { devServerPort } from './src/service/windows/devServer.ts';
 
 const OTHER_LANGUAGE = /\/locales\/(?!en\/)([\w-]+)\/.*\.json$/;
 
 export default defineConfig({
   root: 'src/window',
-  plugins: [react(), tailwindcss(), preloadViews()],
+  input: ['index.html', 'pill.html'].map((page) => join(import.meta.dirname, 'src/window', page)),
+  plugins: [madeAtBuild(/\/pillAtRest\.tsx$/), react(), tailwindcss(), preloadViews()],
   define: buildValues,
   // The pages have an origin of their own, where no socket ends
   server: {
@@ -29,6 +32,7 @@ export default defineConfig({
       output: {
         codeSplitting: {
           groups: [
+            ...FIRST_FILES,
             { name: 'shared', tags: ['$initial'] },
             ...VIEW_FILES,
             { debugName: 'languages', name: (id) => OTHER_LANGUAGE.exec(id)?.[1] },

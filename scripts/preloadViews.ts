@@ -1,15 +1,25 @@
 import { join } from 'node:path';
 import type { Plugin, Rolldown } from 'vite';
-import { PAGE_QUERIES } from '../src/shared/windows/windowRole.ts';
+import { PAGES } from '../src/shared/windows/windowRole.ts';
 import { modulesOf } from './modulesOf.ts';
 
-/** The views that a user waits for, by the query of their page. */
-const VIEWS = {
-  [PAGE_QUERIES.pill]: '/ui/pill/PillPage.tsx',
-  [PAGE_QUERIES['control-panel']]: '/ui/panel/AppRouter.tsx',
-};
+/** The views that a user waits for. */
+const VIEWS = { pill: '/ui/pill/App.tsx', panel: '/ui/panel/AppRouter.tsx' };
 
 const WINDOW = join(import.meta.dirname, '../src/window');
+
+const PILL_PAGE = ['pill.html', 'pill.ts'].map((file) => join(WINDOW, file));
+let modulesOfPillPage: Set<string> | undefined;
+
+/** What the pill's first picture takes. The other page loads it, too, but for the beginning, which acts by itself. */
+export const FIRST_FILES = ['first', 'beginning'].map((kind) => ({
+  debugName: kind,
+  name(id: string, graph: Rolldown.ChunkingContext): string | null {
+    modulesOfPillPage ??= modulesOf(PILL_PAGE, graph);
+    const own = PILL_PAGE.includes(id) ? 'beginning' : 'first';
+    return own === kind && modulesOfPillPage.has(id) ? kind : null;
+  },
+}));
 
 let modulesByView: Array<Set<string>> | undefined;
 
@@ -44,18 +54,21 @@ function filesOfView(bundle: Rolldown.OutputBundle, source: string): string[] {
   return [...filesOf(bundle, view.fileName)];
 }
 
-const preloading = (filesByQuery: Record<string, string[]>) => `
-for (const file of ${JSON.stringify(filesByQuery)}[location.search] ?? []) {
+const preloading = (files: string[]) => `
+if (location.pathname + location.search === '${PAGES['control-panel']}') for (const file of ${JSON.stringify(files)}) {
   const kind = file.endsWith('.css') ? { rel: 'preload', as: 'style' } : { rel: 'modulepreload' };
   document.head.append(Object.assign(document.createElement('link'), kind, { crossOrigin: '', href: '/' + file }));
 }`;
 
-/** A view's files are fetched and read beside the code that all windows share, not after it has run. */
+/**
+ * The panel's files are fetched and read beside the code that all windows share, not after it has run. Those of the pill
+ * would hold up its first picture.
+ */
 export const preloadViews = (): Plugin => ({
   name: 'preload-views',
   apply: 'build',
-  transformIndexHtml(_html, { bundle = {} }) {
-    const files = Object.entries(VIEWS).map(([query, source]) => [query, filesOfView(bundle, source)]);
-    return [{ tag: 'script', children: preloading(Object.fromEntries(files)) }];
+  transformIndexHtml(_html, { bundle = {}, path }) {
+    if (path === PAGES.pill) return [];
+    return [{ tag: 'script', children: preloading(filesOfView(bundle, VIEWS.panel)) }];
   },
 });

@@ -37,8 +37,8 @@ const SIDES: Record<string, readonly string[]> = {
   window: ['shared', 'locales'],
 };
 
-/** The page's own roof: it picks a view and shows it. */
-const PAGE_ROOF = ['window/main.tsx', 'window/view.ts'];
+/** The pages' own roof: it picks a view and shows it. */
+const PAGE_ROOF = ['window/pill.ts', 'window/main.tsx', 'window/view.ts'];
 
 function whyRefusedInService(from: string, to: string): string | null {
   const [own, other] = [from, to].map((file) => SERVICE_FLOORS.indexOf(file.split('/')[1] ?? ''));

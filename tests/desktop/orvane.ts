@@ -118,8 +118,7 @@ async function connect(portFile: string, application: Application): Promise<Brow
 
 async function findWindow(browser: Browser, role: WindowRole): Promise<Page | undefined> {
   for (const page of browser.contexts().flatMap((context) => context.pages())) {
-    const { pathname, search } = new URL(page.url());
-    const isIt = ['/', '/index.html'].includes(pathname) && windowRoleOf(search) === role;
+    const isIt = windowRoleOf(new URL(page.url())) === role;
     if (isIt && (await page.evaluate(() => 'orvane' in globalThis))) return page;
   }
   return undefined;

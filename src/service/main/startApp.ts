@@ -46,6 +46,17 @@ export async function startApp(needs: GroundNeeds): Promise<void> {
   // A loaded page has not drawn yet, and what follows would keep its first messages waiting.
   await answerWithin(painted, FIRST_PICTURE_TIMEOUT_MS, undefined);
   logger.info('Pill ready', sinceStart());
+  const tellHotkey = () => {
+    const { currentHotkey } = hotkeys.hotkeys;
+    // During the first run it does nothing yet
+    if (!currentHotkey || windows.input.now.onboardingActive) return;
+    hotkeys.hotkeys.off('changed', tellHotkey);
+    windows.input.off('changed', tellHotkey);
+    logger.info(`Press ${currentHotkey} to dictate`, sinceStart());
+  };
+  hotkeys.hotkeys.on('changed', tellHotkey);
+  windows.input.on('changed', tellHotkey);
+  const bound = hotkeys.start();
   storage.trash.trash.purgeTombstones();
 
   // Speech first: its start puts the packs for graphics cards in order.
@@ -61,21 +72,11 @@ export async function startApp(needs: GroundNeeds): Promise<void> {
   const reopens = [REOPEN_LAUNCH_FLAG, UNFOCUSED_LAUNCH_FLAG].find((flag) => process.argv.includes(flag));
   const startsHidden = launchedHidden || (environment.getStartMinimized() && !reopens);
   logger.info('Start minimized', { enabled: startsHidden, launchedHidden });
-  const tellHotkey = () => {
-    const { currentHotkey } = hotkeys.hotkeys;
-    // During the first run it does nothing yet
-    if (!currentHotkey || windows.input.now.onboardingActive) return;
-    hotkeys.hotkeys.off('changed', tellHotkey);
-    windows.input.off('changed', tellHotkey);
-    logger.info(`Press ${currentHotkey} to dictate`, sinceStart());
-  };
-  hotkeys.hotkeys.on('changed', tellHotkey);
-  windows.input.on('changed', tellHotkey);
   const openPanel = () =>
     reopens === UNFOCUSED_LAUNCH_FLAG
       ? controlPanel.openUnfocused()
       : controlPanel.createControlPanelWindow();
-  await Promise.all([hotkeys.start(), text.start(), startsHidden || openPanel()]);
+  await Promise.all([bound, text.start(), startsHidden || openPanel()]);
   await tray.createTray();
   updates.start();
   void meetings.start().then(() => sweepStaleTempArtifacts());

@@ -1,7 +1,7 @@
 import { PRODUCT_SLUG } from '../../shared/brand.ts';
 import type { LinuxSessionInfo } from '../../shared/linuxSession.ts';
 import type { Platform } from '../../shared/platform.ts';
-import { PAGE_QUERIES, type WindowRole } from '../../shared/windows/windowRole.ts';
+import { PAGES, type WindowRole } from '../../shared/windows/windowRole.ts';
 import type { ShellWindow, Size, WindowLevel, WindowSpec } from '../../shell/index.ts';
 
 /** The desktop that the windows stand on. */
@@ -10,7 +10,7 @@ export interface Desktop {
   session: LinuxSessionInfo;
 }
 
-const pageOf = (role: WindowRole) => ({ path: `/${PAGE_QUERIES[role]}`, name: `${PRODUCT_SLUG}-${role}` });
+const pageOf = (role: WindowRole) => ({ path: PAGES[role], name: `${PRODUCT_SLUG}-${role}` });
 
 export const CONTROL_PANEL_SIZE: Size = { width: 1200, height: 800 };
 /** Less than a third of a small display, which it takes beside a meeting. */

@@ -1,12 +1,18 @@
-/** All windows load the one page; its query says which of them it is. */
-export const PAGE_QUERIES = {
-  'meeting-notification': '?meeting-notification=true',
-  'agent-dictation-pill': '?agent-dictation-pill=true',
-  'control-panel': '?panel=true',
-  pill: '',
+/** The pill has a page of its own, as its user waits for it. The others share one: its query says which of them it is. */
+export const PAGES = {
+  'meeting-notification': '/?meeting-notification=true',
+  'agent-dictation-pill': '/?agent-dictation-pill=true',
+  'control-panel': '/?panel=true',
+  pill: '/pill.html',
 } as const;
 
-export type WindowRole = keyof typeof PAGE_QUERIES;
+export type WindowRole = keyof typeof PAGES;
 
-export const windowRoleOf = (query: string): WindowRole | undefined =>
-  (Object.keys(PAGE_QUERIES) as WindowRole[]).find((role) => PAGE_QUERIES[role] === query);
+export const windowRoleOf = ({
+  pathname,
+  search,
+}: {
+  pathname: string;
+  search: string;
+}): WindowRole | undefined =>
+  (Object.keys(PAGES) as WindowRole[]).find((role) => PAGES[role] === pathname + search);

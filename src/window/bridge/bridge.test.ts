@@ -117,6 +117,20 @@ test('each subscription hears every push until it ends, in the form of its membe
   expect(bridge.onPreviewText(undefined as never)()).toBeUndefined();
 });
 
+test('pushes wait in their order for a view that is still to come, and answers do not', async () => {
+  const port = new PagePort();
+  const page = createBridge(bridgeTable, port, {});
+  const letPushesThrough = port.holdPushes();
+  for (const text of ['one', 'two']) hub.push.broadcastToWindows('onPreviewText', text);
+  expect(await page.getNote(1)).toBeNull();
+  const heard = vi.fn();
+  page.onPreviewText(heard);
+  expect(heard).not.toHaveBeenCalled();
+  letPushesThrough();
+  hub.push.broadcastToWindows('onPreviewText', 'three');
+  expect(heard.mock.calls).toEqual([['one'], ['two'], ['three']]);
+});
+
 test('an answer for the document before a reload reaches no request of the new one', async () => {
   let release = () => {};
   hub.handle(only(bridgeTable, 'getTranscriptionById', 'getAudioPath'), {

@@ -12,6 +12,8 @@ export const bridge: Bridge = createBridge(bridgeTable, port, {
   getPathForFile: createFilePath(port),
 });
 
+export const holdPushes = (): (() => void) => port.holdPushes();
+
 declare global {
   var orvane: Bridge;
 }

@@ -11,6 +11,7 @@ import { createWire } from '../../shared/bridge/wire.ts';
 import { codedError } from '../../shared/codedError.ts';
 
 type Listener = (values: unknown[]) => void;
+type ServicePush = Extract<ServiceMessage, { values: unknown[] }>;
 interface Waiting {
   resolve(answer: unknown): void;
   reject(failure: Error): void;
@@ -28,6 +29,8 @@ export class PagePort {
   readonly #waiting = new Map<string, Waiting>();
   readonly #listeners = new Map<string, Set<Listener>>();
   readonly #joiner = new PieceJoiner();
+  /** What was pushed to a view that does not listen yet. */
+  #held: ServicePush[] | null = null;
   #requests = 0;
   #longTexts = 0;
 
@@ -60,6 +63,16 @@ export class PagePort {
     };
   }
 
+  /** Keeps all pushes for a view that is still to come. Answers what hands them over, in their order. */
+  holdPushes(): () => void {
+    const held: ServicePush[] = [];
+    this.#held = held;
+    return () => {
+      this.#held = null;
+      for (const push of held) this.#hear(push);
+    };
+  }
+
   #post(message: PageMessage): void {
     for (const detail of cutIntoPieces(pageWire.toText(message), ++this.#longTexts)) {
       document.dispatchEvent(new CustomEvent(toServiceEvent, { detail }));
@@ -68,19 +81,24 @@ export class PagePort {
 
   #receive(message: ServiceMessage): void {
     if ('channel' in message) {
-      for (const listener of [...(this.#listeners.get(message.channel) ?? [])]) {
-        // A listener that throws must not keep the push from the others.
-        try {
-          listener(message.values);
-        } catch (failure) {
-          reportError(failure);
-        }
-      }
+      if (this.#held) this.#held.push(message);
+      else this.#hear(message);
       return;
     }
     const waiting = this.#waiting.get(message.id);
     this.#waiting.delete(message.id);
     if ('failure' in message) waiting?.reject(codedError(message.failure.message, message.failure));
     else waiting?.resolve(message.answer);
+  }
+
+  #hear({ channel, values }: ServicePush): void {
+    for (const listener of [...(this.#listeners.get(channel) ?? [])]) {
+      // A listener that throws must not keep the push from the others.
+      try {
+        listener(values);
+      } catch (failure) {
+        reportError(failure);
+      }
+    }
   }
 }

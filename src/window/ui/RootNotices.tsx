@@ -9,7 +9,7 @@ import { useToast } from './kit/toasts/index.ts';
 
 /** The pill may be hidden, and its toasts with it. */
 function comeIntoSight(): void {
-  if (windowRoleOf(location.search) !== 'control-panel') void bridge.showDictationPanel();
+  if (windowRoleOf(location) !== 'control-panel') void bridge.showDictationPanel();
 }
 
 /** Told once, at a start that nobody may be watching, so each notice stands until it is closed. */

@@ -1,14 +1,10 @@
 import { getSettings, useSettingsStore } from '../settings/index.ts';
+import { showTheme } from './showTheme.ts';
 
 /** Keeps the page in the chosen colour theme, or in the system's where that is the choice. */
 export function followTheme(): void {
-  const systemPrefersDark = matchMedia('(prefers-color-scheme: dark)');
-  const apply = () => {
-    const { theme } = getSettings();
-    const isDark = theme === 'dark' || (theme === 'auto' && systemPrefersDark.matches);
-    for (const element of [document.documentElement, document.body]) element.classList.toggle('dark', isDark);
-  };
+  const apply = () => showTheme(getSettings().theme);
   apply();
-  systemPrefersDark.addEventListener('change', apply);
+  matchMedia('(prefers-color-scheme: dark)').addEventListener('change', apply);
   useSettingsStore.subscribe(apply);
 }

@@ -1,5 +1,5 @@
 import { dirname } from 'node:path';
-import { PAGE_QUERIES } from '../../../shared/windows/windowRole.ts';
+import { PAGES } from '../../../shared/windows/windowRole.ts';
 import type { Shell } from '../../../shell/index.ts';
 import { bundledEnvPaths, readBundledEnv } from '../../core/environment/bundledEnv.ts';
 import { applicationFolders } from '../../core/processes/applicationFolders.ts';
@@ -90,7 +90,7 @@ export function relaunch(quit: () => void, flag?: EndingProcess['flag']): void {
 
 /** Brings back the window that is on the screen, and takes the keyboard from no other program: nobody asks for this restart. */
 export function relaunchAsItStands({ windows }: Pick<Shell, 'windows'>, quit: () => void): void {
-  const panel = windows.find(({ url }) => url.endsWith(PAGE_QUERIES['control-panel']));
+  const panel = windows.find(({ url }) => url.endsWith(PAGES['control-panel']));
   const isOnScreen = panel?.visible && !panel.minimized;
   const openFlag = panel?.focused ? REOPEN_LAUNCH_FLAG : UNFOCUSED_LAUNCH_FLAG;
   relaunch(quit, isOnScreen ? openFlag : HIDDEN_LAUNCH_FLAG);
