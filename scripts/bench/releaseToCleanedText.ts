@@ -2,9 +2,10 @@ import { prepareHome } from '../../tests/desktop/orvane.ts';
 import { startProviderServer } from '../../tests/servers/providers/providerServer.ts';
 import type { Figure } from './figure.ts';
 import { releaseToText } from './releaseToText.ts';
-import type { Stage } from './stage.ts';
+import { ANSWER, type Stage } from './stage.ts';
 
-const CLEANED = 'What the language model always answers.';
+/** The words that were spoken, as any other answer would be refused. */
+const CLEANED = ANSWER.replace('.', '!');
 
 /** With a language model that answers at once. The stage is left without a clean-up again. */
 export async function releaseToCleanedText(stage: Stage): Promise<Figure> {
