@@ -52,14 +52,17 @@ function ownTalkIn(
   return { quarters: [...quarters], fillers: [...fillers] };
 }
 
-export function analyzeNote(transcript: string | null): NoteTalk {
+/** In steps, as a day's recording takes too long for one. */
+export async function analyzeNote(
+  transcript: string | null,
+  endStep: () => Promise<void>,
+): Promise<NoteTalk> {
   const lines = parseSegments(transcript) ?? [];
   const language = languageOf(lines.map(({ text }) => text).join('\n'));
+  await endStep();
   const { voices, spanSeconds } = analyzeVoices(lines);
-  return {
-    voices,
-    spanSeconds,
-    ...ownTalkIn(lines, language),
-    ...collectCandidates(lines, language),
-  };
+  await endStep();
+  const ownTalk = ownTalkIn(lines, language);
+  await endStep();
+  return { voices, spanSeconds, ...ownTalk, ...collectCandidates(lines, language) };
 }

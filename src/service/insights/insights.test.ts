@@ -9,6 +9,7 @@ import { analyzeNote } from './analyzeNote.ts';
 import { buildHomeDigest } from './homeDigest.ts';
 import { buildInsightsDigest } from './insightsDigest.ts';
 import { soundex } from './names.ts';
+import { readNoteTalk } from './readNoteTalk.ts';
 
 const bed = storageTestBed();
 beforeEach(() => void vi.stubEnv('TZ', 'Europe/Berlin'));
@@ -131,6 +132,14 @@ test('what is kept of a transcript goes when that changes, also to one of the sa
   expect(bed.database.sql('SELECT * FROM note_talk').all()).toEqual([]);
 });
 
+test('of a transcript that changes while it is read, nothing is kept', async () => {
+  record('personal', '2024-03-20 10:00:00', [{ speaker: 'you', text: 'Early.', timestamp: 0 }]);
+  const reading = readNoteTalk(bed.database, bed.database.sql<{ id: number }>('SELECT id FROM notes').all());
+  bed.database.sql("UPDATE notes SET transcript = '[]'").run();
+  expect(await reading).toMatchObject([{ quarters: [[0, { words: 1 }]] }]);
+  expect(bed.database.sql('SELECT * FROM note_talk').all()).toEqual([]);
+});
+
 test('the history is counted once, only while it is kept, and not again after it was cleared', async () => {
   const { history, counters, analyticsHistory } = bed.database;
   let isKept = false;
@@ -160,10 +169,9 @@ test('the history is counted once, only while it is kept, and not again after it
 });
 
 /** What Insights finds in a meeting of this one line: its words, its fillers and the words that may be names. */
-function judged(text: string) {
-  const { quarters, fillers, capital } = analyzeNote(
-    JSON.stringify([{ speaker: 'you', text, timestamp: 0 }]),
-  );
+async function judged(text: string) {
+  const transcript = JSON.stringify([{ speaker: 'you', text, timestamp: 0 }]);
+  const { quarters, fillers, capital } = await analyzeNote(transcript, async () => undefined);
   return [quarters[0]?.[1].words, fillers.map(([phrase]) => phrase), capital.map(({ word }) => word)];
 }
 
@@ -175,7 +183,9 @@ test.each([
   ['On se voit demain, euh, avec Chloé.', [7, ['euh'], ['Chloé']]],
   ['えーと、明日の会議は十時からです。', [8, ['えーと'], []]],
   ['嗯，我们明天开会。', [4, ['嗯'], []]],
-])('what is said in "%s" is judged in its language', (text, found) => expect(judged(text)).toEqual(found));
+])('what is said in "%s" is judged in its language', async (text, found) =>
+  expect(await judged(text)).toEqual(found),
+);
 
 test('names that sound alike share a code', () =>
   expect(['Rupert', 'Ashcraft', 'Tymczak', 'Pfister', 'Lee', '7'].map(soundex)).toEqual([

@@ -36,15 +36,20 @@ export function toTimeline<Segment extends Timed>(
   let latestStart = 0;
   const placed = segments.map((segment) => {
     latestStart = toSeconds(segment.timestamp) ?? latestStart;
-    return { segment, start: latestStart, ownEnd: toSeconds(segment.endTimestamp) };
+    // Set afterwards, as new fields behind a copy make it many times as slow
+    const line = { start: 0, end: 0, ...segment };
+    line.start = latestStart;
+    line.end = toSeconds(segment.endTimestamp) ?? Number.NaN;
+    return line;
   });
   placed.sort((a, b) => a.start - b.start);
-  return placed.map(({ segment, start, ownEnd }, position) => {
-    if (ownEnd !== undefined && ownEnd >= start) return { ...segment, start, end: ownEnd };
-    const guess = start + spokenSeconds(segment.text);
-    const nextStart = placed[position + 1]?.start ?? start;
-    return { ...segment, start, end: nextStart > start ? Math.min(guess, nextStart) : guess };
-  });
+  for (const [position, line] of placed.entries()) {
+    if (line.end >= line.start) continue;
+    const guess = line.start + spokenSeconds(line.text);
+    const nextStart = placed[position + 1]?.start ?? line.start;
+    line.end = nextStart > line.start ? Math.min(guess, nextStart) : guess;
+  }
+  return placed;
 }
 
 /** A place in the sound: "mm:ss", and "h:mm:ss" from one hour on. */
