@@ -182,7 +182,7 @@ it.each([
 });
 
 it.each<[string, ModelReply, string]>([
-  ['a refused', {}, 'Incorrect API key'],
+  ['a refused', {}, 'rejected the API key'],
   ['a cut-off', { text: 'So, make', cutOff: true }, 'ran out of room'],
   ['an empty', { text: '<think>Hm.</think>' }, 'empty reply'],
 ])('pastes the spoken words after %s answer, and says so', async (kind, reply, notice) => {

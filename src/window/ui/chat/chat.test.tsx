@@ -81,7 +81,7 @@ it('tells the model of a note and of a folder', () => {
   const DAY = 'Date: Thursday, November 19, 2026';
   expect(describeNote(NOTE, '')).toBe(`Note ID: 7\nTitle: \n${DAY}\nContent:\nOak`);
   expect(describeNote({ ...NOTE, folder_id: 2 }, 'Hi')).toBe(
-    `Note ID: 7\nFolder ID: 2\nTitle: \n${DAY}\nContent:\nOak\n\nTranscript:\nHi`,
+    `Note ID: 7\nFolder ID: 2\nTitle: \n${DAY}\nContent:\nOak\n\n## Meeting Context\nIn the transcript "You" is the user, who takes these notes, and "Them" the other side.\n\nTranscript:\nHi`,
   );
   expect(describeNote({ ...NOTE, enhanced_content: 'Wood' }, '')).toBe(
     `Note ID: 7\nTitle: \n${DAY}\nContent:\nWood\n\nThe user's own notes:\nOak`,
