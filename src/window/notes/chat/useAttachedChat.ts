@@ -52,7 +52,8 @@ export function useEmbeddedChat(note: ChatNote, transcriptText?: string): Attach
     const [latest] = chat.listed;
     if (latest && chat.getConversationId() === null) chat.openConversation(latest.id);
   });
-  const conversations = chat.conversations.map((row) => ({ ...row, title: titleNow() }));
+  const title = chat.conversations.length > 0 ? titleNow() : '';
+  const conversations = chat.conversations.map((row) => ({ ...row, title }));
   return { ...chat, conversations };
 }
 
