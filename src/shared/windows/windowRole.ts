@@ -11,8 +11,5 @@ export type WindowRole = keyof typeof PAGES;
 export const windowRoleOf = ({
   pathname,
   search,
-}: {
-  pathname: string;
-  search: string;
-}): WindowRole | undefined =>
+}: Pick<URL, 'pathname' | 'search'>): WindowRole | undefined =>
   (Object.keys(PAGES) as WindowRole[]).find((role) => PAGES[role] === pathname + search);

@@ -27,7 +27,7 @@ interface DownloadsCardProps {
  * take an hour.
  */
 const PANEL_CORNER =
-  'end-7 bottom-[calc(8px+max(56px,anchor(--composer_top,0px)+40px,anchor(--ask-bar_top,0px),anchor(--corner-card_top,0px)))] [anchor-name:--corner-card]';
+  'end-7 bottom-[calc(8px+max(var(--kit-pill-corner),anchor(--composer_top,0px)+40px,anchor(--ask-bar_top,0px),anchor(--corner-card_top,0px)))] [anchor-name:--corner-card]';
 
 const CATALOG = [...buildLocalSpeechCatalog(), ...buildLocalLlmCatalog()];
 
