@@ -6,6 +6,8 @@ export interface ClipboardContent {
    * understands that it comes from.
    */
   forms?: Readonly<Record<string, Uint8Array>>;
+  /** Clipboard histories leave it out, as a password manager asks them to. */
+  isSecret?: true;
 }
 
 /** Plain text, under all names by which programs ask for it, the best first. */
@@ -20,25 +22,43 @@ export const TEXT_FORMS: readonly string[] = [
 export const textEncodingOf = (form: string): 'latin1' | 'utf8' => (form === 'STRING' ? 'latin1' : 'utf8');
 
 /**
- * By which a password manager keeps its text out of clipboard histories. KDE hands only names with a slash from X11
- * programs to native ones; its own history leaves out what bears either.
+ * The marks of a secret. KDE hands only names with a slash from X11 programs to native ones; its own history leaves out what
+ * bears either.
  */
-const SECRET_FORMS = ['x-kde-passwordManagerHint', 'application/x-kde-syncselection'];
-/** No password manager takes this one of them. */
-export const LENT = 'application/x-kde-syncselection';
-export const SECRET: Required<ClipboardContent>['forms'] = Object.fromEntries(
-  SECRET_FORMS.map((name) => [name, new TextEncoder().encode('secret')]),
-);
+export const SECRET_MARKS: readonly string[] = [
+  'x-kde-passwordManagerHint',
+  'application/x-kde-syncselection',
+];
+/** Tells a text that only passes through from all that was copied. */
+export const LENT = 'application/x-orvane-lent';
+
+/** A text on its way into another program. */
+export const lentContent = (text: string): ClipboardContent => ({
+  text,
+  forms: { [LENT]: new TextEncoder().encode('lent') },
+  isSecret: true,
+});
+
+/** Whether it was offered as a secret. */
+export const secrecyOf = (offered: readonly string[]): Pick<ClipboardContent, 'isSecret'> =>
+  offered.some((name) => SECRET_MARKS.includes(name)) ? { isSecret: true } : {};
 
 /** Under each name by which a program may ask for it. */
-export function allForms({ text, forms = {} }: ClipboardContent): Array<[name: string, bytes: Uint8Array]> {
+export function allForms({
+  text,
+  forms = {},
+  isSecret,
+}: ClipboardContent): Array<[name: string, bytes: Uint8Array]> {
   const bytesOf = (name: string, value: string) =>
     textEncodingOf(name) === 'utf8'
       ? new TextEncoder().encode(value)
       : Uint8Array.from(value, (character) => character.charCodeAt(0));
   const texts =
     text === undefined ? [] : TEXT_FORMS.map((name): [string, Uint8Array] => [name, bytesOf(name, text)]);
-  return [...texts, ...Object.entries(forms)];
+  const marks = isSecret
+    ? SECRET_MARKS.map((name): [string, Uint8Array] => [name, bytesOf(name, 'secret')])
+    : [];
+  return [...texts, ...Object.entries(forms), ...marks];
 }
 
 /** Whether one of them may well be a copy of the other. */
@@ -65,8 +85,9 @@ export function formsWorthKeeping(offered: readonly string[]): string[] {
   const pictures = offered.filter((name) => PIXELS.test(name));
   const others = offered.filter(
     (name) =>
-      (name.includes('/') || SECRET_FORMS.includes(name)) &&
+      name.includes('/') &&
       !name.startsWith('text/plain') &&
+      !SECRET_MARKS.includes(name) &&
       !PIXELS.test(name) &&
       !SPENT_BY_READING.test(name),
   );

@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import { afterAll, beforeAll, expect, it, vi } from 'vitest';
 import { startVirtualDesktop, type VirtualDesktop } from '../../../tests/desktop/virtualDesktop.ts';
 import { delay } from '../../shared/async/delay.ts';
+import { SECRET_MARKS } from '../../shared/clipboardForms.ts';
 import type { ClipboardVisitor } from '../index.ts';
 import { X11Clipboard } from './clipboard.ts';
 import { SelectionReader } from './selectionReader.ts';
@@ -102,17 +103,23 @@ it('gives back what was copied in each form that any program may want, and one p
   const forms = {
     'text/uri-list': files,
     'x-special/gnome-copied-files': `copy\n${files.trim()}`,
-    'x-kde-passwordManagerHint': 'secret',
     'application/x-cells;name="Cells (XML)"': '=A1+A2',
   };
   const copied = { text: '/home/sam/offer.pdf', forms: inBytes({ ...forms, 'image/png': 'PNG' }) };
-  const others = inBytes({ 'image/bmp': 'BMP', 'application/vnd.portal.filetransfer': 'used up' });
+  const others = inBytes({
+    'image/bmp': 'BMP',
+    'application/vnd.portal.filetransfer': 'used up',
+    'x-kde-passwordManagerHint': 'secret',
+  });
   const user = await XServer.connect();
   await new X11Clipboard(user).write({ ...copied, forms: { ...copied.forms, ...others } });
-  expect(await clipboard.read()).toEqual(copied);
+  const read = await clipboard.read();
+  expect(read).toEqual({ ...copied, isSecret: true });
   user.stop();
-  await clipboard.write(copied);
+  await clipboard.write(read);
   expect(await paste('x-special/gnome-copied-files')).toBe('copy\nfile:///home/sam/offer.pdf');
+  // KDE hands only the second of its marks on to native programs
+  for (const mark of SECRET_MARKS) expect(await paste(mark)).toBe('secret');
 });
 
 it('lends a text to every program but those that write down what is copied', async () => {

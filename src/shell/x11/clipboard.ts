@@ -2,7 +2,8 @@ import {
   allForms,
   type ClipboardContent,
   formsWorthKeeping,
-  SECRET,
+  lentContent,
+  secrecyOf,
   TEXT_FORMS,
   textEncodingOf,
 } from '../../shared/clipboardForms.ts';
@@ -63,7 +64,11 @@ export class X11Clipboard implements Clipboard {
       const value = (await offer.read(name)) ?? (hasSome || isLate() ? null : await offer.read(name));
       if (value) forms[name] = value;
     }
-    return { ...(text !== null && { text }), ...(Object.keys(forms).length > 0 && { forms }) };
+    return {
+      ...(text !== null && { text }),
+      ...(Object.keys(forms).length > 0 && { forms }),
+      ...secrecyOf(offer.names),
+    };
   }
 
   async write(content: ClipboardContent, to: Selection = 'clipboard'): Promise<void> {
@@ -77,7 +82,7 @@ export class X11Clipboard implements Clipboard {
 
   async lend(text: string, before: ClipboardContent, since?: number): Promise<boolean> {
     const known = await this.#formsOf(before);
-    const offered = await this.#formsOf({ text, forms: SECRET });
+    const offered = await this.#formsOf(lentContent(text));
     this.#visitors.forget();
     // A history that gets nothing puts its own last text back, and that would be pasted
     const forHistories = known.size > 0 ? known : undefined;

@@ -4,6 +4,7 @@ import {
   allForms,
   type ClipboardContent,
   formsWorthKeeping,
+  secrecyOf,
   TEXT_FORMS,
   textEncodingOf,
 } from '../../../shared/clipboardForms.ts';
@@ -94,6 +95,7 @@ export class ClipboardHelper {
     return {
       ...(text && words && { text: words.toString(textEncodingOf(text)) }),
       ...(Object.keys(forms).length > 0 && { forms }),
+      ...secrecyOf(offered),
     };
   }
 }

@@ -1,7 +1,7 @@
 import { expect, it, vi } from 'vitest';
 import { deferred } from '../../../shared/async/deferred.ts';
 import { delay } from '../../../shared/async/delay.ts';
-import { LENT, SECRET } from '../../../shared/clipboardForms.ts';
+import { LENT, lentContent, SECRET_MARKS } from '../../../shared/clipboardForms.ts';
 import type { LinuxSessionInfo } from '../../../shared/linuxSession.ts';
 import type { ClipboardContent, ShellWindow } from '../../../shell/index.ts';
 import { FakeClipboard } from '../testing/fakeClipboard.ts';
@@ -110,17 +110,17 @@ it('never takes a lent text for the user’s own that a busy desktop still hands
   const { clipboard } = aDesktop(PLASMA_6, native);
   const mine = await clipboard.save();
   await clipboard.lendText('dictated', mine);
-  Object.assign(native, { text: 'dictated', forms: SECRET });
+  Object.assign(native, lentContent('dictated'));
   expect(await clipboard.save()).toEqual({ text: 'mine' });
   Object.assign(native, { text: 'copied since', forms: {} });
   expect(await clipboard.save()).toEqual({ text: 'copied since' });
 });
 
 it.each([
-  ['what was lent', Object.keys(SECRET), true],
+  ['what was lent', [LENT, ...SECRET_MARKS], true],
   ['nothing, as a busy desktop does', [], true],
   ['a picture', ['image/png'], false],
-  ['a password', ['text/plain', 'x-kde-passwordManagerHint'], false],
+  ['a password that was lent before', ['text/plain', ...SECRET_MARKS], false],
 ])(
   'knows on Plasma 6 whether a text is still lent when native programs are offered %s',
   async (_, names, isLent) => {
@@ -131,6 +131,19 @@ it.each([
     expect(await clipboard.isLent()).toBe(isLent);
   },
 );
+
+it.each([
+  ['Plasma 6', PLASMA_6],
+  ['Plasma 5', PLASMA_5],
+  ['sway', SWAY],
+])('gives a password back on %s as the secret that it was, whatever writes it', async (_, session) => {
+  const native: ClipboardContent = { text: 'pass', forms: { 'x-kde-passwordManagerHint': PICTURE } };
+  const { shell, clipboard } = aDesktop(session, native);
+  const saved = await clipboard.save();
+  await clipboard.lendText('dictated', saved);
+  await clipboard.restore(saved);
+  expect(shell.held.clipboard).toEqual({ text: 'pass', isSecret: true });
+});
 
 it('gives a picture back that a native program copied', async () => {
   const picture = { forms: { 'image/png': PICTURE } };

@@ -76,8 +76,8 @@ export class ShellClipboard implements DesktopClipboard {
 
   async save(): Promise<ClipboardContent> {
     this.#savedAt = await this.shell.moment();
-    const { text, forms } = await this.readAll();
-    return { ...(text && { text }), ...(forms && { forms }) };
+    const { text, ...others } = await this.readAll();
+    return { ...(text && { text }), ...others };
   }
 
   restore(content: ClipboardContent): Promise<void> {

@@ -1,5 +1,5 @@
 import { delay } from '../../../shared/async/delay.ts';
-import { isSameContent, SECRET } from '../../../shared/clipboardForms.ts';
+import { isSameContent, lentContent } from '../../../shared/clipboardForms.ts';
 import type { ClipboardContent, ShellWindow } from '../../../shell/index.ts';
 import { LETTING_GO_MS } from './shellClipboard.ts';
 import { WaylandReadingClipboard } from './waylandReadingClipboard.ts';
@@ -25,7 +25,7 @@ export class WaylandClipboard extends WaylandReadingClipboard {
   ): Promise<void> {
     const hadAnother = Object.keys(before).length > 0 && !isSameContent(before, this.#last);
     this.arrival.offer();
-    const content = { text, forms: SECRET };
+    const content = lentContent(text);
     this.#stands = await this.helper.lend(content, 'copied', this.onFetched);
     if (!this.#stands) await this.writeText(text, sendingWindow);
     this.#last = content;
@@ -42,9 +42,10 @@ export class WaylandClipboard extends WaylandReadingClipboard {
 
   /** A clipboard's history has that already. */
   override async restore(content: ClipboardContent, sendingWindow?: ShellWindow): Promise<void> {
-    const { text = '', forms = {} } = content;
-    if (await this.#keep({ ...content, forms: { ...forms, ...SECRET } })) return;
-    if (!this.tools.installed) return super.restore(content);
+    const { text = '', forms = {}, isSecret } = content;
+    if (await this.#keep({ ...content, isSecret: true })) return;
+    // `wl-copy` marks nothing as a secret
+    if (isSecret || !this.tools.installed) return super.restore(content);
     // `wl-copy` holds one form, so the one goes back that says most
     const image = Object.keys(forms).find((name) => name.startsWith('image/'));
     const name = [...FILES, ...(image && !text ? [image] : [])].find((one) => one in forms);

@@ -1,4 +1,4 @@
-import { type ClipboardContent, formsWorthKeeping } from '../../../shared/clipboardForms.ts';
+import { type ClipboardContent, formsWorthKeeping, secrecyOf } from '../../../shared/clipboardForms.ts';
 import type { OutsidePrograms } from '../outsidePrograms.ts';
 
 const TIMEOUT_MS = { marked: 500, content: 3000 } as const;
@@ -46,7 +46,11 @@ export class WaylandTools {
       ...formsWorthKeeping(offered).map(readForm),
     ]);
     const forms = read.flatMap(([name, value]) => (value ? [[name, value] as const] : []));
-    return { ...(text && { text }), ...(forms.length > 0 && { forms: Object.fromEntries(forms) }) };
+    return {
+      ...(text && { text }),
+      ...(forms.length > 0 && { forms: Object.fromEntries(forms) }),
+      ...secrecyOf(offered),
+    };
   }
 
   async #readValue(type: string): Promise<Buffer | null> {

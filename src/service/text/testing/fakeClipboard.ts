@@ -1,5 +1,5 @@
 import { delay } from '../../../shared/async/delay.ts';
-import { LENT, SECRET } from '../../../shared/clipboardForms.ts';
+import { LENT, lentContent } from '../../../shared/clipboardForms.ts';
 import type { Clipboard, ClipboardContent, ClipboardVisitor, Selection } from '../../../shell/index.ts';
 
 /** Keeps what was written last, as a desktop without other programs would. */
@@ -23,7 +23,7 @@ export class FakeClipboard implements Clipboard {
   };
   moment = async () => 0;
   lend = async (text: string) => {
-    this.held.clipboard = { text, forms: SECRET };
+    this.held.clipboard = lentContent(text);
     return false;
   };
   clear = async (of: Selection = 'clipboard') => {
