@@ -11,17 +11,15 @@ let isWired = false;
 const change = (next: (actions: ActionItem[]) => ActionItem[]) =>
   useActionsStore.setState(({ actions }) => ({ actions: next(actions) }));
 const without = (actions: ActionItem[], id: number) => actions.filter((action) => action.id !== id);
+const inOrder = (actions: ActionItem[]) =>
+  actions.toSorted((one, other) => one.sort_order - other.sort_order);
 
 function wireNoteActionEvents(): void {
   if (isWired) return;
   isWired = true;
-  bridge.onActionCreated((made) =>
-    change((actions) =>
-      [...without(actions, made.id), made].sort((one, other) => one.sort_order - other.sort_order),
-    ),
-  );
+  bridge.onActionCreated((made) => change((actions) => inOrder([...without(actions, made.id), made])));
   bridge.onActionUpdated((edited) =>
-    change((actions) => actions.map((action) => (action.id === edited.id ? edited : action))),
+    change((actions) => inOrder(actions.map((action) => (action.id === edited.id ? edited : action)))),
   );
   bridge.onActionDeleted(({ id }) => change((actions) => without(actions, id)));
 }
