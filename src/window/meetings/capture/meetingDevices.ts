@@ -1,9 +1,7 @@
-import { messageOf } from '../../../shared/messageOf.ts';
 import { bridge } from '../../bridge/index.ts';
-import { logger } from '../../logger.ts';
 import { stopTracks } from '../../recording/microphone/mediaTracks.ts';
 import { followsSystemDefaultMic } from '../../recording/microphone/microphoneSelection.ts';
-import { createMicrophoneResolver } from '../../recording/microphone/preferredMicrophone.ts';
+import { openPreferredMicrophone } from '../../recording/microphone/openPreferredMicrophone.ts';
 import { getSettings } from '../../settings/index.ts';
 import { type OpenPcmPipeline, openPcmPipeline } from './pcmPipeline.ts';
 
@@ -18,38 +16,6 @@ export interface MeetingDevices {
   openPipeline: OpenPcmPipeline;
 }
 
-/** The service cancels the echo, and the archive is to hold what the microphone heard. */
-const UNPROCESSED = { echoCancellation: false, noiseSuppression: false, autoGainControl: false };
-
-async function chosenMicrophoneId(refreshSystemDefault: boolean): Promise<string | undefined> {
-  const resolve = createMicrophoneResolver({
-    getSettings,
-    mediaDevices: navigator.mediaDevices,
-    getSystemDefault: bridge.getSystemDefaultMicrophone,
-    platform: bridge.getPlatform(),
-  });
-  try {
-    const { mode, status, device } = await resolve({ forceSystemDefault: false, refreshSystemDefault });
-    void logger.debug('Resolved meeting microphone input', { mode, status, label: device?.label }, 'meeting');
-    return device?.deviceId;
-  } catch (error) {
-    void logger.debug('Failed to resolve microphone for meeting transcription', messageOf(error), 'meeting');
-    return undefined;
-  }
-}
-
-async function openMicrophone({ refresh }: { refresh: boolean }): Promise<MediaStream> {
-  const open = (audio: MediaTrackConstraints) =>
-    navigator.mediaDevices.getUserMedia({ audio: { ...UNPROCESSED, ...audio } });
-  const deviceId = await chosenMicrophoneId(refresh);
-  if (!deviceId) return open({});
-  return open({ deviceId: { exact: deviceId } }).catch(async (error) => {
-    const stream = await open({});
-    void logger.info('Meeting mic capture recovered using default device', messageOf(error), 'meeting');
-    return stream;
-  });
-}
-
 let held: MediaStream | undefined;
 
 /**
@@ -59,7 +25,7 @@ let held: MediaStream | undefined;
 export async function holdMicrophoneForScreenReader(): Promise<void> {
   if (held?.active || !(await bridge.isScreenReaderOn().catch(() => false))) return;
   // Without a microphone the meeting says so
-  held = await openMicrophone({ refresh: false }).catch(() => undefined);
+  held = await openPreferredMicrophone().catch(() => undefined);
 }
 
 async function captureDisplayAudio(): Promise<MediaStream> {
@@ -73,7 +39,7 @@ async function captureDisplayAudio(): Promise<MediaStream> {
 
 export const pageDevices = (): MeetingDevices => ({
   mediaDevices: navigator.mediaDevices,
-  openMicrophone,
+  openMicrophone: openPreferredMicrophone,
   followsDefaultMicrophone: () => followsSystemDefaultMic(getSettings()),
   captureDisplayAudio,
   openPipeline: openPcmPipeline,

@@ -7,6 +7,7 @@ import {
   transcriptionConfigOf,
 } from '../../speech/transcribeAudioFile.ts';
 import { browserAudio } from '../audio/audioPlatform.ts';
+import { openPreferredMicrophone } from '../microphone/openPreferredMicrophone.ts';
 import { type VoiceDraftNeeds, VoiceDraftRecorder, type VoiceDraftStatus } from './voiceDraftRecorder.ts';
 
 /** A draft is heard by whatever hears the dictations. */
@@ -28,6 +29,7 @@ export function useVoiceDraftRecorder(owner: Pick<VoiceDraftNeeds, 'onTranscript
       new VoiceDraftRecorder({
         audio: browserAudio,
         bridge,
+        openMicrophone: openPreferredMicrophone,
         transcribe: (path) => transcribeAudioFileWithSettings(path, configOf(getSettings())),
         show,
         onTranscript: (text) => latest.current.onTranscript(text),

@@ -22,13 +22,6 @@ function prepare(transcribe: () => Promise<FileTranscription> = async () => ({ s
   const note = (what: string) => void happened.push(what);
   const microphone = deferred<void>();
   const audio = {
-    mediaDevices: {
-      async getUserMedia() {
-        note('opened');
-        await microphone.promise;
-        return { getTracks: () => [{ stop: () => note('released') }] };
-      },
-    },
     createListeningContext: () => ({
       createAnalyser: () => ({}),
       createMediaStreamSource: () => ({ connect: () => undefined }),
@@ -38,6 +31,11 @@ function prepare(transcribe: () => Promise<FileTranscription> = async () => ({ s
   };
   const draft = new VoiceDraftRecorder({
     audio: audio as unknown as VoiceDraftNeeds['audio'],
+    async openMicrophone() {
+      note('opened');
+      await microphone.promise;
+      return { getTracks: () => [{ stop: () => note('released') }] } as unknown as MediaStream;
+    },
     bridge: {
       saveTempAudio: async () => ({ success: true, path: 'draft.webm' }),
       async deleteTempAudio(path) {

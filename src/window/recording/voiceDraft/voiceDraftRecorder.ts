@@ -7,7 +7,8 @@ import { type AudioPlatform, resumeInBackground } from '../audio/audioPlatform.t
 export type VoiceDraftStatus = 'idle' | 'recording' | 'transcribing';
 
 export interface VoiceDraftNeeds {
-  audio: Pick<AudioPlatform, 'mediaDevices' | 'createListeningContext' | 'createRecorder'>;
+  audio: Pick<AudioPlatform, 'createListeningContext' | 'createRecorder'>;
+  openMicrophone(): Promise<MediaStream>;
   bridge: Pick<Bridge, 'saveTempAudio' | 'deleteTempAudio'>;
   transcribe(path: string): Promise<FileTranscription>;
   show(status: VoiceDraftStatus): void;
@@ -81,8 +82,8 @@ export class VoiceDraftRecorder {
   };
 
   async #record(draft: Draft): Promise<Blob | null> {
-    const { audio, show } = this.#needs;
-    const stream = await audio.mediaDevices.getUserMedia({ audio: true });
+    const { audio, openMicrophone, show } = this.#needs;
+    const stream = await openMicrophone();
     let context: AudioContext | undefined;
     try {
       if (draft.isCancelled) return null;
