@@ -41,12 +41,6 @@ export const meetingTranscriptionMembers = {
     speaker?: string;
     speakerName?: string;
   }>(),
-  onMeetingSpeakerIdentified: push<{
-    speakerId: string;
-    displayName?: string | null;
-    startTime: number;
-    endTime: number;
-  }>(),
   /** Speakers that turned out to be one person. */
   onMeetingSpeakersMerged:
     push<Array<{ keep: string; remove: string; displayName?: string | null; similarity: number }>>(),

@@ -726,10 +726,6 @@ describe("the others' sound", () => {
     for (const each of [found, found]) live.start.mock.calls[0]?.[0]?.onSpeakerIdentified?.(each);
     await bed.play(30_000, { system: others });
     await bed.stop();
-    expect(bed.payloads('onMeetingSpeakerIdentified')[0]).toMatchObject({
-      startTime: STARTED_AT + 3200,
-      displayName: 'Dana',
-    });
     expect(bed.stopped[0]?.segments).toMatchObject([
       { speaker: 'speaker_0', speakerName: 'Dana', speakerStatus: 'confirmed' },
     ]);

@@ -80,7 +80,6 @@ export class MeetingLines {
 
   identify(found: IdentifiedSpeaker): void {
     this.#change((lines) => this.#voices.identify(found, lines));
-    this.#needs.push('onMeetingSpeakerIdentified', found);
   }
 
   merge(merges: ReadonlyArray<MergedSpeakers & { similarity: number }>): void {
