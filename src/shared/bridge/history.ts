@@ -10,21 +10,6 @@ export type TranscriptionStatus =
   /** Cancelled by the user; its audio is kept so that it can be recovered. */
   | 'discarded';
 
-/** The failures that the history offers help with. Rows may hold others. */
-export type TranscriptionErrorCode =
-  | 'TIMEOUT'
-  | 'NETWORK'
-  | 'SERVER_ERROR'
-  | 'OFFLINE'
-  | 'AUTH_EXPIRED'
-  | 'AUTH_REQUIRED'
-  | 'PROVIDER_RATE_LIMITED'
-  | 'PROVIDER_OUT_OF_CREDIT'
-  | 'API_KEY_MISSING'
-  | 'INVALID_KEY'
-  | 'MODEL_NOT_AVAILABLE'
-  | 'CUSTOM_ENDPOINT_INVALID';
-
 /** One dictation of the history. */
 export interface TranscriptionItem {
   id: number;

@@ -39,14 +39,6 @@ const refuse = (reason: string, errorCode?: ValidationErrorCode): ValidationResu
 
 const MAX_KEYS = 3;
 
-/** What a hotkey must be like, for a list under a field that records one. */
-export const VALIDATION_RULES = [
-  'Uses three keys or fewer',
-  'Includes at least one modifier or non-alphanumeric key',
-  'Does not mix left and right versions of the same modifier',
-  'Is not reserved by the system',
-] as const;
-
 const MAC_EXAMPLES = [
   'Control+Shift+K',
   'Alt+F7',

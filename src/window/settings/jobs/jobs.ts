@@ -22,9 +22,6 @@ export type JobTag = SpeechModelJob | 'postMeeting' | LlmJobTag;
 export const isSpeechJob = (job: ModelJob): job is SpeechModelJob =>
   SPEECH_JOB_TAGS.some((tag) => tag === job);
 
-export const jobInferenceScope = (job: ModelJob): InferenceScope | null =>
-  isSpeechJob(job) || job === 'postMeeting' ? null : job;
-
 export const jobLabel = (tag: JobTag, t: TFunction): string => t(`settingsView.jobs.${tag}`);
 
 export const jobLabels = (tags: readonly JobTag[], t: TFunction): string =>

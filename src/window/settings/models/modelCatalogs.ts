@@ -2,7 +2,7 @@ import type { TFunction } from 'i18next';
 import { localProviders } from '../../../shared/config/modelRegistry/localProviders.ts';
 import { isOfferedForDownload } from '../../../shared/config/modelRegistry/publishedFiles.ts';
 import { parakeetModels, whisperModels } from '../../../shared/config/modelRegistry/speechModels.ts';
-import { DEFAULT_LOCAL_ASR_SELECTION, getASRModelOrganization } from '../../speech/localASROrganization.ts';
+import { getASRModelOrganization } from '../../speech/localASROrganization.ts';
 import type { ModelType } from './modelKinds.ts';
 import { formatModelSize } from './modelSizes.ts';
 
@@ -63,10 +63,6 @@ export const RECOMMENDED_SPEECH_MODELS = [
 ];
 /** Where the engine of the others cannot run. */
 export const RECOMMENDED_WHISPER_MODELS = ['base', 'small', 'turbo'];
-
-export const DEFAULT_LOCAL_SPEECH_MODEL = DEFAULT_LOCAL_ASR_SELECTION.modelId;
-export const DEFAULT_WHISPER_MODEL = 'base';
-export const DEFAULT_LOCAL_LLM = 'lfm2.5-1.2b-instruct-q4_k_m';
 
 export const SPEECH_MODEL_MAKERS: readonly ModelMaker[] = [
   { id: 'zavrel', name: 'Zavrel', logo: 'zavrel' },

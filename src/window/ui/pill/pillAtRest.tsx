@@ -2,19 +2,13 @@ import { renderToStaticMarkup } from 'react-dom/server';
 import type { PillStartPosition } from '../../../shared/windows/pillPosition.ts';
 import { VoicePillControl } from './drawing/VoicePillControl.tsx';
 import { PillLayer } from './parts/PillLayer.tsx';
-import { resolveVoiceHorizontalDirection } from './presentation/pillDock.ts';
 
 const draw = (position: PillStartPosition): string =>
   renderToStaticMarkup(
     <div className="dictation-window">
       <PillLayer dock={position} travelMs={0} suppressed={false}>
         <div className="pill-presence">
-          <VoicePillControl
-            variant="floating"
-            state="idle"
-            getAudioLevel={() => null}
-            horizontalDirection={resolveVoiceHorizontalDirection(position)}
-          />
+          <VoicePillControl variant="floating" state="idle" getAudioLevel={() => null} />
         </div>
       </PillLayer>
     </div>,

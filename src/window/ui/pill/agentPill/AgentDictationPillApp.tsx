@@ -101,7 +101,6 @@ export function AgentDictationPillApp() {
             integratedWithPanel={transcript.open}
             liquidFused={cancelSkinFused}
             showExpandChevron={view.canReopenLiveTranscript && hovered}
-            horizontalDirection={direction}
             role={takesClicks ? 'button' : 'status'}
             aria-label={t(labelKeyOf(dictation))}
             onClick={takesClicks ? activate : undefined}

@@ -1,5 +1,4 @@
 import type { ComponentPropsWithRef } from 'react';
-import type { HorizontalDirection } from '../../../../shared/windows/pillPosition.ts';
 import { ChevronUpIcon } from '../../kit/icons/index.ts';
 import { VOICE_PILL_FOOTPRINT } from '../presentation/footprint.ts';
 
@@ -31,7 +30,6 @@ interface VoicePillControlProps extends ComponentPropsWithRef<'div'> {
   isMeetingRecorded?: boolean;
   showExpandChevron?: boolean;
   isDragging?: boolean;
-  horizontalDirection?: HorizontalDirection;
 }
 
 const IDLE_BARS = [6, 12, 5, 9, 7, 22, 18, 5, 20, 12, 17];
@@ -51,7 +49,6 @@ export function VoicePillControl({
   isMeetingRecorded = false,
   showExpandChevron = false,
   isDragging = false,
-  horizontalDirection = 'right',
   className = '',
   style,
   ...attributes
@@ -70,11 +67,9 @@ export function VoicePillControl({
       style={{ width, height, ...style }}
       data-variant={variant}
       data-state={state}
-      data-direction={horizontalDirection}
       data-capsule={isCapsule || undefined}
       data-idle-bars={showsIdleBars || undefined}
       data-bare={integratedWithPanel || liquidFused || undefined}
-      data-agent={agentMode || undefined}
       data-dragging={isDragging || undefined}
     >
       <ThinkingGlow active={isThinking} agentMode={agentMode} />

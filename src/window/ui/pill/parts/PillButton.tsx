@@ -18,7 +18,7 @@ interface PillButtonProps {
 
 /** The pill with what a press on it does: drag the window, open the menu, listen or show the transcript again. */
 export function PillButton({ pill, pillWindow, drag, side, fused, onToggleListening }: PillButtonProps) {
-  const { session, assistant, liveTranscript, view, direction, panelMounted, isMeetingRecorded } = pillWindow;
+  const { session, assistant, liveTranscript, view, panelMounted, isMeetingRecorded } = pillWindow;
   const { label, name } = usePillLabel(
     { ...view, isPreparing: session.isPreparing, isMeetingRecorded },
     { assistant, liveTranscript },
@@ -55,7 +55,6 @@ export function PillButton({ pill, pillWindow, drag, side, fused, onToggleListen
         isMeetingRecorded={isMeetingRecorded}
         showExpandChevron={view.canReopenLiveTranscript && pillWindow.hovered}
         isDragging={drag.isDragging}
-        horizontalDirection={direction}
         role={view.pillInteractive ? 'button' : 'status'}
         tabIndex={view.pillInteractive ? 0 : undefined}
         aria-label={name}
