@@ -77,6 +77,9 @@ it.each([
   ['Orvane, ich will ihm schreiben, dass die Heizung kaputt ist.', true],
   ['Orvane, una lista de la compra para una paella.', true],
   ['Vale, Orvane, ahora lo mismo en inglés.', true],
+  ['Bueno, Orvane, escribe una respuesta corta.', true],
+  ['Install Orvane, restart the computer and sign in.', false],
+  ['Öffne Orvane, wähle dein Mikrofon und drücke F8.', false],
   ['With Orvane, I write twice as much.', false],
   ['Könntest du das noch kürzen, Orvane?', true],
   ["We'd love to come to the wedding, Orvane, Mention that we'll bring the kids.", true],
@@ -158,9 +161,17 @@ it('takes no other name for its own where it was listened for', () => {
   expect(isOrder(text, 'Orvane', [], true)).toBe(false);
   expect(isOrder('Or Vane, continue the story.', 'Orvane', [], true)).toBe(true);
   expect(isOrder('Pay or vain, continue the story.', 'Orvane', [], true)).toBe(true);
-  expect(isOrder('Hey Orvin, continue the story.', 'Orvane', [], true)).toBe(false);
+  expect(isOrder('Orvin, continue the story.', 'Orvane', [], true)).toBe(false);
+  expect(isOrder('Hey Orvin, continue the story.', 'Orvane', [], true)).toBe(true);
   expect(isOrder('Орвень, напиши короткий ответ.', 'Orvane', [], true)).toBe(true);
   expect(isOrder('Иван, напиши короткий ответ.', 'Orvane', [], true)).toBe(false);
+});
+
+it('takes a name that was taught for the one whose it is', () => {
+  const text = 'Hey Arvin, can you send me the report?';
+  const isHeard = (taughtWords: string[]) =>
+    hearOrder({ text, agentName: 'Orvane', taughtWords }).order !== null;
+  expect([isHeard(['Orvane']), isHeard(['Arvin Gerwig', 'Orvane'])]).toEqual([true, false]);
 });
 
 it.each([

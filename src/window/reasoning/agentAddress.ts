@@ -23,7 +23,7 @@ import { findSnippetTriggerRanges } from '../text/index.ts';
 const CALLS = 'hey hei k ok okay yo oye oiga hé ehi ei эй ねぇ ねえ ヘイ 嘿 喂 يا'.split(' ');
 /** Many a letter begins with these. */
 const GREETINGS = 'hi hello please hallo servus hola salut ciao scusa olá привет слушай 你好'.split(' ');
-/** What may be heard of "hey". Within a sentence somebody is paid. */
+/** What may be heard of "hey", but only where a sentence begins: "I still have to pay Orvane" is a text. */
 const HEARD_OF_HEY = ['he', 'pay', 'play'];
 
 /** These too are said to the assistant, and are no text by themselves: "Good morning, Velmor, write …". */
@@ -38,8 +38,8 @@ const OPENINGS = stemsOf(`
 const WIDE_MARKS = '、，。！？；：（）「」『』';
 /** Chinese and Japanese have no blanks: there the name, the marks and a change of script part the words. */
 const UNSPACED = String.raw`\u3040-\u30ff\u3400-\u4dbf\u4e00-\u9fff`;
-/** It belongs to what follows, or is more than a word: "没有Orvane，…". */
-const UNPARTED = new RegExp(`[${UNSPACED}](?:$|[${UNSPACED}]{2})`);
+/** More than a word. */
+const UNSPACED_PHRASE = new RegExp(`[${UNSPACED}]{3}`);
 const PAUSE = /[,،、，!！?？:：]["')\]「」『』（）]*$/;
 const SENTENCE_END = /[.!?…。！？]["')\]」』）]*$/;
 const CALLED_AT_END = new RegExp(
@@ -68,6 +68,8 @@ interface HeardText {
   text: string;
   agentName: string;
   snippets?: readonly Snippet[];
+  /** A name among them is somebody else's, however much it sounds like the assistant's. */
+  taughtWords?: readonly string[];
   /** The engine has listened for the name, so another one is somebody else's. */
   isNameSpelledRight?: boolean | undefined;
   /** The code of the spoken one, as "pt", where the engine tells it. */
@@ -166,12 +168,14 @@ function locateAddress({
   text,
   agentName: name,
   snippets = [],
+  taughtWords = [],
   isNameSpelledRight = false,
   language = null,
 }: HeardText) {
   let rule: AddressRule = 'not named';
   const words = wordsOf(text, name);
   const triggers = findSnippetTriggerRanges(text, snippets);
+  const taught = new Set(taughtWords.flatMap((entry) => entry.split(/\s+/)).map(plainOf));
   const widest = Math.max(2, name.split(/\s+/).length);
   const isOwn = (plain: string) => name === PRODUCT_NAME && plain === plainOf(name);
   const beginsAt = (index: number) => index === 0 || SENTENCE_END.test(words[index - 1]?.raw ?? '');
@@ -180,20 +184,23 @@ function locateAddress({
     const before = words[first - 1];
     const isCalled = before !== undefined && CALLS.includes(before.plain);
     const mayBeHey = HEARD_OF_HEY.includes(before?.plain ?? '') && beginsAt(first - 1);
-    // "Vale, Orvane, …": whatever the word is, alone it tells nothing
+    // "Vale, Orvane, …": whatever the word is, between pauses it tells nothing. "Install Orvane, …" does
     const isOpened = isOwn(word.plain) && PAUSE.test(word.raw) && !isCalled && beginsAt(first - 1);
     const opens = ({ plain, raw }: Word) =>
-      GREETINGS.includes(plain) || (isOpened && !UNPARTED.test(raw) && !goesOnTelling(plain));
+      GREETINGS.includes(plain) ||
+      (isOpened && PAUSE.test(raw) && !UNSPACED_PHRASE.test(raw) && !goesOnTelling(plain));
     const isGreeted = before !== undefined && (mayBeHey || opens(before));
     const isOrdinary = /^\p{Ll}/u.test(word.raw) && !beginsAt(first);
     for (const last of words.slice(first, first + widest)) {
       const likeness = compareNames(words.slice(first, words.indexOf(last) + 1), name, isCalled || isGreeted);
-      // Behind "hey", nobody is called by several words that are no name: "Hey or vain"
+      // Behind a greeting, nobody else is called by several words that are no name: "Hello or vain"
       const isOther =
         likeness === 'alike' &&
         !IN_OTHER_LETTERS.test(word.raw) &&
-        (last === word || !(isCalled || isGreeted));
+        !isCalled &&
+        (last === word || !isGreeted);
       if (!likeness || (isNameSpelledRight && isOther)) continue;
+      if (likeness === 'alike' && last === word && taught.has(word.plain)) continue;
       // "He will" and "he called", where the assistant is Will or Calle
       if (last === word && isOrdinary && (mayBeHey || (likeness === 'alike' && !isCalled))) continue;
       const isTrigger = triggers.some(({ start, end }) => start <= word.start && last.end <= end);

@@ -121,7 +121,11 @@ export function writtenRoute(settings: SettingsFields): WrittenRoute {
 /** What a language model is to do with a transcript. */
 export function resolveReasoningRoute(dictation: SpokenText): ReasoningRoute {
   const { text, settings, voiceAgentRequested = false, translationRequested = false } = dictation;
-  const heard = hearOrder({ ...dictation, snippets: settings.snippets });
+  const heard = hearOrder({
+    ...dictation,
+    snippets: settings.snippets,
+    taughtWords: settings.customDictionary,
+  });
   const order = dictation.isHeardAgain ? null : heard.order;
   const written = writtenRoute(settings);
   const kind = resolveDictationRouteKind({
