@@ -301,6 +301,9 @@ it('stays open as long as a screen reader is on, which would say aloud that it o
   access.streams.release((await access.take(signal)).stream);
   await vi.advanceTimersByTimeAsync(3_600_000);
   expect([mediaDevices.opened.length, mediaDevices.openCount]).toEqual([1, 1]);
+  mediaDevices.change();
+  await vi.advanceTimersByTimeAsync(0);
+  expect([mediaDevices.opened.length, mediaDevices.openCount]).toEqual([2, 1]);
   facts.isScreenReaderOn = false;
   await access.followScreenReader();
   expect(mediaDevices.openCount).toBe(0);

@@ -39,6 +39,8 @@ export class MicrophoneAccess {
   /** Starts that open the microphone themselves. One that was given up still owns it until it has opened. */
   #openingStarts = 0;
   #micOpenReported = false;
+  /** Since the user has allowed the microphone. */
+  #followsScreenReader = false;
 
   constructor(needs: MicrophoneAccessNeeds) {
     const { platform, settings, logger, resolveMicrophone } = needs;
@@ -66,6 +68,7 @@ export class MicrophoneAccess {
    * open as long as one is on.
    */
   async followScreenReader(): Promise<void> {
+    this.#followsScreenReader = true;
     const isOn = (await this.#needs.bridge.isScreenReaderOn().catch(() => false)) === true;
     this.#hold.setHoldSeconds(isOn ? Number.POSITIVE_INFINITY : this.#micHoldSeconds);
     if (!isOn || this.#hold.active) return;
@@ -195,6 +198,7 @@ export class MicrophoneAccess {
     this.#prepared.cancel();
     this.#hold.drop();
     this.streams.forgetWarmth();
+    if (this.#followsScreenReader) void this.followScreenReader();
   }
 
   /** Tells the service whether this window holds the microphone, so that it is not taken for a meeting's. */
