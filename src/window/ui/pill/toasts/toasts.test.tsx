@@ -7,13 +7,15 @@ import { i18n } from '../../../settings/index.ts';
 import { type ToastOptions, ToastProvider, useToast } from '../../kit/toasts/index.ts';
 import { DictationErrorToast } from './DictationErrorToast.tsx';
 import { useMainProcessNotifications } from './useMainProcessNotifications.tsx';
+import { useSpokenToasts } from './useSpokenToasts.ts';
 
 let service: ReturnType<typeof fakeService>;
 let raise: (options: ToastOptions) => string;
 function Page() {
-  const { toast, dismiss } = useToast();
+  const { toast, dismiss, newestToast } = useToast();
   raise = toast;
   useMainProcessNotifications({ toast, dismiss, t: i18n.t });
+  useSpokenToasts({ newestToast, dismiss });
   return null;
 }
 function openPage(answers: Parameters<typeof fakeService>[0] = {}) {
@@ -37,6 +39,15 @@ test('an error can be copied, and a text without a title is no error to copy', a
   act(() => void raise({ title: 'Failed', description: 'code 7', variant: 'destructive' }));
   await userEvent.click(screen.getByLabelText('Copy error'));
   expect(service.calls).toContainEqual(['writeClipboard', 'code 7']);
+});
+
+test('a screen reader is told of the buttons that answer a notice, and of no others', async () => {
+  openPage({ tellScreenReader: () => null });
+  const told = () => service.calls.findLast(([name]) => name === 'tellScreenReader')?.[1];
+  act(() => void raise({ title: 'Failed', description: 'code 7', variant: 'destructive' }));
+  expect(told()).toEqual({ title: 'Failed', details: 'code 7', buttons: [] });
+  act(() => service.push('onCorrectionsLearned', ['Grafana']));
+  expect(told()).toMatchObject({ buttons: ['Undo'] });
 });
 
 test('an action ends its error card unless it says otherwise', async () => {

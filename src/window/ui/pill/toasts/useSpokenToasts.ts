@@ -14,7 +14,7 @@ export function useSpokenToasts({ newestToast, dismiss }: Toasts): void {
     if (!id || !heading || !isShown) return;
     const buttons = [
       ...document.querySelectorAll<HTMLElement>(`[data-toast="${id}"] button:not(.toast-close)`),
-    ];
+    ].filter((button) => !button.closest('.toast-error'));
     const notice = { title: heading, details, buttons: buttons.map(({ textContent }) => textContent) };
     bridge.tellScreenReader(notice).then(
       (answer) => (answer === 'closed' ? dismiss(id) : answer !== null && buttons[answer]?.click()),
