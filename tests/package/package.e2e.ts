@@ -55,7 +55,8 @@ it.runIf(canRun)(
     const from = orvane.log.length;
     await desktop.key('F8');
     await orvane.waitFor('started with microphone', from);
-    await asRoot('apt-get install -q -y --no-install-recommends /var/cache/next.deb');
+    // Whoever reads along isn't held up until the old version ends
+    await asRoot('dpkg --install /var/cache/next.deb | cat');
     await panel.getByRole('button', { name: 'Settings', exact: true }).click();
     await panel.getByRole('heading', { name: 'Settings' }).waitFor();
     const bringUp = async (name: string) =>
