@@ -250,6 +250,19 @@ it('leaves the text there while the program in front is busy with its paste', as
   expect(shell.held.clipboard).toEqual({ text: 'mine' });
 });
 
+it('tells of no lost text while the program in front hangs, which takes it when it goes on', async () => {
+  const { manager, shell } = aManager(async ({ lent, untilReady }) => {
+    await lent;
+    await untilReady(0, { kind: 'x11-window', id: '7', windowClass: null });
+    shell.untilAnswered = () => delay(8000);
+    setTimeout(() => shell.fetch(), 8100);
+    return { method: 'test', restoreAfterMs: 0 };
+  });
+  const pasting = manager.pasteText('spoken');
+  await vi.runAllTimersAsync();
+  expect(await pasting).toMatchObject({ pasted: true });
+});
+
 it('leaves a text that was only looked at before the keys on the clipboard, and says so', async () => {
   const { manager, shell } = aManager(async ({ lent, untilReady }) => {
     await lent;

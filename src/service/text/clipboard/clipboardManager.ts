@@ -10,6 +10,8 @@ import { takesText } from './takesText.ts';
 
 /** How long a busy program may take to come to its paste. One that takes no text there never fetches it. */
 const BUSY_PROGRAM_MS = 5000;
+/** Keys and text wait for one that hangs, and so does the next text. */
+const HANGING_PROGRAM_MS = 30_000;
 /** One that works all the while takes in neither keys nor a new clipboard, however long they wait for it. */
 const NOTICED_WITHIN_MS = 1000;
 /** Some programs fetch a text twice, in two forms. */
@@ -82,6 +84,13 @@ export class ClipboardManager {
       if (front) await clipboard.untilAnswered(front, limitMs);
     };
     const untilNoticed = () => untilAnswered(NOTICED_WITHIN_MS);
+    const untilArrived = async () => {
+      const answered = untilAnswered(HANGING_PROGRAM_MS).catch(() => undefined);
+      const answeredAt = answered.then(() => Date.now());
+      const hasArrived = await clipboard.untilArrived(BUSY_PROGRAM_MS);
+      if (hasArrived !== false) return hasArrived;
+      return clipboard.untilArrived((await answeredAt) + BUSY_PROGRAM_MS - Date.now());
+    };
     const lendAgain = async () => {
       await this.#refuseOwnPage();
       if (!(await clipboard.isLent())) await lend().then(untilNoticed);
@@ -124,7 +133,7 @@ export class ClipboardManager {
         return { pasted: false, method: null, restoreComplete: Promise.resolve() };
       }
       const { method, restoreAfterMs, isTyped = false } = pressed;
-      const pasted = isTyped || (await clipboard.untilArrived(BUSY_PROGRAM_MS));
+      const pasted = isTyped || (await untilArrived());
       if (pasted === false) throw new PasteSimulationError('nobodyTookIt');
       logger.info(pasted ? 'Paste successful' : 'Pasted, for all that is known', { method }, 'clipboard');
       const giveBack = async () => {
