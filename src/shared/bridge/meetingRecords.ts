@@ -39,15 +39,18 @@ export interface TranscriptSegment {
 }
 
 /** "another": the user records one call, and seems to have begun the next. */
-export type MeetingPromptVariant = 'detected' | 'starting' | 'underway' | 'another';
+export type MeetingPromptVariant = 'detected' | 'starting' | 'underway' | 'another' | 'switch';
 
 /** What a meeting notification shows. */
 export interface MeetingNotificationData {
   /** Names the prompt in the answer to it. */
   detectionId: string;
-  source: 'audio' | 'calendar' | 'next-call';
+  /** `switch`: whether the running recording is to end for the event. */
+  source: 'audio' | 'calendar' | 'next-call' | 'switch';
   key: string;
   event: (Partial<CalendarEvent> & { summary?: string | null }) | null;
+  /** The title of the note that is being recorded, where the question is about that. */
+  running?: string;
   variant: MeetingPromptVariant;
   joinUrl: string | null;
   detectedAt: number;

@@ -32,7 +32,8 @@ function openDesktop(atHand: CalendarEvent | null = null) {
   const window = new MeetingPromptWindow({ shell, desktop, input, push: hub.push, logger });
   const facts = {
     names: ['init'],
-    captures: { pids: [], isComplete: true } as Captures,
+    captures: { uses: [], isComplete: true } as Captures,
+    playing: null as number[] | null,
     listener: null as CaptureListener | null,
   };
   const processes = new MeetingProcessDetector({
@@ -48,6 +49,7 @@ function openDesktop(atHand: CalendarEvent | null = null) {
       },
       polling: { intervalMs: 3000, sample: async () => facts.captures },
       comesBack: false,
+      listPlaying: async () => facts.playing ?? Promise.reject(new Error('unknown')),
     },
     getExcludedProcessIds: async () => [OWN],
     isMeetingAppRunning: () => processes.isAnyRunning,
@@ -75,9 +77,10 @@ function openDesktop(atHand: CalendarEvent | null = null) {
     ...{ window, processes, audio, logger },
   });
   engine.start();
-  /** Who has the microphone from now on, for so many seconds. */
-  const use = async (pids: number[], seconds: number, more: Partial<Captures> = {}, since = Date.now()) => {
-    facts.captures = { pids, isComplete: true, ...more };
+  /** Who has the microphone from now on, for so many seconds: programs, and in their decimals what they have it for. */
+  const use = async (ids: number[], seconds: number, more: Partial<Captures> = {}, since = Date.now()) => {
+    const uses = ids.map((id) => ({ id, program: Math.floor(id) }));
+    facts.captures = { uses, isComplete: true, ...more };
     facts.listener?.onCaptures(facts.captures, since);
     await pass(seconds);
   };
@@ -103,7 +106,7 @@ function storeEvent(url = 'https://meet.google.com/abc') {
 }
 
 describe('the microphone', () => {
-  type Step = [pids: number[], seconds: number];
+  type Step = [uses: number[], seconds: number];
   test.each<[string, Step[], number]>([
     ['of a call', [[[7], 2]], 1],
     [
@@ -150,11 +153,37 @@ describe('the microphone', () => {
       ],
       2,
     ],
+    [
+      'of the next tab, once the call before it is left',
+      [
+        [[7.1], 40],
+        [[7.1, 7.2], 5],
+        [[7.2], 5],
+      ],
+      2,
+    ],
   ])('%s', async (_name, steps, prompts) => {
     const { use, shell } = openDesktop();
     const shown = vi.fn();
     shell.on('opened', shown);
     for (const step of steps) await use(...step);
+    expect(shown).toHaveBeenCalledTimes(prompts);
+  });
+
+  test.each([
+    ['a muted call, whose others are still heard', [7], 1],
+    ['the next call of a program that has fallen silent', [OWN], 2],
+  ])('is taken anew by %s', async (_, playing, prompts) => {
+    const { use, shell, facts } = openDesktop();
+    const shown = vi.fn();
+    shell.on('opened', shown);
+    facts.playing = playing;
+    for (const step of [
+      [[7.1], 40],
+      [[], 8],
+      [[7.2], 5],
+    ] as const)
+      await use([...step[0]], step[1]);
     expect(shown).toHaveBeenCalledTimes(prompts);
   });
 
@@ -475,6 +504,62 @@ describe('a call that begins while the one before is still recorded', () => {
     expect(prompt()).toBe('calendar:e');
     await engine.handleNotificationResponse('calendar:e', 'join');
     expect(opened.at(-1)).toMatchObject({ noteId: 2, endsRunning: true });
+  });
+
+  test('in the next tab is another one as soon as the first is left', async () => {
+    const { engine, use, prompt } = await recordCall();
+    await use([7, 7.2], 5);
+    expect(prompt()).toBeUndefined();
+    const beganAt = Date.now();
+    await use([7.2], 2);
+    expect(prompt()).toBe(NEXT_CALL);
+    await engine.handleNotificationResponse(NEXT_CALL, 'start');
+    expect(engine.endRecordingSession('s')).toEqual({ at: beganAt, next: { noteId: 2, beganAt } });
+  });
+
+  test.each<[string, uses: number[]]>([
+    ['joined already', [7.2]],
+    ['still to come', []],
+  ])('by its reminder waits until the first is left, while it is %s', async (_, uses) => {
+    const { engine, window, use, prompt, opened } = await recordCall();
+    engine.handleCalendarReminder(storeEvent());
+    await engine.handleNotificationResponse('calendar:e', 'join');
+    await use([7, ...uses], 5);
+    expect(window.data).toMatchObject({ variant: 'switch', running: 'notes.list.newMeeting' });
+    expect(opened).toHaveLength(1);
+    const endedAt = Date.now();
+    await use(uses, 2);
+    expect([prompt(), opened.at(-1)]).toMatchObject([undefined, { noteId: 2, endsRunning: true }]);
+    expect(engine.endRecordingSession('s')).toMatchObject({ at: endedAt });
+    expect(bed.database.notes.getNote(2)).toMatchObject({ title: 'Plans' });
+  });
+
+  test.each(['answers the question', 'stops the recording'])(
+    'by its reminder begins when the user %s',
+    async (way) => {
+      const { engine, use, opened } = await recordCall();
+      engine.handleCalendarReminder(storeEvent());
+      await engine.handleNotificationResponse('calendar:e', 'join');
+      await use([7], 5);
+      if (way === 'answers the question') await engine.handleNotificationResponse('switch:e', 'start');
+      else engine.endRecordingSession('s');
+      await pass(4);
+      expect(opened.at(-1)).toMatchObject({ noteId: 2, endsRunning: way === 'answers the question' });
+    },
+  );
+
+  test('takes over from a meeting in a room once it is joined by its reminder', async () => {
+    const { engine, use, opened } = openDesktop();
+    const owner = new FakeWindow(9, { path: '/' });
+    engine.beginRecordingSession({ sessionId: 's', autoEndEligible: true, owner, noteId: null });
+    engine.handleCalendarReminder(storeEvent());
+    await engine.handleNotificationResponse('calendar:e', 'join');
+    await pass(20);
+    expect(opened).toEqual([]);
+    const beganAt = Date.now();
+    await use([7], 3);
+    expect(opened).toMatchObject([{ noteId: 1, endsRunning: true }]);
+    expect(engine.endRecordingSession('s')).toEqual({ at: beganAt, next: { noteId: 1, beganAt } });
   });
 });
 

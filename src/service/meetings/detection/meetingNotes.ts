@@ -5,16 +5,27 @@ import type { Logger } from '../../../shared/logger.ts';
 import type { Translate } from '../../../shared/translate.ts';
 import type { DatabaseManager } from '../../storage/databaseManager.ts';
 import type { NoteEffects } from '../../storage/notes/noteEffects.ts';
+import type { WantedCall } from './recordedCall.ts';
 
 /** A recording that begins later than this did not come from that prompt. */
 const RECORDING_TRIGGER_TTL_MS = 120_000;
 const PLACEHOLDER_MS = 3_600_000;
 
 /** An event of the calendar, or one that stands in for it. */
-export type MeetingEvent = Partial<CalendarEvent> & Pick<CalendarEvent, 'id' | 'calendar_id' | 'summary'>;
+export type MeetingEvent = Partial<CalendarEvent> &
+  Pick<
+    CalendarEvent,
+    'id' | 'calendar_id' | 'summary' | 'start_time' | 'end_time' | 'hangout_link' | 'conference_data'
+  >;
 
 /** What led to it, for the window and for the log. */
-export type MeetingOpening = Pick<PendingMeetingNote, 'trigger' | 'endsRunning'> & { source: string };
+export type MeetingOpening = Pick<PendingMeetingNote, 'trigger' | 'endsRunning'> & {
+  source: string;
+  wanted?: WantedCall;
+};
+
+/** What led to a recording. */
+type RecordingTrigger = Pick<MeetingOpening, 'source' | 'wanted'>;
 
 export interface MeetingNotesNeeds {
   database: Pick<DatabaseManager, 'notes' | 'calendars' | 'operation'>;
@@ -28,7 +39,7 @@ export interface MeetingNotesNeeds {
 /** Finds or makes the note that a meeting is recorded into, and remembers what led there. */
 export class MeetingNotes {
   readonly #needs: MeetingNotesNeeds;
-  #trigger: { noteId: number; source: string; at: number } | null = null;
+  #trigger: (RecordingTrigger & { noteId: number; at: number }) | null = null;
   #latestNoteId: number | null = null;
 
   constructor(needs: MeetingNotesNeeds) {
@@ -53,13 +64,13 @@ export class MeetingNotes {
   }
 
   /** An event that has a note already gets no second one. */
-  async open(event: MeetingEvent, { source, ...opening }: MeetingOpening): Promise<void> {
+  async open(event: MeetingEvent, { source, wanted, ...opening }: MeetingOpening): Promise<void> {
     const { database, showMeetingNote, logger } = this.#needs;
     const known = database.calendars.getNoteByCalendarEventId(event.id);
     if (known)
       logger.info('Reusing existing note for calendar meeting', { noteId: known.id, source }, 'meeting');
     const note = known ?? this.#create(event);
-    this.#trigger = { noteId: note.id, source, at: Date.now() };
+    this.#trigger = { noteId: note.id, source, at: Date.now(), ...(wanted !== undefined && { wanted }) };
     this.#latestNoteId = note.id;
     await showMeetingNote({ noteId: note.id, folderId: note.folder_id, event, ...opening });
   }
@@ -69,12 +80,10 @@ export class MeetingNotes {
     return this.#latestNoteId;
   }
 
-  consumeRecordingTrigger(noteId: number | null): string | null {
+  consumeRecordingTrigger(noteId: number | null): RecordingTrigger | null {
     const trigger = this.#trigger;
     this.#trigger = null;
-    return trigger?.noteId === noteId && Date.now() - trigger.at <= RECORDING_TRIGGER_TTL_MS
-      ? trigger.source
-      : null;
+    return trigger?.noteId === noteId && Date.now() - trigger.at <= RECORDING_TRIGGER_TTL_MS ? trigger : null;
   }
 
   #create({ id, summary, calendar_id }: MeetingEvent): NoteItem {

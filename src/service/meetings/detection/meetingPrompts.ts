@@ -5,14 +5,20 @@ import type { Logger } from '../../../shared/logger.ts';
 import { messageOf } from '../../../shared/messageOf.ts';
 import type { MeetingPromptWindow } from '../../windows/meetingPrompt/meetingPromptWindow.ts';
 import type { MeetingEvent, MeetingNotes } from './meetingNotes.ts';
+import type { MicrophoneUse } from './microphone/callUses.ts';
 
 /** A prompt that was held does not come over the end of a dictation or a meeting, nor under a hand that has just answered. */
 const COOLDOWN_MS = 2500;
 
-export type Detection = Pick<MeetingNotificationData, 'source' | 'key' | 'detectedAt' | 'activeSince'> & {
-  event?: CalendarEvent;
+export type Detection = Pick<
+  MeetingNotificationData,
+  'source' | 'key' | 'detectedAt' | 'activeSince' | 'running'
+> & {
+  event?: MeetingEvent;
+  /** The call that it is about. */
+  uses?: readonly MicrophoneUse[];
 };
-export type Prompt = MeetingNotificationData & { event: MeetingEvent };
+export type Prompt = MeetingNotificationData & Pick<Detection, 'uses'> & { event: MeetingEvent };
 
 export interface MeetingPromptsNeeds {
   window: Pick<MeetingPromptWindow, 'showMeetingNotification' | 'dismissMeetingNotification' | 'on'>;
@@ -25,7 +31,8 @@ export interface MeetingPromptsNeeds {
 
 const idOf = ({ source, key }: Detection): string => `${source}:${key}`;
 
-function variantOf({ source }: Detection, event: CalendarEvent | null): MeetingPromptVariant {
+function variantOf({ source }: Detection, event: MeetingEvent | null): MeetingPromptVariant {
+  if (source === 'switch') return source;
   if (!event) return source === 'next-call' ? 'another' : 'detected';
   return Date.parse(event.start_time) <= Date.now() ? 'underway' : 'starting';
 }
@@ -90,12 +97,18 @@ export class MeetingPrompts {
     if (recording === this.#recording) return;
     this.#recording = recording;
     // Begun by another way, it is the answer
-    if (recording === 'meeting' && this.#shown?.source === 'audio') {
-      this.#shown = null;
-      this.#needs.window.dismissMeetingNotification();
-    }
+    if (recording === 'meeting') this.withdraw('audio');
+    if (recording === null) this.withdraw('next-call');
     if (recording === 'dictation') this.#endCooldown();
     else this.#flushSoon();
+  }
+
+  /** There is nothing more to ask. */
+  withdraw(source: Detection['source']): void {
+    this.#held = this.#held.filter((held) => held.source !== source);
+    if (this.#shown?.source !== source) return;
+    this.#shown = null;
+    this.#needs.window.dismissMeetingNotification();
   }
 
   stop(): void {
@@ -158,7 +171,7 @@ export class MeetingPrompts {
       event: event ?? this.#needs.notes.placeholderEvent('detected'),
       variant: variantOf(detection, event),
       // Whoever's microphone is open has joined already
-      joinUrl: detection.event ? getMeetingJoinUrl(detection.event) : null,
+      joinUrl: detection.source === 'calendar' && event ? getMeetingJoinUrl(event) : null,
     };
   }
 }

@@ -1,6 +1,10 @@
 import type { AudioActivityDetector } from './microphone/audioActivityDetector.ts';
+import { CallUses, type MicrophoneUse } from './microphone/callUses.ts';
 
-/** A shorter hold was a level meter or a voice assistant, unless the recording was begun in it and others were heard. */
+/**
+ * Where the user was not asked about it, a shorter hold was a level meter or a voice assistant, unless the recording was
+ * begun in it and others were heard.
+ */
 const SHORTEST_CALL_MS = 30_000;
 /** Whoever joins later was in another conversation already, which goes on after the call. */
 const JOINS_WITHIN_MS = 5 * 60_000;
@@ -12,24 +16,27 @@ const SILENCE_AFTER_CALL_MS = 10_000;
 const CALL_OVER_MS = 60_000;
 
 /** What is known of the other programs that use it. */
-export type MicrophoneHold = Pick<AudioActivityDetector, 'ownership' | 'holders'>;
+export type MicrophoneHold = Pick<AudioActivityDetector, 'ownership' | 'uses'>;
 
 /** Who took the microphone after the recorded call. It may be the same call, joined again after a lost connection. */
 export interface NextCall {
   /** The recorded one's end. */
   endedAt: number;
   beganAt: number;
+  uses: readonly MicrophoneUse[];
 }
+
+/** A call that the user has said is to be recorded: one that has the microphone, or one that he joins after this moment. */
+export type WantedCall = readonly MicrophoneUse[] | number;
 
 /** The call that a recording belongs to, as far as the microphone tells of it. */
 export class RecordedCall {
   readonly #beganAt: number;
   #talkBeganAt: number;
   #heldSince: number | null = null;
-  /** Who holds it, and since when. */
-  #holders: ReadonlyMap<number, number> = new Map();
-  /** Those of the holders that are this call. */
-  #programs: readonly number[] = [];
+  #uses = new CallUses([]);
+  /** Since when its user is joining it, until he has. */
+  #joinsSince: number | null = null;
   #isKnown = false;
   #endedAt: number | null = null;
   #othersHeardAt = -Infinity;
@@ -38,10 +45,16 @@ export class RecordedCall {
   #wasFollowedBySilence = false;
   #next: NextCall | null = null;
 
-  constructor(microphone: MicrophoneHold, now: number) {
+  constructor(microphone: MicrophoneHold, now: number, wanted: WantedCall | null = null) {
     this.#beganAt = now;
     this.#talkBeganAt = now;
+    if (typeof wanted === 'number') this.#joinsSince = wanted;
+    else if (wanted) this.#take(wanted, now);
     this.follow(microphone, now);
+  }
+
+  get uses(): CallUses {
+    return this.#uses;
   }
 
   /** Whether another program has the microphone. */
@@ -76,32 +89,44 @@ export class RecordedCall {
     this.#othersHeardAt = now;
   }
 
-  follow({ ownership, holders }: MicrophoneHold, now: number): void {
-    if (ownership === 'held') {
-      const isOfCall = holders.some((id) => this.#programs.includes(id));
-      const since = new Map(holders.map((id) => [id, this.#holders.get(id) ?? now]));
-      // Another call was taken while this one still went on
-      const isLeft = this.#isCall(now) && !isOfCall && holders.some((id) => this.#holders.has(id));
-      const beganAt = isLeft ? Math.min(...since.values()) : this.#firstHeardBefore(now);
-      const endedAt = isLeft ? beganAt : this.#endedAt;
-      if (endedAt !== null && (!isOfCall || this.#hasRested(now))) this.#next = { endedAt, beganAt };
-      if (!isOfCall) this.#programs = holders;
-      this.#heldSince ??= now;
-      this.#holders = since;
-      this.#endedAt = null;
-      this.#heardAgainAt = null;
-      this.#wasFollowedBySilence = false;
+  follow({ ownership, uses }: MicrophoneHold, now: number): void {
+    if (ownership !== 'held') {
+      this.#isKnown ||= this.#isCall(now);
+      if (ownership === 'unknown') this.#endedAt = null;
+      else if (this.isHeld && this.#isKnown) this.#endedAt = now;
+      this.#heldSince = null;
+      this.#uses.follow([], now);
       return;
     }
-    this.#isKnown ||= this.#isCall(now);
-    if (ownership === 'unknown') this.#endedAt = null;
-    else if (this.isHeld && this.#isKnown) this.#endedAt = now;
-    this.#heldSince = null;
+    const joinsSince = this.#joinsSince ?? Infinity;
+    const joined = uses.filter(({ since }) => since >= joinsSince && since - joinsSince <= JOINS_WITHIN_MS);
+    if (joined.length > 0) this.#take(joined, now);
+    const course = this.#uses.follow(uses, now);
+    const endedAt = course === 'another' && this.#isJoined ? now : this.#endedAt;
+    const isNext = course === 'another' || (course === 'again' && this.#hasRested(now));
+    if (endedAt !== null && isNext) this.#next = { endedAt, beganAt: this.#firstHeardBefore(now), uses };
+    this.#heldSince ??= now;
+    this.#endedAt = null;
+    this.#heardAgainAt = null;
+    this.#wasFollowedBySilence = false;
+  }
+
+  /** However short, it is a call. */
+  #take(uses: readonly MicrophoneUse[], now: number): void {
+    this.#uses = new CallUses(uses);
+    this.#joinsSince = null;
+    this.#isKnown = true;
+    this.#heldSince = now;
+  }
+
+  /** Not long after the talk has begun. */
+  get #isJoined(): boolean {
+    return this.#heldSince !== null && this.#heldSince - this.#talkBeganAt <= JOINS_WITHIN_MS;
   }
 
   #isCall(now: number): boolean {
     const since = this.#heldSince;
-    if (since === null || since - this.#talkBeganAt > JOINS_WITHIN_MS) return false;
+    if (since === null || !this.#isJoined) return false;
     return now - since >= SHORTEST_CALL_MS || (since === this.#beganAt && this.#othersHeardAt >= since);
   }
 

@@ -1,5 +1,6 @@
 // One window records one meeting at a time. Whoever starts another is asked which it shall be.
 import { create } from 'zustand';
+import { useMeetingRecordingStore } from './meetingRecordingState.ts';
 
 export interface RecordingSwitch {
   runningTitle: string | null;
@@ -10,13 +11,17 @@ export const useRecordingSwitch = create<{ question: RecordingSwitch | null }>()
 
 let answerQuestion: ((isWanted: boolean) => void) | null = null;
 
-/** Declined while the same question is on the screen. */
+/** Declined while the same question is on the screen, and once the recording that it is about has ended. */
 export async function askToSwitchRecording(question: RecordingSwitch): Promise<boolean> {
   if (answerQuestion) return false;
-  return new Promise((resolve) => {
+  const unsubscribe = useMeetingRecordingStore.subscribe(
+    ({ isRecording }) => !isRecording && answerRecordingSwitch(false),
+  );
+  const answer = new Promise<boolean>((resolve) => {
     answerQuestion = resolve;
     useRecordingSwitch.setState({ question });
   });
+  return answer.finally(unsubscribe);
 }
 
 export function answerRecordingSwitch(isWanted: boolean): void {

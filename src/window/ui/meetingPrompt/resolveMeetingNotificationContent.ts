@@ -10,6 +10,11 @@ const TEXTS = {
     bodyKey: 'meetingNotification.body.another',
     actionKey: 'notes.list.newNote',
   },
+  switch: {
+    titleKey: 'notes.meeting.switch.title',
+    bodyKey: 'notes.meeting.switch.description',
+    actionKey: 'notes.meeting.switch.confirm',
+  },
 } as const satisfies Record<MeetingPromptVariant, object>;
 
 /** What the card says and offers. `title` is the event's own; without one the text of `titleKey` stands. */

@@ -3,6 +3,7 @@ import { SerialQueue } from '../../../../shared/async/serialQueue.ts';
 import { singleFlight } from '../../../../shared/async/singleFlight.ts';
 import type { Logger } from '../../../../shared/logger.ts';
 import { messageOf } from '../../../../shared/messageOf.ts';
+import type { CurrentUse, MicrophoneUse } from './callUses.ts';
 import type { Captures, MicrophoneSource } from './microphoneSources.ts';
 import { SustainedActivity, type SustainedAudio } from './sustainedActivity.ts';
 
@@ -32,7 +33,7 @@ export class AudioActivityDetector extends EventEmitter<{
   #watch: { stop(): void } | null = null;
   #respawns = 0;
   #ownership: MicOwnership = 'unknown';
-  #holders: readonly number[] = [];
+  #uses: readonly CurrentUse[] = [];
   #changedAt = 0;
 
   constructor(needs: AudioActivityNeeds) {
@@ -40,6 +41,7 @@ export class AudioActivityDetector extends EventEmitter<{
     this.#needs = needs;
     this.activity = new SustainedActivity({
       ...needs,
+      isSoundPlayed: () => this.#isSoundPlayed(),
       onSustained: (audio) => this.emit('sustained-audio-detected', audio),
     });
   }
@@ -48,9 +50,9 @@ export class AudioActivityDetector extends EventEmitter<{
     return this.#ownership;
   }
 
-  /** The processes that hold it, where that is known. */
-  get holders(): readonly number[] {
-    return this.#holders;
+  /** What it is held for, where that is known. */
+  get uses(): readonly CurrentUse[] {
+    return this.#uses;
   }
 
   /** When that became so. */
@@ -112,17 +114,17 @@ export class AudioActivityDetector extends EventEmitter<{
     const watch = this.#watch;
     return this.#reports
       .run(async () => {
-        const { pids, isComplete, unnamed } = await read();
-        const own = pids.length > 0 ? await getExcludedProcessIds() : [];
+        const { uses, isComplete, unnamed } = await read();
+        const own = uses.length > 0 ? await getExcludedProcessIds() : [];
         if (watch !== this.#watch) return;
-        const others = pids.filter((pid) => !own.includes(pid));
+        const others = uses.filter(({ program }) => !own.includes(program));
         const isHeld = others.length > 0;
         if (isComplete && !isSample) this.#setOwnership(isHeld ? 'held' : 'free', others, changedAt);
-        else this.#setOwnership('unknown');
+        else this.#setOwnership('unknown', isComplete ? others : []);
         this.activity.observe({
           isActive: isHeld || unnamed !== undefined,
           attributed: isHeld || unnamed !== 'device',
-          pids: isComplete ? others : [],
+          uses: this.#uses,
           isSample,
         });
       })
@@ -132,12 +134,23 @@ export class AudioActivityDetector extends EventEmitter<{
       });
   }
 
-  #setOwnership(ownership: MicOwnership, holders: readonly number[] = [], changedAt = Date.now()): void {
-    const isSame = ownership === this.#ownership && String(holders) === String(this.#holders);
-    if (!isSame) this.#changedAt = changedAt;
+  #setOwnership(ownership: MicOwnership, uses: readonly MicrophoneUse[] = [], changedAt = Date.now()): void {
+    const known = new Map(this.#uses.map((use) => [use.id, use]));
+    const isSame =
+      ownership === this.#ownership && uses.length === known.size && uses.every(({ id }) => known.has(id));
+    if (isSame) return;
+    this.#changedAt = changedAt;
     this.#ownership = ownership;
-    this.#holders = holders;
-    if (!isSame) this.emit('external-mic-state-changed');
+    this.#uses = uses.map((use) => known.get(use.id) ?? { ...use, since: changedAt });
+    this.emit('external-mic-state-changed');
+  }
+
+  async #isSoundPlayed(): Promise<boolean> {
+    const { source, getExcludedProcessIds } = this.#needs;
+    const playing = await source.listPlaying?.().catch(() => null);
+    if (!playing) return true;
+    const own = playing.length > 0 ? await getExcludedProcessIds() : [];
+    return playing.some((program) => !own.includes(program));
   }
 
   #log(message: string, facts?: object): void {

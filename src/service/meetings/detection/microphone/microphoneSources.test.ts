@@ -12,21 +12,23 @@ import {
   microphoneSourceOf,
 } from './microphoneSources.ts';
 
+const use = (program: number, id = program) => ({ id, program });
+
 test.each<[Platform, string, Captures]>([
   [
     'darwin',
     'CAPABILITY PID,MIC_START 7,MIC_START 8,MIC_STOP 7,MIC_STOP 9,hello',
-    { pids: [8], isComplete: true },
+    { uses: [use(8)], isComplete: true },
   ],
   [
     'darwin',
     'CAPABILITY PID,MIC_START 7,CAPABILITY AGGREGATE,MIC_START 8,MIC_ACTIVE',
-    { pids: [], isComplete: false, unnamed: 'device' },
+    { uses: [], isComplete: false, unnamed: 'device' },
   ],
-  ['win32', 'MIC_START 7,MIC_ACTIVE', { pids: [7], isComplete: false }],
-  ['win32', 'MIC_START 7,CAPABILITY PID', { pids: [7], isComplete: true }],
+  ['win32', 'MIC_START 7,MIC_ACTIVE', { uses: [use(7)], isComplete: false }],
+  ['win32', 'MIC_START 7,CAPABILITY PID', { uses: [use(7)], isComplete: true }],
 ])('on %s the lines %s', (platform, lines, expected) => {
-  const start: Captures = { pids: [], isComplete: false };
+  const start: Captures = { uses: [], isComplete: false };
   expect(
     lines.split(',').reduce((now, line) => afterListenerLine(now, line, platform) ?? now, start),
   ).toEqual(expected);
@@ -45,14 +47,14 @@ test('a volume control that shows the level is no call, and neither is a screen 
   const streams = [
     { resample_method: 'peaks', properties: { 'application.process.id': '5' } },
     { properties: { 'application.process.id': '6', 'resample.peaks': 'true' } },
-    { source: 1, resample_method: 'copy', properties: { 'application.process.id': '7' } },
+    { index: 3, source: 1, resample_method: 'copy', properties: { 'application.process.id': '7' } },
     { source: 10, properties: { 'application.process.id': '8' } },
   ];
   const sources = '1\talsa_input.pci\tmodule-alsa\n10\talsa_output.pci.monitor\tmodule-alsa\n';
   const { polling } = linuxSource(async (_program, ...args) =>
     args.includes('sources') ? sources : JSON.stringify(streams),
   );
-  expect(await polling?.sample()).toEqual({ pids: [7], isComplete: true });
+  expect(await polling?.sample()).toEqual({ uses: [use(7, 3)], isComplete: true });
 });
 
 test('without a sound server no program is started for a minute, then a new server is found', async () => {
@@ -61,12 +63,12 @@ test('without a sound server no program is started for a minute, then a new serv
   const printedBy = vi.fn<MicrophoneSourceNeeds['printedBy']>().mockRejectedValue(new Error('refused'));
   const { polling } = linuxSource(printedBy);
   await polling?.sample();
-  printedBy.mockReset().mockResolvedValue('[{"properties":{"application.process.id":"7"}}]');
+  printedBy.mockReset().mockResolvedValue('[{"index":3,"properties":{"application.process.id":"7"}}]');
   vi.advanceTimersByTime(57_000);
   await polling?.sample();
   expect(printedBy).not.toHaveBeenCalled();
   vi.advanceTimersByTime(3000);
-  expect(await polling?.sample()).toEqual({ pids: [7], isComplete: true });
+  expect(await polling?.sample()).toEqual({ uses: [use(7, 3)], isComplete: true });
 });
 
 test('a sound server that is too busy to answer is asked again, and its streams are nobody else’s meanwhile', async () => {
@@ -74,7 +76,7 @@ test('a sound server that is too busy to answer is asked again, and its streams 
   writeFileSync(pactl, '#!/bin/sh\necho "Event \'new\' on source-output #5"\nexec cat\n', { mode: 0o700 });
   const printedBy = vi
     .fn<MicrophoneSourceNeeds['printedBy']>()
-    .mockResolvedValue('[{"properties":{"application.process.id":"7"}}]')
+    .mockResolvedValue('[{"index":3,"properties":{"application.process.id":"7"}}]')
     .mockRejectedValueOnce(new NoAnswerError());
   const reports: Captures[] = [];
   const listener = linuxSource(printedBy, pactl).listen({
@@ -82,5 +84,5 @@ test('a sound server that is too busy to answer is asked again, and its streams 
     onGone: () => undefined,
   });
   onTestFinished(() => listener?.stop());
-  await expect.poll(() => reports).toEqual([{ pids: [7], isComplete: true }]);
+  await expect.poll(() => reports).toEqual([{ uses: [use(7, 3)], isComplete: true }]);
 });

@@ -6,11 +6,12 @@ import type { Platform } from '../../../../shared/platform.ts';
 import { LineListener } from '../../../core/processes/lineListener.ts';
 import { runningMeetingApps } from '../meetingProcessDetector.ts';
 import { type GetProcessList, NoAnswerError } from '../processList.ts';
+import type { MicrophoneUse } from './callUses.ts';
 
 /** Who records at one moment, as far as the system tells. */
 export interface Captures {
   /** Our own are among them. */
-  pids: readonly number[];
+  uses: readonly MicrophoneUse[];
   /** Whether that list is known to be whole. */
   isComplete: boolean;
   /** Something records that no process is named for. A `device` may also be merely playing. */
@@ -31,6 +32,8 @@ export interface MicrophoneSource {
   polling?: { intervalMs: number; sample(): Promise<Captures> };
   /** Whether a lost listener is worth another try. */
   comesBack: boolean;
+  /** The processes that play something, where that can be known. */
+  listPlaying?(): Promise<readonly number[]>;
 }
 
 export interface MicrophoneSourceNeeds {
@@ -48,26 +51,50 @@ const LINUX_RECONCILE_MIN_SPACING_MS = 1000;
 const NO_SOUND_SERVER_REST_MS = 60_000;
 
 const unnamedCaptures = (isActive: boolean): Captures => ({
-  pids: [],
+  uses: [],
   isComplete: false,
   ...(isActive && { unnamed: 'stream' }),
 });
 
+/** As the sound server lists it. */
+type Stream = Record<string, unknown>;
+
 /** Volume controls show the microphone's level, for which PulseAudio and PipeWire give them only its peaks. */
-const isLevelMeter = (stream: Record<string, unknown>): boolean =>
+const isLevelMeter = (stream: Stream): boolean =>
   stream.resample_method === 'peaks' || Object(stream.properties)['resample.peaks'] === 'true';
 
-/** Streams without a process are the sound server's own plumbing. */
-async function listCaptures({ printedBy }: MicrophoneSourceNeeds): Promise<Captures> {
-  const streams: unknown = JSON.parse(await printedBy('pactl', '--format=json', 'list', 'source-outputs'));
+type StreamKind = 'source-outputs' | 'sink-inputs';
+
+async function listStreams({ printedBy }: MicrophoneSourceNeeds, kind: StreamKind): Promise<Stream[]> {
+  const streams: unknown = JSON.parse(await printedBy('pactl', '--format=json', 'list', kind));
   if (!Array.isArray(streams)) throw new Error('pactl returned a non-array response');
+  return streams;
+}
+
+/** Streams without a process are the sound server's own plumbing. */
+const usesOf = (streams: readonly Stream[]): MicrophoneUse[] =>
+  streams
+    .map(({ index, properties }) => ({
+      id: Number(index),
+      program: Number(Object(properties)['application.process.id']),
+    }))
+    .filter(({ program }) => Number.isInteger(program) && program > 0);
+
+async function listCaptures(needs: MicrophoneSourceNeeds): Promise<Captures> {
+  const streams = await listStreams(needs, 'source-outputs');
   // A screen recorder listens to what the computer plays, which the server calls the monitor of an output.
-  const sources = streams.length > 0 ? await printedBy('pactl', 'list', 'sources', 'short') : '';
+  const sources = streams.length > 0 ? await needs.printedBy('pactl', 'list', 'sources', 'short') : '';
   const monitors = sources.match(/^\d+(?=\t\S+\.monitor\t)/gm)?.map(Number) ?? [];
-  const pids = streams
-    .filter((stream) => !isLevelMeter(stream) && !monitors.includes(stream.source))
-    .map((stream) => Number(stream.properties?.['application.process.id']));
-  return { pids: pids.filter((pid) => Number.isInteger(pid) && pid > 0), isComplete: true };
+  const calls = streams.filter(
+    (stream) => !isLevelMeter(stream) && !monitors.includes(Number(stream.source)),
+  );
+  return { uses: usesOf(calls), isComplete: true };
+}
+
+/** A stream that is kept for later, as browsers do, plays nothing. */
+async function listPlaying(needs: MicrophoneSourceNeeds): Promise<number[]> {
+  const streams = await listStreams(needs, 'sink-inputs');
+  return usesOf(streams.filter(({ corked }) => corked !== true)).map(({ program }) => program);
 }
 
 function listenOnLinux(needs: MicrophoneSourceNeeds, { onCaptures, onGone }: CaptureListener) {
@@ -148,16 +175,17 @@ function linuxSampler(needs: MicrophoneSourceNeeds): () => Promise<Captures> {
 /** What one line of a listener program makes of the captures. Null for a line that says nothing of them. */
 export function afterListenerLine(before: Captures, line: string, platform: Platform): Captures | null {
   const isMac = platform === 'darwin';
-  const { pids, isComplete } = before;
+  const { uses, isComplete } = before;
   const capability = /^CAPABILITY (PID|AGGREGATE)$/.exec(line)?.[1];
   // A Mac announces every running capture anew after it
-  if (capability) return { pids: isMac ? [] : pids, isComplete: capability === 'PID' };
-  if (isMac && line === 'MIC_ACTIVE') return { pids, isComplete, unnamed: 'device' };
-  if (isMac && line === 'MIC_INACTIVE') return { pids, isComplete };
+  if (capability) return { uses: isMac ? [] : uses, isComplete: capability === 'PID' };
+  if (isMac && line === 'MIC_ACTIVE') return { uses, isComplete, unnamed: 'device' };
+  if (isMac && line === 'MIC_INACTIVE') return { uses, isComplete };
   const [, change, id] = /^MIC_(START|STOP)\s+(\d+)$/.exec(line) ?? [];
   if (!change || (isMac && !isComplete)) return null;
-  const others = pids.filter((pid) => pid !== Number(id));
-  return { pids: change === 'START' ? [...others, Number(id)] : others, isComplete };
+  const program = Number(id);
+  const others = uses.filter((use) => use.program !== program);
+  return { uses: change === 'START' ? [...others, { id: program, program }] : others, isComplete };
 }
 
 function listenThrough(name: string, needs: MicrophoneSourceNeeds, { onCaptures, onGone }: CaptureListener) {
@@ -194,6 +222,7 @@ export function microphoneSourceOf(needs: MicrophoneSourceNeeds): MicrophoneSour
       listen: (listener) => listenOnLinux(needs, listener),
       polling: { intervalMs: 3000, sample: linuxSampler(needs) },
       comesBack: true,
+      listPlaying: () => listPlaying(needs),
     },
     darwin: { listen: (listener) => listenThrough('macos-mic-listener', needs, listener), comesBack: true },
     win32: {

@@ -1,19 +1,22 @@
 import type { Logger } from '../../../../shared/logger.ts';
+import { CallUses, type CurrentUse } from './callUses.ts';
 
 /** Whoever uses the microphone for less has no call. */
 export const SUSTAINED_EVENT_DRIVEN_MS = 1200;
 const SUSTAINED_THRESHOLD_CHECKS = 2;
 /** Whoever says no to a reminder joins soon, or not at all. */
 const JOINS_AFTER_NO_MS = 300_000;
-const INACTIVE_RESET_MS = 60_000;
+/** For so long a muted call may rest where its program lets go of the microphone. */
+const LONGEST_REST_MS = 60_000;
+const LOOK_AT_REST_MS = 3000;
 
 /** What other programs do with the microphone. */
-export interface MicrophoneUse {
+export interface MicrophoneActivity {
   isActive: boolean;
   /** Otherwise only a running meeting application makes it a sign of a call. */
   attributed: boolean;
-  /** Empty where the processes are not all known. */
-  pids: readonly number[];
+  /** Empty where they are not all known. */
+  uses: readonly CurrentUse[];
   /** A sample says nothing of the time until the next one. */
   isSample: boolean;
 }
@@ -21,15 +24,18 @@ export interface MicrophoneUse {
 export interface SustainedAudio {
   detectedAt: number;
   activeSince: number;
+  uses: readonly CurrentUse[];
 }
 
 interface SustainedActivityNeeds {
   isMeetingAppRunning(): boolean;
+  /** By another program. True also where nobody knows. */
+  isSoundPlayed(): Promise<boolean>;
   onSustained(audio: SustainedAudio): void;
   logger: Logger;
 }
 
-const UNUSED: MicrophoneUse = { isActive: false, attributed: true, pids: [], isSample: false };
+const UNUSED: MicrophoneActivity = { isActive: false, attributed: true, uses: [], isSample: false };
 
 /**
  * Decides when a use of the microphone is a call to ask about: once a call, and not while the user has declined or
@@ -39,8 +45,10 @@ export class SustainedActivity {
   readonly #needs: SustainedActivityNeeds;
   #use = UNUSED;
   #isHeldBack = false;
-  #isPassedOver = false;
-  #prompted: { pids: readonly number[]; wasIdleSince: boolean } | null = null;
+  /** The call whose recording has just ended. */
+  #passedOver: CallUses | null = null;
+  /** The one that was asked about. */
+  #prompted: CallUses | null = null;
   #streak: { since: number; samples: number; timer?: NodeJS.Timeout } | null = null;
   #saidNoUntil = 0;
   #rearming: NodeJS.Timeout | undefined;
@@ -54,10 +62,9 @@ export class SustainedActivity {
     return this.#isHeldBack;
   }
 
-  observe(use: MicrophoneUse): void {
+  observe(use: MicrophoneActivity): void {
     this.#use = use;
-    this.#isPassedOver &&= use.isActive;
-    this.#followPromptedCall(use);
+    this.#followKnownCalls(use);
     this.weighAgain();
     if (this.#streak && use.isSample && ++this.#streak.samples >= SUSTAINED_THRESHOLD_CHECKS) this.#prompt();
   }
@@ -76,8 +83,8 @@ export class SustainedActivity {
   }
 
   /** Whoever stops recording a call that goes on is not asked at once whether to record it. The next use may prompt. */
-  passOverCurrentUse(): void {
-    this.#isPassedOver = this.#use.isActive;
+  passOver(call: CallUses): void {
+    this.#passedOver = this.#use.isActive ? call : null;
     this.weighAgain();
   }
 
@@ -91,7 +98,7 @@ export class SustainedActivity {
   /** Nothing is known of the microphone any more. */
   forgetUse(): void {
     this.#use = UNUSED;
-    this.#isPassedOver = false;
+    this.#passedOver = null;
     this.#endStreak();
   }
 
@@ -108,7 +115,7 @@ export class SustainedActivity {
 
   #mayBeCall(): boolean {
     const { isActive, attributed } = this.#use;
-    const isNew = !this.#prompted && !this.#isPassedOver;
+    const isNew = !this.#prompted && !this.#passedOver;
     return isActive && isNew && !this.isSilenced && (attributed || this.#needs.isMeetingAppRunning());
   }
 
@@ -116,38 +123,43 @@ export class SustainedActivity {
     const activeSince = this.#streak?.since ?? Date.now();
     this.#endStreak();
     if (!this.#mayBeCall()) return;
-    const { attributed } = this.#use;
+    const { attributed, uses } = this.#use;
     this.#remember();
     const detectedAt = Date.now();
     if (detectedAt < this.#saidNoUntil) return;
     this.#log('Sustained audio activity detected', { durationMs: detectedAt - activeSince, attributed });
-    this.#needs.onSustained({ detectedAt, activeSince });
+    this.#needs.onSustained({ detectedAt, activeSince, uses });
   }
 
   #remember(): void {
     this.#endStreak();
-    this.#prompted ??= { pids: this.#use.pids, wasIdleSince: false };
+    this.#prompted ??= new CallUses(this.#use.uses);
   }
 
-  /** A call is over after a minute of rest, or when others record after any rest. One that only changes its process goes on. */
-  #followPromptedCall({ isActive, pids }: MicrophoneUse): void {
-    const prompted = this.#prompted;
-    if (!prompted) return;
-    if (!isActive) {
-      prompted.wasIdleSince = true;
-      this.#rearming ??= setTimeout(() => this.resetPrompt(), INACTIVE_RESET_MS).unref();
-      return;
-    }
-    this.#stopRearming();
-    if (prompted.pids.length === 0) prompted.pids = pids;
-    else if (prompted.wasIdleSince && pids.length > 0 && !pids.some((pid) => prompted.pids.includes(pid))) {
-      this.#prompted = null;
-      this.#log('Re-armed meeting prompt for a changed capture source');
-    }
+  #followKnownCalls({ isActive, uses }: MicrophoneActivity): void {
+    const isUnnamed = isActive && uses.length === 0;
+    const now = Date.now();
+    if (!isUnnamed && this.#passedOver?.follow(uses, now) !== 'on') this.#passedOver = null;
+    const course = isUnnamed ? 'on' : this.#prompted?.follow(uses, now);
+    if (course === 'another') {
+      this.#log('Another call has the microphone');
+      this.resetPrompt();
+    } else if (course === 'rests') this.#rearming ??= this.#awaitEnd();
+    else this.#stopRearming();
+  }
+
+  /** Whoever is muted still hears the others. */
+  #awaitEnd(): NodeJS.Timeout {
+    const restsUntil = Date.now() + LONGEST_REST_MS;
+    const timer = setInterval(async () => {
+      const isOver = Date.now() >= restsUntil || !(await this.#needs.isSoundPlayed());
+      if (isOver && timer === this.#rearming) this.resetPrompt();
+    }, LOOK_AT_REST_MS);
+    return timer.unref();
   }
 
   #stopRearming(): void {
-    clearTimeout(this.#rearming);
+    clearInterval(this.#rearming);
     this.#rearming = undefined;
   }
 

@@ -1,0 +1,136 @@
+import type { CallEnd } from '../recordingWatcher.ts';
+import type { MeetingEvent, MeetingOpening } from './meetingNotes.ts';
+import type { Detection } from './meetingPrompts.ts';
+import { SUSTAINED_EVENT_DRIVEN_MS } from './microphone/sustainedActivity.ts';
+import type { MicrophoneHold, NextCall, RecordedCall } from './recordedCall.ts';
+
+/** A recording that goes on after a sleep, or a reload of its page, has begun anew by then. */
+const ENDED_FOR_GOOD_MS = 3000;
+
+interface NextRecordingNeeds {
+  microphone: MicrophoneHold;
+  offer(detection: Detection): void;
+  /** The question has been answered by what happened. */
+  withdraw(source: Detection['source']): void;
+  begin(event: MeetingEvent, opening: MeetingOpening): void;
+  isRecording(): boolean;
+}
+
+/** A meeting that the user has joined, or wants recorded, while another one is. */
+interface WaitingMeeting {
+  event: MeetingEvent;
+  opening: MeetingOpening;
+  since: number;
+  /** It was known by then. */
+  earlier: NextCall | null;
+  /** Nobody has had the microphone at some moment since. Whoever takes it then has joined this meeting. */
+  wasFree: boolean;
+}
+
+/**
+ * Looks after what comes next while a call is recorded: it asks about another call, and begins a meeting that the user
+ * has joined as soon as he has left the one before.
+ */
+export class NextRecording {
+  readonly #needs: NextRecordingNeeds;
+  #call: RecordedCall | null = null;
+  #askedAbout: NextCall | null = null;
+  #waiting: WaitingMeeting | null = null;
+  /** The user wants it in another note. */
+  #leavesOut: NextCall | null = null;
+  #timer: NodeJS.Timeout | undefined;
+
+  constructor(needs: NextRecordingNeeds) {
+    this.#needs = needs;
+  }
+
+  /** A meeting waits for the end of the running recording. */
+  get isWaiting(): boolean {
+    return this.#waiting !== null;
+  }
+
+  recordingBegan(call: RecordedCall): void {
+    clearTimeout(this.#timer);
+    this.#call = call;
+    this.#leavesOut = null;
+  }
+
+  /** Answers how its call ended. `noteId`: the note of the meeting that follows. */
+  recordingEnded(noteId: number | null): CallEnd | null {
+    clearTimeout(this.#timer);
+    const [call, next] = [this.#call, this.#leavesOut];
+    this.#call = null;
+    if (this.#waiting)
+      this.#timer = setTimeout(() => !this.#needs.isRecording() && this.#beginWaiting(), ENDED_FOR_GOOD_MS);
+    if (next && noteId !== null) return { at: next.endedAt, next: { noteId, beganAt: next.beganAt } };
+    return call === null || call.endedAt === null ? null : { at: call.endedAt };
+  }
+
+  stop(): void {
+    clearTimeout(this.#timer);
+    this.#waiting = null;
+  }
+
+  /** Another program has taken the microphone, or let go of it. */
+  microphoneChanged(): void {
+    clearTimeout(this.#timer);
+    const [call, waiting] = [this.#call, this.#waiting];
+    if (!call) return;
+    const { next, endedAt, isHeld } = call;
+    if (waiting) {
+      waiting.wasFree ||= !isHeld;
+      const joined = next === waiting.earlier ? this.#joinedSince(waiting) : next;
+      if (joined || endedAt !== null)
+        this.#timer = setTimeout(() => this.#beginWaiting(joined), SUSTAINED_EVENT_DRIVEN_MS);
+    } else if (isHeld && next && next !== this.#askedAbout)
+      this.#timer = setTimeout(() => this.#ask(next), SUSTAINED_EVENT_DRIVEN_MS);
+  }
+
+  /** The user wants the call that was asked about in a note of its own. Answers which it is. */
+  takeNextCall(): NextCall | null {
+    this.#leavesOut = this.#call?.next ?? null;
+    return this.#leavesOut;
+  }
+
+  /** The user wants it now. */
+  endForWaiting(): void {
+    this.#beginWaiting();
+  }
+
+  /** Only the user knows whether the running recording may end for it before its call does. */
+  awaitEnd(event: MeetingEvent, opening: MeetingOpening, running: string): void {
+    const now = Date.now();
+    const { next: earlier = null, isHeld = false } = this.#call ?? {};
+    this.#waiting = { event, opening, since: now, earlier, wasFree: !isHeld };
+    this.#needs.offer({
+      source: 'switch',
+      key: event.id,
+      event,
+      running,
+      detectedAt: now,
+      activeSince: null,
+    });
+  }
+
+  /** Whatever the running recording holds of it goes to its note. */
+  #beginWaiting(next: NextCall | null = null): void {
+    const waiting = this.#waiting;
+    this.#waiting = null;
+    this.#needs.withdraw('switch');
+    if (!waiting || Date.parse(waiting.event.end_time) <= Date.now()) return;
+    this.#leavesOut = next;
+    this.#needs.begin(waiting.event, { ...waiting.opening, ...(next && { wanted: next.uses }) });
+  }
+
+  #ask(next: NextCall): void {
+    this.#askedAbout = next;
+    const times = { detectedAt: Date.now(), activeSince: next.beganAt };
+    this.#needs.offer({ source: 'next-call', key: 'microphone', ...times });
+  }
+
+  #joinedSince({ since: wantedAt, wasFree }: WaitingMeeting): NextCall | null {
+    const uses = wasFree ? this.#needs.microphone.uses.filter(({ since }) => since > wantedAt) : [];
+    const [first] = uses;
+    return first ? { endedAt: first.since, beganAt: first.since, uses } : null;
+  }
+}
