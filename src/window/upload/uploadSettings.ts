@@ -2,6 +2,7 @@
 import type { UploadTranscriptionConfig } from '../../shared/bridge/audioFiles.ts';
 import { parakeetModels, whisperModels } from '../../shared/config/modelRegistry/speechModels.ts';
 import { getTranscriptionProvider } from '../../shared/config/modelRegistry/transcriptionProviders.ts';
+import { cloudProviderOf, isSelfHosted } from '../../shared/speech/fileProvider.ts';
 import { getBatchTranscriptionModel, providerUploadLimit } from '../../shared/speech/transcriptionRoute.ts';
 import type { Translate } from '../../shared/translate.ts';
 import type { SettingsState } from '../settings/index.ts';
@@ -14,13 +15,6 @@ const MEBIBYTE = 1 << 20;
 export const selectUploadConfig = (settings: SettingsState): UploadTranscriptionConfig =>
   transcriptionConfigOf(settings, 'upload');
 
-export const isSelfHosted = (config: UploadTranscriptionConfig): boolean =>
-  !config.useLocalWhisper && config.transcriptionMode === 'self-hosted';
-
-/** Null when the file stays on this computer or goes to the user's own server. */
-export const cloudProviderOf = (config: UploadTranscriptionConfig): string | null =>
-  config.useLocalWhisper || isSelfHosted(config) ? null : config.cloudTranscriptionProvider;
-
 export function isTooLarge(config: UploadTranscriptionConfig, sizeBytes: number): boolean {
   const provider = cloudProviderOf(config);
   return provider !== null && provider !== 'custom' && sizeBytes > providerUploadLimit(provider);
@@ -28,13 +22,6 @@ export function isTooLarge(config: UploadTranscriptionConfig, sizeBytes: number)
 
 export const sizeLimitInMebibytes = (config: UploadTranscriptionConfig): number =>
   Math.floor(providerUploadLimit(config.cloudTranscriptionProvider) / MEBIBYTE);
-
-/** What tells a file's speakers apart. Nothing does where the provider gives no times for a local model to go by. */
-export const speakersToldBy = (config: UploadTranscriptionConfig): 'provider' | 'local model' | null => {
-  const provider = cloudProviderOf(config);
-  const chosen = provider === null ? undefined : getTranscriptionProvider(provider);
-  return chosen ? chosen.speakers : 'local model';
-};
 
 const joined = (...parts: Array<string | undefined>) => parts.filter(Boolean).join(' · ');
 

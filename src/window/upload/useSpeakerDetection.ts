@@ -3,10 +3,10 @@ import { singleFlight } from '../../shared/async/singleFlight.ts';
 import type { UploadTranscriptionConfig } from '../../shared/bridge/audioFiles.ts';
 import { clamp } from '../../shared/clamp.ts';
 import { MAX_SPEAKER_COUNT } from '../../shared/speakers/constants.ts';
+import { speakersToldBy } from '../../shared/speech/fileProvider.ts';
 import { bridge } from '../bridge/index.ts';
 import { useLocalStorage } from '../settings/index.ts';
 import type { UploadDiarizationOptions } from './uploadRequests.ts';
-import { speakersToldBy } from './uploadSettings.ts';
 
 export const SPEAKER_COUNTS = { min: 2, max: MAX_SPEAKER_COUNT };
 

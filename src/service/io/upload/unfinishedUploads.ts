@@ -7,13 +7,14 @@ import { messageOf } from '../../../shared/messageOf.ts';
 import { replaceFile } from '../../core/files/replaceFile.ts';
 import type { UploadNeeds } from './uploadNeeds.ts';
 
-const FILE = 'unfinished-uploads.json';
+export const UNFINISHED_UPLOADS_FILE = 'unfinished-uploads.json';
 
 /** What the user has brought and no note holds yet. It outlives the page, which ends with a quit, a crash or a reload. */
 export class UnfinishedUploads {
   readonly #needs: Pick<UploadNeeds, 'userData' | 'audioPaths' | 'logger'>;
   readonly #writes = new SerialQueue();
-  readonly #running = new Set<string>();
+  /** One file more than once, where a job that was cancelled has not ended yet. */
+  readonly #running = new Set<{ path: string }>();
 
   constructor(needs: Pick<UploadNeeds, 'userData' | 'audioPaths' | 'logger'>) {
     this.#needs = needs;
@@ -33,12 +34,14 @@ export class UnfinishedUploads {
     const kept = this.#stored;
     for (const source of kept)
       if (typeof source !== 'string') this.#needs.audioPaths.approveAudioPath(source.path);
-    return kept.filter((source) => typeof source === 'string' || !this.#running.has(source.path));
+    const running = new Set([...this.#running].map(({ path }) => path));
+    return kept.filter((source) => typeof source === 'string' || !running.has(source.path));
   }
 
   /** A page that was loaded again meanwhile doesn't know of it, and would never say that it is done. */
   async whileHearing<Answer>(path: string, work: () => Promise<Answer>): Promise<Answer> {
-    this.#running.add(path);
+    const job = { path };
+    this.#running.add(job);
     try {
       const answer = await work();
       await this.#write(() =>
@@ -46,7 +49,7 @@ export class UnfinishedUploads {
       );
       return answer;
     } finally {
-      this.#running.delete(path);
+      this.#running.delete(job);
     }
   }
 
@@ -63,6 +66,6 @@ export class UnfinishedUploads {
   }
 
   get #path(): string {
-    return join(this.#needs.userData, FILE);
+    return join(this.#needs.userData, UNFINISHED_UPLOADS_FILE);
   }
 }

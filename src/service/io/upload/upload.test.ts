@@ -211,10 +211,11 @@ it.each<[string, Partial<FileAnswer>, unknown[], true | undefined]>([
   });
 });
 
-it('waits for no other pass where a provider does all the work', async () => {
+it('waits for no other pass where a provider does all the work, and nobody could tell speakers apart', async () => {
   const { upload, queue } = setUp();
   void queue.chain.run(() => deferred<void>().promise);
-  expect(await upload({ ...CLOUD, diarization: { enabled: false } })).toMatchObject({ text: 'Just text' });
+  for (const enabled of [false, true])
+    expect(await upload({ ...CLOUD, diarization: { enabled } })).toMatchObject({ text: 'Just text' });
 });
 
 it('goes on without speakers when the diarizer fails, or the engine times no words', async () => {

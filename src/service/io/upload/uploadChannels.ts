@@ -4,6 +4,7 @@ import { attempt } from '../../../shared/attempt.ts';
 import { audioFileMembers, uploadMembers } from '../../../shared/bridge/audioFiles.ts';
 import { only } from '../../../shared/bridge/member.ts';
 import { codedError } from '../../../shared/codedError.ts';
+import { speakersToldBy } from '../../../shared/speech/fileProvider.ts';
 import { UPLOAD_AUDIO_EXTENSIONS } from '../../../shared/speech/uploadFormats.ts';
 import { toIpcFailure } from '../../core/hub/ipcFailure.ts';
 import { positiveIdOrNull } from '../../storage/values.ts';
@@ -93,7 +94,9 @@ export function registerUploadChannels(needs: UploadNeeds): void {
           (await import('./runUpload.ts')).runUpload(options, { window, signal }, needs);
         const run = () => work.run(job, cancel);
         // Nothing of it needs a model on this computer, so it need not wait until a meeting has been recorded
-        const isElsewhere = !options.transcription.useLocalWhisper && !options.diarization.enabled;
+        const { transcription, diarization } = options;
+        const tellsSpeakers = diarization.enabled && speakersToldBy(transcription) !== null;
+        const isElsewhere = !transcription.useLocalWhisper && !tellsSpeakers;
         return uploading(options.requestId, () =>
           unfinished.whileHearing(checked.filePath, () =>
             isElsewhere ? run() : meetings.postMeeting.queue.chain.run(run),

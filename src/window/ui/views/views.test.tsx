@@ -14,7 +14,7 @@ import { useNoteStore } from '../../notes/store/index.ts';
 import { type ControlPanelView, showView, usePanelStore } from '../../panel/panelNavigation.ts';
 import { getSettings, type SettingsFields, useSettingsStore } from '../../settings/index.ts';
 import { singleUpload } from '../../upload/singleUpload.ts';
-import { addToQueue, chooseQueueFolder, clearQueue } from '../../upload/uploadQueue.ts';
+import { addToQueue, chooseQueueFolder, clearQueue, useUploadQueue } from '../../upload/uploadQueue.ts';
 import { parseSpeakerCount } from '../../upload/useSpeakerDetection.ts';
 import { ToastProvider } from '../kit/toasts/index.ts';
 import { useCalendarToasts } from '../panel/useCalendarToasts.tsx';
@@ -198,8 +198,12 @@ test('an address that failed can be corrected, or tried again in the queue', asy
   await press('Start Over');
   expect(screen.getByRole<HTMLInputElement>('textbox').value).toBe('https://audio.exampel/talk');
   act(() => addToQueue(['https://audio.example/other']));
+  const jobs = () => useUploadQueue.getState().queue.map(({ id }) => id);
+  const given = jobs();
   await press('Transcribe');
   await press('Retry');
+  // The service may still hold the old one
+  expect(jobs()).not.toEqual(given);
   await press('Transcribe');
   await vi.waitFor(() => expect(callsOf('downloadUrlAudio').length).toBe(3));
 });

@@ -2,7 +2,7 @@ import { useId } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { UploadTranscriptionConfig } from '../../../../shared/bridge/audioFiles.ts';
 import { getTranscriptionProvider } from '../../../../shared/config/modelRegistry/transcriptionProviders.ts';
-import { cloudProviderOf, speakersToldBy } from '../../../upload/uploadSettings.ts';
+import { cloudProviderOf, speakersToldBy } from '../../../../shared/speech/fileProvider.ts';
 import { SPEAKER_COUNTS, type SpeakerDetection } from '../../../upload/useSpeakerDetection.ts';
 import { Card, CardRow } from '../../kit/cards/index.ts';
 import { classNames } from '../../kit/classNames.ts';
