@@ -1,6 +1,5 @@
 import type { Scope } from '../../shared/async/scope.ts';
 import { ENV_PREFIX, type Environment, readBrandEnv } from '../../shared/brand.ts';
-import type { Shell } from '../../shell/index.ts';
 import { relaunchAsItStands } from '../windows/launch/relaunch.ts';
 
 const ENDED_AT = 'BROWSER_ENDED_AT';
@@ -15,16 +14,16 @@ export const hasStartedAgain = (environment: Environment): boolean =>
  * The browser has ended by itself, and every window with it: too little memory is enough for that. The application
  * starts again with the windows that were on the screen, or says why it doesn't.
  */
-export function outliveBrowser(shell: Pick<Shell, 'windows'>, scope: Scope, quit: () => void): void {
+export function outliveBrowser(ending: Parameters<typeof relaunchAsItStands>[0], scope: Scope): void {
   if (hasStartedAgain(process.env)) {
     // The box stays when this process has gone
     scope.onStop(async () => {
       const { reportFailedStart } = await import('./failedStart.ts');
       void reportFailedStart(Object.assign(new Error('The browser ended'), { code: 'BROWSER_KEEPS_ENDING' }));
     });
-    quit();
+    ending.quit();
     return;
   }
   process.env[ENV_PREFIX + ENDED_AT] = String(Date.now());
-  relaunchAsItStands(shell, quit);
+  relaunchAsItStands(ending);
 }

@@ -76,7 +76,7 @@ export function buildApplication(given: Ground, scope: Scope) {
   const isBusy = (): boolean => input.isDictationActive() || meetings.isBusy();
   /** Nobody asks for another package's turn, so it takes no answer away. */
   const isAwaited = () => ground.hub.isAsked || providers.isAsked() || input.now.assistantPanelOpen;
-  const startAgain = () => relaunchAsItStands(ground.shell, ground.quit);
+  const startAgain = () => relaunchAsItStands(ground);
   /** Whoever is typing there would write the rest of the sentence into the program behind it. */
   const hasKeyboard = () => ground.shell.windows.some(({ focused }) => focused);
   const isWatched = () => isAwaited() || hasKeyboard();
@@ -86,7 +86,7 @@ export function buildApplication(given: Ground, scope: Scope) {
       ...ground,
       isBusy,
       isAwaited: isWatched,
-      relaunch: () => void windows.controlPanel.letPageReturn().then(() => relaunch(ground.quit)),
+      relaunch: () => void windows.controlPanel.letPageReturn().then(() => relaunch(ground)),
       relaunchAsItStands: returnToPage,
     }),
   );

@@ -10,6 +10,7 @@ import { makePrivateFolder } from '../core/files/privateFolder.ts';
 import { debugLogger } from '../core/log/debugLogger.ts';
 import { applicationFolders } from '../core/processes/applicationFolders.ts';
 import { setupProductionPath } from '../core/processes/setupProductionPath.ts';
+import { readHandedKeys } from '../core/secrets/handedKeys.ts';
 import { keychainItem } from '../core/secrets/keychain.ts';
 import { SecretCrypto } from '../core/secrets/secretCrypto.ts';
 import { findApplicationIcon } from '../windows/applicationIcon.ts';
@@ -45,7 +46,12 @@ const crypto = new SecretCrypto({
   logger: debugLogger,
   keychain: keychainItem(shutdown.impatience),
 });
-const environment = new EnvironmentManager({ userData, logger: debugLogger, crypto });
+const environment = new EnvironmentManager({
+  userData,
+  logger: debugLogger,
+  crypto,
+  handedKeys: readHandedKeys(argv),
+});
 process.env.ORVANE_CHANNEL = channel;
 
 for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, () => void shutdown.quit());
@@ -106,7 +112,8 @@ try {
   const { quit } = shell;
   scope.onStop(quit.bind(shell));
   shell.on('gone', () => {
-    if (!shutdown.isShuttingDown) outliveBrowser(shell, scope, () => void shutdown.quit(1));
+    if (!shutdown.isShuttingDown)
+      outliveBrowser({ environment, shell, quit: () => void shutdown.quit(1) }, scope);
   });
   const start = await (preparing ?? prepareApp());
   await start(shell);

@@ -37,7 +37,7 @@ export async function startApp(needs: GroundNeeds): Promise<void> {
     account.onFocus();
     sync.onFocus();
   };
-  answerShellEvents({ ...ground, pill, controlPanel, onFocus, startAgain: () => relaunch(ground.quit) });
+  answerShellEvents({ ...ground, pill, controlPanel, onFocus, startAgain: () => relaunch(ground) });
   pill.setFloatingIconAutoHide(environment.getFloatingIconAutoHide());
   void pill.placement.setPanelStartPosition(environment.getPanelStartPosition());
   const introduced = autoStart.provideApplicationEntry();

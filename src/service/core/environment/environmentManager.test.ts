@@ -42,9 +42,9 @@ const settings = () => readFileSync(settingsFile(), 'utf8');
 const sealed = () => readdirSync(join(userData, 'secure-keys')).sort();
 
 /** A start of the service: what it inherits, and the settings that lie on disk. */
-function start(env: Record<string, string> = {}, logger: Logger = silentLogger) {
+function start(env: Record<string, string> = {}, logger: Logger = silentLogger, handedKeys = {}) {
   const crypto = new SecretCrypto({ userData, logger: silentLogger, keychain });
-  return new EnvironmentManager({ userData, crypto, logger, env });
+  return new EnvironmentManager({ userData, crypto, logger, env, handedKeys });
 }
 
 async function restarted(env?: Record<string, string>) {
@@ -255,6 +255,24 @@ describe('provider keys', () => {
     expect(locked.getGroqKey()).toBe('gsk');
     await locked.idle();
     expect((await restarted()).getXaiKey()).toBe('new');
+  });
+
+  it('hands what no keychain has sealed on to the process in its place, which seals it once it can', async () => {
+    const { read, write } = keychain;
+    await restarted();
+    keychain = noKeychain;
+    const locked = await restarted();
+    locked.saveGroqKey('gsk');
+    await expect.poll(() => locked.unsealedKeys).toEqual({ GROQ_API_KEY: 'gsk' });
+    const next = start({}, silentLogger, locked.unsealedKeys);
+    await next.init();
+    expect([next.getGroqKey(), next.unsealedKeys]).toEqual(['gsk', locked.unsealedKeys]);
+
+    keychain = { read, write };
+    const last = start({}, silentLogger, next.unsealedKeys);
+    await last.init();
+    await last.idle();
+    expect([last.unsealedKeys, (await restarted()).getGroqKey()]).toEqual([{}, 'gsk']);
   });
 
   it('writes a key that the disk has refused as soon as it can be', async () => {

@@ -10,6 +10,7 @@ import type { ActivationMode } from '../../../shared/hotkeys/hotkeyClasses.ts';
 import type { Logger } from '../../../shared/logger.ts';
 import { normalizeUiLanguage, type UiLanguage } from '../../../shared/uiLanguage.ts';
 import type { PillStartPosition } from '../../../shared/windows/pillPosition.ts';
+import type { HandedKeys } from '../secrets/handedKeys.ts';
 import { SealedFiles } from '../secrets/sealedFiles.ts';
 import type { SecretCrypto } from '../secrets/secretCrypto.ts';
 import { SecretKeyStore } from '../secrets/secretKeyStore.ts';
@@ -47,6 +48,7 @@ interface EnvironmentManagerNeeds {
   crypto: SecretCrypto;
   logger: Logger;
   env?: Record<string, string | undefined>;
+  handedKeys?: HandedKeys;
 }
 
 type SecretAccessors = { [Row in SecretSlotRow as Row['get']]: () => string } & {
@@ -78,7 +80,7 @@ export class EnvironmentManager {
   #keysOpened: Promise<void> | null = null;
   #writeAgain: NodeJS.Timeout | undefined;
 
-  constructor({ userData, crypto, logger, env = process.env }: EnvironmentManagerNeeds) {
+  constructor({ userData, crypto, logger, env = process.env, handedKeys = {} }: EnvironmentManagerNeeds) {
     this.#env = env;
     this.#logger = logger;
     this.file = new EnvironmentFile(join(userData, '.env'));
@@ -89,6 +91,7 @@ export class EnvironmentManager {
     this.#sealedFiles = new SealedFiles(userData, crypto);
     this.#secrets = new SecretKeyStore({
       env,
+      handedKeys,
       logger,
       sealedFiles: this.#sealedFiles,
       rewriteSettings: () => this.saveAllKeysToEnvFile(),
@@ -96,6 +99,11 @@ export class EnvironmentManager {
       writeLater: (failure, write) => void this.#writeLater(failure, write),
     });
     crypto.onOpened(() => void this.#catchUp());
+  }
+
+  /** For the process that takes this one's place. */
+  get unsealedKeys(): HandedKeys {
+    return this.#secrets.unsealed;
   }
 
   /** Whether a key that is saved now is still there after a restart. */

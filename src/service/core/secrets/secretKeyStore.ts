@@ -6,6 +6,7 @@ import {
   RETIRED_ENTERPRISE_SETTING_KEYS,
   type SecretKey,
 } from '../environment/persistedKeys.ts';
+import type { HandedKeys } from './handedKeys.ts';
 import type { SealedFiles } from './sealedFiles.ts';
 import { NoEncryptionError } from './secretCrypto.ts';
 
@@ -15,6 +16,8 @@ const LEGACY_CLEANUP_KEY = 'CUSTOM_REASONING_API_KEY';
 interface SecretKeyStoreNeeds {
   /** Keys move out of it at once, so that no child process inherits them. */
   env: Record<string, string | undefined>;
+  /** What the process before this one could not seal. */
+  handedKeys: HandedKeys;
   sealedFiles: SealedFiles;
   logger: Logger;
   /** Writes the settings file anew, without the keys that are sealed by then. */
@@ -35,7 +38,7 @@ export class SecretKeyStore {
   readonly #values = new Map<SecretKey, string>();
   /** Sealed on disk, and not opened yet, as the keychain refused. */
   readonly #unopened = new Set<SecretKey>();
-  /** Given while nothing could seal them. */
+  /** Given, and not sealed yet: for as long as the service runs, where there is no keychain. */
   readonly #unsealed = new Set<SecretKey>();
 
   constructor(needs: SecretKeyStoreNeeds) {
@@ -43,7 +46,10 @@ export class SecretKeyStore {
     const legacy = this.#takeVariable(LEGACY_CLEANUP_KEY);
     if (legacy) this.#values.set(CLEANUP_KEY, legacy);
     for (const key of SECRET_KEYS) {
-      const value = this.#takeVariable(key);
+      const inherited = this.#takeVariable(key);
+      const handed = needs.handedKeys[key];
+      if (handed) this.#unsealed.add(key);
+      const value = handed || inherited;
       if (value) this.#values.set(key, value);
     }
   }
@@ -55,12 +61,19 @@ export class SecretKeyStore {
   /** The value counts at once; without a keychain it lasts until the service ends. */
   save(key: SecretKey, value: string): void {
     const { sealedFiles, logger } = this.#needs;
-    if (value) this.#values.set(key, value);
-    else this.#values.delete(key);
     this.#unopened.delete(key);
-    this.#unsealed.delete(key);
+    if (value) {
+      this.#values.set(key, value);
+      this.#unsealed.add(key);
+    } else {
+      this.#values.delete(key);
+      this.#unsealed.delete(key);
+    }
     const written = value ? sealedFiles.save(key, value) : sealedFiles.delete(key);
-    written.catch((error) => {
+    const settled = written.then(() => {
+      if (this.get(key) === value) this.#unsealed.delete(key);
+    });
+    settled.catch((error) => {
       // That the keychain is missing stands in the log already
       if (error instanceof NoEncryptionError) return this.#leaveUnsealed(key, value);
       logger.error('Failed to persist encrypted secret', { key, ...factsOf(error) }, 'environment');
@@ -74,9 +87,14 @@ export class SecretKeyStore {
     return this.#unopened.size > 0;
   }
 
+  /** They end with this process, unless another one takes its place. */
+  get unsealed(): HandedKeys {
+    return Object.fromEntries([...this.#unsealed].map((key) => [key, this.get(key)]));
+  }
+
   /** For a keychain that refused and is open now. */
   async catchUp(): Promise<void> {
-    for (const key of this.#unsealed) this.save(key, this.get(key));
+    this.#sealAgain();
     await Promise.all([...this.#unopened].map((key) => this.#load(key)));
   }
 
@@ -84,6 +102,7 @@ export class SecretKeyStore {
     if (!(await this.#needs.sealedFiles.isMigrated())) await this.#migrate();
     const names = await this.#needs.sealedFiles.names();
     await Promise.all(names.filter(isSecretKey).map((key) => this.#load(key)));
+    this.#sealAgain();
     await this.#purgeRetired(names);
   }
 
@@ -105,11 +124,13 @@ export class SecretKeyStore {
     return value;
   }
 
+  #sealAgain(): void {
+    for (const key of this.#unsealed) this.save(key, this.get(key));
+  }
+
   /** An older key that is still sealed on disk would come back at the next start. */
   async #leaveUnsealed(key: SecretKey, value: string): Promise<void> {
-    if (this.get(key) !== value) return;
-    this.#unsealed.add(key);
-    await this.#needs.sealedFiles.delete(key).catch(() => undefined);
+    if (this.get(key) === value) await this.#needs.sealedFiles.delete(key).catch(() => undefined);
   }
 
   async #load(key: SecretKey): Promise<void> {

@@ -21,7 +21,7 @@ export function registerRoofChannels(ground: Ground, application: Application): 
     relaunch: () => {
       if (updates.installStagedUpdate()) return;
       updates.deferInstallOnQuit();
-      relaunch(ground.quit);
+      relaunch(ground);
     },
     quit: ground.quit,
     eraseLocalData: singleFlight(() =>

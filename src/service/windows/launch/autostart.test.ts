@@ -267,7 +267,10 @@ describe('a restart', () => {
   });
 
   it.each(['linux', 'win32'])('waits until the old process is gone on %s', async (platform) => {
-    const script = putFile('main.sh', `echo "$@" $ORVANE_API_URL $ORVANE_AUTH_URL > "${home}/started"`);
+    const script = putFile(
+      'main.sh',
+      `echo "$@" $ORVANE_API_URL $ORVANE_AUTH_URL $(cat) > "${home}/started"`,
+    );
     // The build has brought the first along, and the next one may bring another
     vi.stubEnv(
       'ORVANE_RESOURCES',
@@ -277,7 +280,13 @@ describe('a restart', () => {
     vi.stubEnv('ORVANE_AUTH_URL', 'https://chosen');
     const old = spawn('sleep', ['30']);
     relaunchOnceGone(
-      { pid: old.pid ?? 0, execPath: '/bin/sh', execArgv: [], argv: [script, '--again'] },
+      {
+        pid: old.pid ?? 0,
+        execPath: '/bin/sh',
+        execArgv: [],
+        argv: [script, '--again'],
+        unsealedKeys: { GROQ_API_KEY: 'gsk' },
+      },
       platform,
     );
     await new Promise((resolve) => setTimeout(resolve, 400));
@@ -285,7 +294,7 @@ describe('a restart', () => {
     old.kill();
     await expect
       .poll(() => attempt(() => readFileSync(join(home, 'started'), 'utf8'), ''))
-      .toBe('--again https://chosen\n');
+      .toBe('--again --keys-on-stdin https://chosen {"GROQ_API_KEY":"gsk"}\n');
     vi.unstubAllEnvs();
   });
 });

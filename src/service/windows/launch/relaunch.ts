@@ -2,8 +2,10 @@ import { dirname } from 'node:path';
 import { PAGES } from '../../../shared/windows/windowRole.ts';
 import type { Shell } from '../../../shell/index.ts';
 import { bundledEnvPaths, readBundledEnv } from '../../core/environment/bundledEnv.ts';
+import type { EnvironmentManager } from '../../core/environment/environmentManager.ts';
 import { applicationFolders } from '../../core/processes/applicationFolders.ts';
 import { launchChild } from '../../core/processes/launchChild.ts';
+import { HANDED_KEYS_FLAG, type HandedKeys } from '../../core/secrets/handedKeys.ts';
 import {
   HIDDEN_LAUNCH_FLAG,
   LAUNCH_FLAGS,
@@ -22,7 +24,7 @@ const START_ONCE_GONE_IN_NODE = `
       process.kill(Number(pid), 0);
     } catch {
       clearInterval(poll);
-      require('node:child_process').spawn(program, args, { detached: true, stdio: 'ignore' }).unref();
+      require('node:child_process').spawn(program, args, { detached: true, stdio: ['inherit', 'ignore', 'ignore'] }).unref();
     }
   }, 200);`;
 
@@ -37,14 +39,18 @@ interface EndingProcess {
   starter?: string | null;
   /** How its window comes back where nobody has asked for that. */
   flag?: (typeof LAUNCH_FLAGS)[number] | undefined;
+  /** What would be lost with it. */
+  unsealedKeys?: HandedKeys;
 }
 
 /** A user who restarts the application wants to see it, also when the login has started it hidden. */
 export function getRelaunchCommand(ending: EndingProcess): string[] {
-  const { execPath, execArgv, argv, starter, flag } = ending;
+  const { execPath, execArgv, argv, starter, flag, unsealedKeys = {} } = ending;
   const [script = '', ...args] = argv;
-  const wanted = args.filter((argument) => !LAUNCH_FLAGS.some((known) => known === argument));
+  const ownFlags: readonly string[] = [...LAUNCH_FLAGS, HANDED_KEYS_FLAG];
+  const wanted = args.filter((argument) => !ownFlags.includes(argument));
   if (flag) wanted.push(flag);
+  if (Object.keys(unsealedKeys).length > 0) wanted.push(HANDED_KEYS_FLAG);
   return starter ? [starter, ...wanted] : [execPath, ...execArgv, script, ...wanted];
 }
 
@@ -69,11 +75,23 @@ export function relaunchOnceGone(ending: EndingProcess, platform: string = proce
   const { file, args } = getRelaunchWaiter(command, ending.pid, platform);
   // The working folder of an AppImage disappears with it
   const cwd = dirname(command[0] ?? '');
-  launchChild(file, args, { detached: true, stdio: 'ignore', cwd, env: withoutBundledSettings() }).unref();
+  const waiter = launchChild(file, args, {
+    detached: true,
+    stdio: ['pipe', 'ignore', 'ignore'],
+    cwd,
+    env: withoutBundledSettings(),
+  });
+  waiter.stdin?.end(JSON.stringify(ending.unsealedKeys ?? {}));
+  waiter.unref();
+}
+
+interface EndingApplication {
+  environment: Pick<EnvironmentManager, 'unsealedKeys'>;
+  quit(): void;
 }
 
 /** In development the page server ends with this process, so a new one would have nothing to show. */
-export function relaunch(quit: () => void, flag?: EndingProcess['flag']): void {
+export function relaunch({ environment, quit }: EndingApplication, flag?: EndingProcess['flag']): void {
   const { pid, execPath, execArgv, argv, env } = process;
   if (env.NODE_ENV !== 'development') {
     relaunchOnceGone({
@@ -83,15 +101,16 @@ export function relaunch(quit: () => void, flag?: EndingProcess['flag']): void {
       argv: argv.slice(1),
       starter: packagedStarter({ env, execPath, ...applicationFolders() }),
       flag,
+      unsealedKeys: environment.unsealedKeys,
     });
   }
   quit();
 }
 
 /** Brings back the window that is on the screen, and takes the keyboard from no other program: nobody asks for this restart. */
-export function relaunchAsItStands({ windows }: Pick<Shell, 'windows'>, quit: () => void): void {
-  const panel = windows.find(({ url }) => url.endsWith(PAGES['control-panel']));
+export function relaunchAsItStands(ending: EndingApplication & { shell: Pick<Shell, 'windows'> }): void {
+  const panel = ending.shell.windows.find(({ url }) => url.endsWith(PAGES['control-panel']));
   const isOnScreen = panel?.visible && !panel.minimized;
   const openFlag = panel?.focused ? REOPEN_LAUNCH_FLAG : UNFOCUSED_LAUNCH_FLAG;
-  relaunch(quit, isOnScreen ? openFlag : HIDDEN_LAUNCH_FLAG);
+  relaunch(ending, isOnScreen ? openFlag : HIDDEN_LAUNCH_FLAG);
 }
