@@ -21,6 +21,7 @@ const ERASED = [
   `${DATA}/transcriptions.db`,
   `${DATA}/unwritten-notes.json`,
   `${DATA}/unstored-messages.json`,
+  `${DATA}/unfinished-uploads.json`,
   `${DATA}/.env`,
   `${DATA}/audio`,
   `${DATA}/meeting-audio/1/microphone.webm`,

@@ -5,6 +5,7 @@ import { PRODUCT_SLUG } from '../../shared/brand.ts';
 import type { CleanupResult } from '../../shared/bridge/applicationRecords.ts';
 import type { Logger } from '../../shared/logger.ts';
 import { messageOf } from '../../shared/messageOf.ts';
+import { UNFINISHED_UPLOADS_FILE } from '../io/upload/unfinishedUploads.ts';
 import { ARCHIVE_FOLDER_NAME } from '../meetings/archive/openMeetingAudio.ts';
 import { CAPTURE_FOLDER_NAME } from '../meetings/capture/captureFolder.ts';
 import { getModelsDirForService } from '../speech/models/modelDirectories.ts';
@@ -24,6 +25,7 @@ interface EraseNeeds {
   onnx: { stop(): Promise<void> };
   meetings: { stop(): Promise<unknown> };
   speakers: { stop(): Promise<void> };
+  io: { stop(): Promise<void> };
   calendar: { giveUpAccess(): Promise<void> };
   sync: { stop(): Promise<void> };
   database: Pick<Store, 'close' | 'deleteFiles'>;
@@ -61,6 +63,7 @@ function stepsOf({ userData, database, environment, ...needs }: EraseNeeds): Ste
   return [
     // The account and its keys stay, so sync fills the new database again. It must not see the old one go.
     ['Sync stop', () => needs.sync.stop()],
+    ['Uploads stop', () => needs.io.stop()],
     ['Meetings stop', () => needs.meetings.stop()],
     ['GCal revoke', () => needs.calendar.giveUpAccess()],
     ['Parakeet stop', () => needs.parakeet.stopServer()],
@@ -79,6 +82,7 @@ function stepsOf({ userData, database, environment, ...needs }: EraseNeeds): Ste
     ...removeEach('cache', join(homedir(), '.cache', PRODUCT_SLUG), CACHES),
     ['DB file', () => database.deleteFiles()],
     ['Unwritten texts', () => remove(userData, [UNWRITTEN_TEXTS_FILE, UNSTORED_MESSAGES_FILE])],
+    ['Waiting uploads', () => remove(userData, [UNFINISHED_UPLOADS_FILE])],
     ['Environment settings', () => environment.clearAllPersistedData()],
     ['Device setting files', () => remove(userData, DEVICE_SETTINGS)],
     ...removeEach('runtime', userData, RUNTIMES),
