@@ -90,7 +90,7 @@ interface ResolverNeeds {
 
 /**
  * Which input the system uses by default, by its name. A look-up is too slow for the moment a hotkey is pressed, so
- * the answer is kept until a window sees a device come or go.
+ * the answer is kept until a window asks for a new one, for which whoever else asks then waits, too.
  */
 export function createSystemDefaultMicrophoneResolver(needs: ResolverNeeds) {
   const { platform, logger, run = runFile, resolveBinary = resolveBundledBinary, now = Date.now } = needs;
@@ -115,7 +115,8 @@ export function createSystemDefaultMicrophoneResolver(needs: ResolverNeeds) {
   });
 
   return async ({ refresh = false } = {}): Promise<SystemDefaultMicrophoneInfo> => {
+    if (refresh) known = null;
     const isFresh = known?.source === 'system' || now() - knownAt < FAILURE_RETRY_MS;
-    return known && isFresh && !refresh ? known : lookUp();
+    return known && isFresh ? known : lookUp();
   };
 }

@@ -50,7 +50,7 @@ export function useMicrophoneDevices(
       );
       const { device, status } = resolveMicDeviceSelection(inputs, savedId, savedLabel);
       if (device && (status === 'remapped' || !savedLabel)) onRemap(device.deviceId, device.label);
-      const systemDefault = await bridge.getSystemDefaultMicrophone();
+      const systemDefault = await bridge.getSystemDefaultMicrophone({ refresh: true });
       setSystemDefaultLabel(
         systemDefault.name || resolveSystemDefaultMicDevice(inputs, systemDefault).device?.label || '',
       );
@@ -61,6 +61,8 @@ export function useMicrophoneDevices(
       );
     void refresh();
     navigator.mediaDevices?.addEventListener('devicechange', refresh, gone);
+    // Another default, chosen in the desktop's settings, changes no device
+    addEventListener('focus', refresh, gone);
     return () => gone.abort();
   }, [savedId, savedLabel, onRemap]);
 
