@@ -1,13 +1,17 @@
 import type { ActionItem } from '../../../shared/bridge/noteRecords.ts';
-import { FOLLOW_UP_EMAIL_KEY } from '../../../shared/storage/builtinActions.ts';
+import { BUILTIN_ACTIONS, FOLLOW_UP_EMAIL_KEY } from '../../../shared/storage/builtinActions.ts';
 import type { Translate } from '../../../shared/translate.ts';
 
-/** A built-in action speaks the user's language, whatever is stored. */
-export function actionTexts({ translation_key: key, ...stored }: ActionItem, t: Translate) {
-  const text = (part: string, defaultValue: string) =>
-    key ? t(`${key}.${part}`, { defaultValue }) : defaultValue;
-  const name = text('name', stored.name);
-  return { name, callToAction: text('cta', name), description: text('description', stored.description) };
+type StoredTexts = Pick<ActionItem, 'name' | 'description' | 'translation_key'>;
+
+/** A built-in action speaks the user's language, but for what he has written himself. */
+export function actionTexts({ translation_key: key, ...stored }: StoredTexts, t: Translate) {
+  const builtIn = BUILTIN_ACTIONS.find(({ translationKey }) => translationKey === key);
+  const text = (part: 'name' | 'description') =>
+    stored[part] === builtIn?.[part] ? t(`${key}.${part}`) : stored[part];
+  const name = text('name');
+  const callToAction = stored.name === builtIn?.name ? t(`${key}.cta`, { defaultValue: name }) : name;
+  return { name, callToAction, description: text('description') };
 }
 
 /** The one that was run last leads. */

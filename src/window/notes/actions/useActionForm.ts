@@ -1,10 +1,12 @@
 import { useState } from 'react';
+import { useTranslation } from 'react-i18next';
 import type { ActionItem } from '../../../shared/bridge/noteRecords.ts';
 import { messageOf } from '../../../shared/messageOf.ts';
 import { BUILTIN_ACTIONS } from '../../../shared/storage/builtinActions.ts';
 import { bridge } from '../../bridge/index.ts';
 import { useDraft } from '../../drafts.ts';
 import { logger } from '../../logger.ts';
+import { actionTexts } from './actionTexts.ts';
 
 export type ActionForm = ReturnType<typeof useActionForm>;
 
@@ -23,6 +25,7 @@ function builtInTexts(stored?: ActionItem): typeof BLANK | null {
 
 /** The texts of a stored action while they are edited, or without one those of a new action. */
 export function useActionForm(stored?: ActionItem) {
+  const { t } = useTranslation();
   const [edits, setEdits] = useDraft(actionPlace(stored?.id));
   const [isSaving, setIsSaving] = useState(false);
   const texts = { ...(stored ?? BLANK), ...edits };
@@ -33,6 +36,7 @@ export function useActionForm(stored?: ActionItem) {
   };
   const isChanged = FIELDS.some((field) => texts[field] !== (stored ?? BLANK)[field]);
   const original = builtInTexts(stored);
+  const shown = { ...texts, ...actionTexts({ translation_key: null, ...texts }, t) };
   return {
     isSaving,
     isChanged,
@@ -43,7 +47,7 @@ export function useActionForm(stored?: ActionItem) {
     canSave: !isSaving && isChanged && trimmed.name !== '' && trimmed.prompt !== '',
     /** The properties of one text's field. */
     field: (name: (typeof FIELDS)[number]) => ({
-      value: texts[name],
+      value: shown[name],
       disabled: isSaving,
       dir: 'auto',
       onChange: ({ target }: { target: { value: string } }) => setEdits({ ...edits, [name]: target.value }),
