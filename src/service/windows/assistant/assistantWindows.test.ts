@@ -2,6 +2,7 @@ import { expect, it, vi } from 'vitest';
 import { getLinuxSessionInfo } from '../../../shared/linuxSession.ts';
 import { silentLogger } from '../../../shared/logger.ts';
 import type { Platform } from '../../../shared/platform.ts';
+import { WINDOW_SIZES } from '../../../shared/windows/windowSizes.ts';
 import { fakeHub } from '../../core/hub/testing/fakeHub.ts';
 import { FakeShell, type FakeWindow, fakeDisplay } from '../testing/fakeShell.ts';
 import { WindowManager } from '../windowManager.ts';
@@ -40,7 +41,7 @@ async function openPanel(platform: Platform = 'linux') {
 
 it('gives the panel the keys and an agent pill in the other corner, and takes both back at its close', async () => {
   const { shell, windows, pill, agentPill, callFrom } = await openPanel();
-  const atRest = { x: 4, y: 916, width: 208, height: 120 };
+  const atRest = { x: 4, y: 1036 - WINDOW_SIZES.BASE.height, ...WINDOW_SIZES.BASE };
   expect([pill.focused, windows.agentPill.available, agentPill.getBounds()]).toEqual([true, true, atRest]);
   expect(await callFrom(agentPill, 'resizeAgentDictationPillToContent', 300)).toEqual({
     success: true,
@@ -74,7 +75,7 @@ it('never takes the focus on macOS, where the agent pill lets clicks through', a
 it('changes corners when the panel is dragged across the middle', async () => {
   const { pill, agentPill, pushed } = await openPanel();
   await pill.setBounds({ ...pill.getBounds(), x: 100 });
-  expect(agentPill.getBounds().x).toBe(1708);
+  expect(agentPill.getBounds().x).toBe(1916 - WINDOW_SIZES.BASE.width);
   expect(pushed).toContainEqual([
     'onAgentDictationPillStateChanged',
     { lifecycle: 'idle', interactive: true, horizontalDirection: 'right' },

@@ -1,14 +1,22 @@
 import { beforeEach, describe, expect, it } from 'vitest';
 import { silentLogger } from '../../../shared/logger.ts';
 import type { PillStartPosition } from '../../../shared/windows/pillPosition.ts';
-import type { PillSizeKey } from '../../../shared/windows/windowSizes.ts';
+import { type PillSizeKey, WINDOW_SIZES } from '../../../shared/windows/windowSizes.ts';
 import type { Rect } from '../../../shell/index.ts';
 import { InputState } from '../inputState.ts';
 import { FakeShell, type FakeWindow, fakeDisplay, PushLog } from '../testing/fakeShell.ts';
 import { PillPlacement } from './pillPlacement.ts';
 
-const rect = (x: number, y: number, width = 208, height = 120): Rect => ({ x, y, width, height });
-const atRest = rect(1228, 776);
+const { width: restingWidth, height: restingHeight } = WINDOW_SIZES.BASE;
+const rect = (x: number, y: number, width: number = restingWidth, height: number = restingHeight): Rect => ({
+  x,
+  y,
+  width,
+  height,
+});
+/** The window at rest, by its lower right corner. */
+const restingAt = (right: number, bottom: number) => rect(right - restingWidth, bottom - restingHeight);
+const atRest = restingAt(1436, 896);
 
 let shell: FakeShell;
 let window: FakeWindow;
@@ -67,7 +75,7 @@ describe('a resize', () => {
 
   it('brings a pill back to where the user put it, although the edge of the screen held it on the way up', async () => {
     await window.setBounds(rect(1000, 25));
-    expect(await boundsAfter('WITH_TOAST')).toEqual(rect(808, 25, 400, 500));
+    expect(await boundsAfter('WITH_TOAST')).toEqual(rect(1000 + restingWidth - 400, 25, 400, 500));
     expect(await boundsAfter('BASE')).toEqual(rect(1000, 25));
   });
 
@@ -77,7 +85,7 @@ describe('a resize', () => {
     expect(await boundsAfter('BASE')).toEqual(atRest);
     await boundsAfter('WITH_TOAST');
     await window.setBounds(rect(100, 396, 400, 500));
-    expect(await boundsAfter('BASE')).toEqual(rect(100, 776));
+    expect(await boundsAfter('BASE')).toEqual({ ...atRest, x: 100 });
   });
 
   it('changes nothing and asks nobody when a recording starts and ends', async () => {
@@ -135,13 +143,16 @@ describe('a dictation start', () => {
     const bounds = rect(-404, 546, 400, 500);
     expect(await placement.repositionToActiveDisplay()).toEqual({ applied: true, bounds });
     expect(window.getBounds()).toEqual(bounds);
-    expect(await boundsAfter('BASE')).toEqual(rect(-212, 926));
+    expect(await boundsAfter('BASE')).toEqual(restingAt(-4, 1046));
   });
 
   it('pulls a pill back onto its display, and otherwise leaves it there', async () => {
     expect(await placement.repositionToActiveDisplay()).toEqual({ applied: false, reason: 'same-display' });
-    await window.setBounds(rect(1400, 776));
-    expect(await placement.repositionToActiveDisplay()).toEqual({ applied: true, bounds: rect(1232, 776) });
+    await window.setBounds({ ...atRest, x: 1400 });
+    expect(await placement.repositionToActiveDisplay()).toEqual({
+      applied: true,
+      bounds: restingAt(1440, 896),
+    });
   });
 
   it('moves nothing after a newer request or a cancel', async () => {
@@ -176,7 +187,7 @@ describe('a drag', () => {
   });
 
   it('of a pixel or two is only a click', async () => {
-    await dragTo(1228, 774);
+    await dragTo(atRest.x, atRest.y - 2);
     expect(await placement.repositionToActiveDisplay()).toMatchObject({ reason: 'same-display' });
   });
 
@@ -194,7 +205,7 @@ describe('a smaller display', () => {
 
   it('has the pill in its corner again', async () => {
     shrink();
-    await expect.poll(() => window.getBounds()).toEqual(rect(812, 644));
+    await expect.poll(() => window.getBounds()).toEqual(restingAt(1020, 764));
   });
 
   it('keeps a pill that the user has placed as near to its place as it can', async () => {
@@ -202,6 +213,6 @@ describe('a smaller display', () => {
     await window.dropAt({ x: 1100, y: 300 });
     await Promise.resolve();
     shrink();
-    await expect.poll(() => window.getBounds()).toEqual(rect(816, 300));
+    await expect.poll(() => window.getBounds()).toEqual({ ...restingAt(1024, 0), y: 300 });
   });
 });

@@ -3,11 +3,13 @@ import type { MainWindowInputRegion } from '../../../shared/bridge/windowRecords
 import { getLinuxSessionInfo } from '../../../shared/linuxSession.ts';
 import { silentLogger } from '../../../shared/logger.ts';
 import type { Platform } from '../../../shared/platform.ts';
+import { WINDOW_SIZES } from '../../../shared/windows/windowSizes.ts';
 import type { Rect } from '../../../shell/index.ts';
 import { FakeShell, type FakeWindow, fakeDisplay, PushLog } from '../testing/fakeShell.ts';
 import { WindowManager } from '../windowManager.ts';
 import type { PillWindow } from './pillWindow.ts';
 
+const { width, height } = WINDOW_SIZES.BASE;
 const rect = (x: number, y: number, width: number, height: number): Rect => ({ x, y, width, height });
 
 let shell: FakeShell;
@@ -50,14 +52,14 @@ describe('opening', () => {
     void pill.createMainWindow();
     const window = await open(pill);
     expect(shell.windows).toEqual([window]);
-    expect(window.getBounds()).toEqual(rect(3148, 956, 208, 120));
+    expect(window.getBounds()).toEqual(rect(3356 - width, 1076 - height, width, height));
     expect(window).toMatchObject({ visible: true, focused: false, inputRegion: [], level: 'screen-saver' });
     expect(push.sent).toContainEqual(['onMainWindowHorizontalDirectionChanged', 'right']);
   });
 
   it('tells its page on which side it stands as soon as the desktop has moved it there', async () => {
     const window = await open(createManager().pill);
-    await window.setBounds(rect(4, 956, 208, 120));
+    await window.setBounds(rect(4, 1076 - height, width, height));
     expect(push.sent).toContainEqual(['onMainWindowHorizontalDirectionChanged', 'left']);
   });
 
@@ -154,8 +156,8 @@ describe('showing and hiding', () => {
 
 describe('the pointer', () => {
   const region = (over: Partial<MainWindowInputRegion> = {}): MainWindowInputRegion => ({
-    viewportWidth: 208,
-    viewportHeight: 120,
+    viewportWidth: width,
+    viewportHeight: height,
     x: 138,
     y: 76.5,
     width: 40,
@@ -166,7 +168,7 @@ describe('the pointer', () => {
   it.each([
     ['all of the window', null, null],
     ['the pill', region(), [rect(138, 76, 40, 41)]],
-    ['a pill on a page that is zoomed', region({ viewportWidth: 104 }), [rect(276, 76, 80, 41)]],
+    ['a pill on a page that is zoomed', region({ viewportWidth: width / 2 }), [rect(276, 76, 80, 41)]],
     ['nothing', region({ width: 0, height: 0 }), []],
   ])('is taken by %s', async (_name, wanted, taken) => {
     const { pill } = createManager();

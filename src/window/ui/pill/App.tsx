@@ -1,5 +1,6 @@
 import { useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
+import { VOICE_PILL_FOOTPRINT } from '../../../shared/windows/pillFootprint.ts';
 import { bridge } from '../../bridge/index.ts';
 import { useToast } from '../kit/toasts/index.ts';
 import { AssistantChatPanel, VoicePanels } from './panels.ts';
@@ -13,7 +14,6 @@ import { useLinuxPillInteractivity } from './pointer/useLinuxPillInteractivity.t
 import { useWindowDrag } from './pointer/useWindowDrag.ts';
 import { setWindowInteractivity, useWindowInteractivity } from './pointer/windowInteractivity.ts';
 import { footerMotionOf } from './presentation/assistantFooter.ts';
-import { VOICE_PILL_FOOTPRINT } from './presentation/footprint.ts';
 import { resolveVoicePillDock, resolveVoicePillTravelMs } from './presentation/pillDock.ts';
 import { useTrayQuickActions } from './tray/useTrayQuickActions.ts';
 import { usePillWindow } from './usePillWindow.ts';

@@ -1,12 +1,12 @@
 import { useEffect, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
+import { VOICE_PILL_FOOTPRINT } from '../../../../shared/windows/pillFootprint.ts';
 import { bridge } from '../../../bridge/index.ts';
 import { VoicePillControl } from '../drawing/VoicePillControl.tsx';
 import { VoicePanels } from '../panels.ts';
 import { PillCancelControl } from '../parts/PillCancelControl.tsx';
 import { PillLayer } from '../parts/PillLayer.tsx';
 import { NO_ASSISTANT, resolvePillView } from '../pillView.ts';
-import { VOICE_PILL_FOOTPRINT } from '../presentation/footprint.ts';
 import { resolveVoicePillDock, resolveVoicePillTravelMs } from '../presentation/pillDock.ts';
 import { useListeningEntrancePhase } from '../presentation/useListeningEntrancePhase.ts';
 import { useLiveTranscriptPanel } from '../transcript/useLiveTranscriptPanel.ts';

@@ -1,12 +1,13 @@
 import { useLayoutEffect, useRef } from 'react';
+import { VOICE_PILL_FOOTPRINT } from '../../../../shared/windows/pillFootprint.ts';
 import { prefersReducedMotion } from './animate.ts';
 import { MovingPicture } from './movingPicture.ts';
 
-const SIDE = 56;
-const PILL_RADIUS = 20;
+const PILL_RADIUS = VOICE_PILL_FOOTPRINT.idle.height / 2;
 const RING_WIDTH = 2.5;
 const GLOW_WIDTH = 7;
 const HALO_WIDTH = 6;
+const SIDE = 2 * (PILL_RADIUS + HALO_WIDTH + 2);
 
 const STEP_MS = 1000 / 30;
 const TURN_MS = 1600;
@@ -73,5 +74,5 @@ export function ThinkingGlow({ active, agentMode }: { active: boolean; agentMode
     };
   }, [active, palette]);
 
-  return <canvas ref={canvas} className="thinking-glow" />;
+  return <canvas ref={canvas} className="thinking-glow" style={{ width: SIDE, height: SIDE }} />;
 }

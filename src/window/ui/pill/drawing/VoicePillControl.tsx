@@ -1,6 +1,6 @@
 import type { ComponentPropsWithRef } from 'react';
+import { VOICE_PILL_FOOTPRINT } from '../../../../shared/windows/pillFootprint.ts';
 import { ChevronUpIcon } from '../../kit/icons/index.ts';
-import { VOICE_PILL_FOOTPRINT } from '../presentation/footprint.ts';
 
 import { LiveWaveform, RESTING_BARS } from './LiveWaveform.tsx';
 import { ThinkingGlow } from './ThinkingGlow.tsx';

@@ -1,5 +1,6 @@
 import { act, render, renderHook } from '@testing-library/react';
 import { afterEach, beforeEach, describe, expect, it, test, vi } from 'vitest';
+import { VOICE_PILL_FOOTPRINT } from '../../../../shared/windows/pillFootprint.ts';
 import { pillGrowEase, usePresenceProgress } from './growth.ts';
 import { barHeight, nextBars, RESTING_BARS } from './LiveWaveform.tsx';
 import { buildLiquidOutlinePath, liquidBlendRadius } from './liquidOutline.ts';
@@ -87,8 +88,8 @@ test.each<[Partial<Parameters<typeof VoicePillControl>[0]>, string]>([
   const pill = render(
     <VoicePillControl variant="floating" state="idle" getAudioLevel={() => null} {...props} />,
   ).container.firstElementChild as HTMLElement;
-  const { width, height } = pill.style;
-  expect([width, height]).toEqual(shape === 'circle' ? ['40px', '40px'] : ['98px', '36px']);
+  const { width, height } = VOICE_PILL_FOOTPRINT[shape === 'circle' ? 'idle' : 'recording'];
+  expect([pill.style.width, pill.style.height]).toEqual([`${width}px`, `${height}px`]);
 });
 
 test('the newest sample stands on the right', () => {

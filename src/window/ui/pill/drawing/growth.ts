@@ -1,6 +1,6 @@
 import { type RefObject, useLayoutEffect, useRef, useState } from 'react';
 import { flushSync } from 'react-dom';
-import { VOICE_PILL_GROW_MS } from '../presentation/footprint.ts';
+import { VOICE_PILL_GROW_MS } from '../presentation/growTiming.ts';
 import { animate } from './animate.ts';
 
 const PRESENCE_MS = 280;

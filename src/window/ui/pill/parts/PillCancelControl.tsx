@@ -1,9 +1,9 @@
 import { type RefObject, useEffect, useLayoutEffect, useMemo, useState } from 'react';
+import { VOICE_PILL_CANCEL } from '../../../../shared/windows/pillFootprint.ts';
 import { CloseIcon } from '../../kit/icons/index.ts';
 import { usePillFootprintTween, usePresenceProgress } from '../drawing/growth.ts';
 import { buildLiquidOutlinePath, liquidBlendRadius } from '../drawing/liquidOutline.ts';
 import type { VoicePillControlState } from '../drawing/VoicePillControl.tsx';
-import { VOICE_PILL_CANCEL } from '../presentation/footprint.ts';
 import './pillCancelControl.css';
 
 const { size, gap } = VOICE_PILL_CANCEL;

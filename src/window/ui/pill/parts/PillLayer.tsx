@@ -1,5 +1,5 @@
 import type { CSSProperties, ReactNode } from 'react';
-import { VOICE_PILL_GROW_EASING } from '../presentation/footprint.ts';
+import { VOICE_PILL_GROW_EASING } from '../presentation/growTiming.ts';
 import { VOICE_PILL_DOCK_INSETS, type VoicePillDock } from '../presentation/pillDock.ts';
 import { PILL_FADE_MS } from '../sizing/pillSizeOwner.ts';
 

@@ -1,4 +1,4 @@
-import { VOICE_PILL_GROW_MS } from './footprint.ts';
+import { VOICE_PILL_GROW_MS } from './growTiming.ts';
 
 /** How the pill turns from a circle into a capsule with a waveform. Only the look waits; the recording runs already. */
 export type ListeningEntrancePhase = 'idle' | 'thinking' | 'expanding' | 'settled' | 'waveform';
