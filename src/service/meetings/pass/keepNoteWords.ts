@@ -15,7 +15,7 @@ import { hasTranscript } from '../../../shared/notes/noteWhen.ts';
 import { keepWords, type RecordedStretch } from '../alignment/keepWords.ts';
 import { placeEveryLine } from '../alignment/placeLines.ts';
 import { storedLines } from '../alignment/recordedNoteType.ts';
-import { extentOf } from '../archive/meetingAudioCoverage.ts';
+import { evaluateArchiveCoverage, extentOf } from '../archive/meetingAudioCoverage.ts';
 import { mayReplaceWordsOf } from '../engines/engineRanking.ts';
 import type { PassResult } from './reprocessMeeting.ts';
 import type { ReprocessPlan } from './reprocessPlan.ts';
@@ -77,12 +77,14 @@ export async function keepNoteWords(
   asked: AskedFor,
 ): Promise<PassResult> {
   const origin = timelineOrigin(meta);
+  // There may be words whose sound is lost
+  const { ok: isSoundWhole } = evaluateArchiveCoverage(meta);
   const stretches = meta.sessions.map((session): RecordedStretch => {
     const edges = tracksOf(session).flatMap(([, track]) => extentOf(track));
     return {
       start: secondsBetween(origin, Math.min(...edges)),
       end: secondsBetween(origin, Math.max(...edges)),
-      keeps: keptWords(session, result.run.model, asked),
+      keeps: isSoundWhole ? keptWords(session, result.run.model, asked) : 'all',
       hasHoles: session.text?.isWhole === false,
     };
   });

@@ -306,6 +306,14 @@ test.each<[string, (note: Meeting) => Promise<unknown>, string, boolean]>([
   ]);
 });
 
+test('a microphone that broke off adds the words that nobody has written down, and replaces none', async () => {
+  const text = { by: 'whisper:base', isWhole: false };
+  const { lines, record, run } = await meeting([live(START + 300, 'speaker_0')], '', text);
+  await record(START + 60_000, 6);
+  await run();
+  expect(lines().map((line) => line.text)).toEqual(['Live', 'First', 'Second', 'Mine']);
+});
+
 test('lines of a recording whose audio is not here are given up only when the user asks', async () => {
   const { read, request, run } = await meeting([live(START - 3_600_000, 'speaker_0')]);
   expect(await run()).toEqual({ skipped: 'lines-without-audio' });

@@ -1,4 +1,5 @@
 import type { NoteItem } from '../../../shared/bridge/noteRecords.ts';
+import type { AudioCoverageProblem } from '../../../shared/bridge/postMeetingRecords.ts';
 import type { MeetingAudioMeta } from '../../../shared/meetings/audioMeta.ts';
 import { FLUID_DIARIZER_ID, FLUID_ENGINE_ID } from '../../../shared/meetings/engineIds.ts';
 import { messageOf } from '../../../shared/messageOf.ts';
@@ -7,7 +8,13 @@ import { countBucket } from '../../../shared/telemetry/telemetryShared.ts';
 import { evaluateArchiveCoverage } from '../archive/meetingAudioCoverage.ts';
 import type { LogMeetingEvent } from '../capture/records.ts';
 import { assertNotCancelled, TimeLimitError } from '../engines/runHelper.ts';
-import { type AskedFor, hasLinesWithoutAudio, keepNoteWords, textAfterPass } from './keepNoteWords.ts';
+import {
+  type AskedFor,
+  hasLinesWithoutAudio,
+  keepNoteWords,
+  lacksWords,
+  textAfterPass,
+} from './keepNoteWords.ts';
 import type { PassOptions, PassProgress } from './passOptions.ts';
 import { type PassResult, reprocessMeeting } from './reprocessMeeting.ts';
 import { type ReprocessPlan, resolvePlan } from './reprocessPlan.ts';
@@ -42,6 +49,10 @@ export async function reprocessMeetingNote(noteId: number, needs: JobNeeds): Pro
   return meta && new Job(noteId, meta, needs).run();
 }
 
+/** A sound with gaps, or without the other one, still tells what nobody has written down, and when that was said. */
+const hasSoundsInPlace = (problem: AudioCoverageProblem): boolean =>
+  /^missing-|-(coverage|hole)$/.test(problem);
+
 class Job {
   readonly #noteId: number;
   readonly #meta: MeetingAudioMeta;
@@ -61,7 +72,8 @@ class Job {
     if (!before || 'skipped' in before) return before;
     this.#fallBackToBuiltIn();
     const { reason, sessionId, sessions } = evaluateArchiveCoverage(this.#meta);
-    if (reason) return this.#refuse(reason, { sessionId, sessions });
+    if (reason && !(hasSoundsInPlace(reason) && lacksWords(before, this.#meta)))
+      return this.#refuse(reason, { sessionId, sessions });
     if (!this.#plan.requestId && hasLinesWithoutAudio(before, this.#meta))
       return this.#refuse('lines-without-audio');
     const result = await this.#pass(before);
