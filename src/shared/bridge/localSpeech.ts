@@ -33,6 +33,8 @@ interface WhisperOptions {
   language?: string;
   /** Turns voice-activity detection off for this call. */
   skipVad?: boolean;
+  /** Names and other words that are to be spelled as the user does. */
+  taughtWords?: string[];
   [option: string]: unknown;
 }
 

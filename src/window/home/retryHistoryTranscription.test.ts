@@ -48,7 +48,7 @@ it('hears a kept recording with the dictionary, the language and the snippets of
     {
       model: 'base',
       language: 'de',
-      initialPrompt: expect.stringMatching(/Kowalczyk, Zavrel/),
+      taughtWords: ['Kowalczyk', 'Zavrel', 'my address'],
       assistantName: 'Orvane',
     },
   ]);

@@ -25,5 +25,9 @@ test.each([
 });
 
 test('terms hold nothing that would have the request refused', () => {
-  expect(dictionaryKeywords('a <b> c, , two\r\nlines、one')).toEqual(['a b c', 'two', 'lines、one']);
+  expect(dictionaryKeywords(['a <b> c', ' ', 'two\r\nlines', 'Smyth, Jonas'])).toEqual([
+    'a b c',
+    'two lines',
+    'Smyth, Jonas',
+  ]);
 });

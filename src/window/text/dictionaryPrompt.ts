@@ -42,8 +42,5 @@ export function trimDictionaryPrompt(prompt: string | null, limit: number): Trim
 }
 
 /** One angle bracket or line break in any of them would have the whole request refused. */
-export const dictionaryKeywords = (prompt: string | null): string[] =>
-  (prompt ?? '')
-    .split(/[,\r\n]+/)
-    .map((term) => term.replace(/[<>]/g, '').trim())
-    .filter(Boolean);
+export const dictionaryKeywords = (words: readonly string[]): string[] =>
+  words.map((word) => word.replace(/[<>]/g, '').replace(/\s+/g, ' ').trim()).filter(Boolean);

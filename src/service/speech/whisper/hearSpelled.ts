@@ -7,8 +7,9 @@ import type { InferenceOptions } from './whisperInference.ts';
 import { parseWhisperResult, surenessOf, surenessOfAll, wordsHeard } from './whisperResult.ts';
 
 interface Names {
-  /** Words that the recogniser should know, behind sentences that show it how to write. */
-  prompt?: string | undefined;
+  /** Sentences that show the recogniser how to write. */
+  style?: string | undefined;
+  taughtWords?: readonly string[] | undefined;
   /** Listened for where an order may be given to the assistant. */
   assistantName?: string | undefined;
   /** What the model knows without being taught. */
@@ -18,17 +19,17 @@ interface Names {
 /** What the speech server hears in a sound. The dictionary only spells what was heard without it. */
 export async function hearSpelled(
   ask: (more: Pick<InferenceOptions, 'initialPrompt' | 'withSureness'>) => Promise<unknown>,
-  { prompt = '', assistantName, knownWords }: Names,
+  { style = '', taughtWords = [], assistantName, knownWords }: Names,
 ): Promise<LocalTranscriptionResult> {
-  const [, style = '', dictionary = ''] = /^(.*。\s*)?(.*)$/s.exec(prompt) ?? [];
-  if (!dictionary && !assistantName) return parseWhisperResult(await ask({ initialPrompt: style }));
+  if (taughtWords.length === 0 && !assistantName)
+    return parseWhisperResult(await ask({ initialPrompt: style }));
   const [answer, known = new Set<string>()] = await Promise.all([
     ask({ initialPrompt: style, withSureness: true }),
     knownWords,
   ]);
   const language = textOf(fieldsOf(answer).language);
   // Who only sounds like the assistant is somebody else
-  const names = dictionary.split(', ').filter((name) => name && name !== assistantName);
+  const names = taughtWords.filter((name) => name !== assistantName);
   const taught = { names, assistantName, known, isGerman: language === 'german' };
   const hearingOf = (answer: unknown, text: string) => ({
     text: spellNames(text, taught),

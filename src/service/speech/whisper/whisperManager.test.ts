@@ -116,7 +116,7 @@ describe('the real server', () => {
     await manager.startServer('base');
     const answer = await manager.transcribeLocalWhisper(clip, {
       language: 'en',
-      initialPrompt: 'Orvane',
+      taughtWords: ['Orvane'],
     });
     expect(answer).toMatchObject({
       success: true,

@@ -39,8 +39,10 @@ export interface WhisperManagerNeeds extends WhisperServerNeeds {
 export interface WhisperTranscriptionOptions {
   model?: string | undefined;
   language?: string | undefined;
-  /** Words that the recogniser should know. */
+  /** Sentences that show the recogniser how to write. */
   initialPrompt?: string | undefined;
+  /** What the user has taught, to be spelled as he does. */
+  taughtWords?: readonly string[] | undefined;
   /** Listened for where an order may be given to the assistant. */
   assistantName?: string | undefined;
   vadEnabled?: boolean | undefined;
@@ -241,7 +243,7 @@ export class WhisperManager {
 
   async #hear(
     audio: Uint8Array,
-    { initialPrompt: prompt, assistantName, ...options }: WhisperTranscriptionOptions,
+    { initialPrompt: style, taughtWords, assistantName, ...options }: WhisperTranscriptionOptions,
   ): Promise<LocalTranscriptionResult> {
     const settings = {
       ...options,
@@ -252,7 +254,8 @@ export class WhisperManager {
     const isKnown = options.language && options.language !== 'auto';
     const { hearSpelled } = await import('./hearSpelled.ts');
     return hearSpelled(isKnown ? ask : inOwnLanguage(ask, options.vadEnabled), {
-      prompt,
+      style,
+      taughtWords,
       assistantName,
       knownWords: this.knownWords(),
     });

@@ -58,10 +58,15 @@ export class DictationLanguage {
     return settings.customDictionary;
   }
 
-  getCustomDictionaryPrompt(settings = this.#needs.getSettings()): string | null {
-    const words = this.#needs.rules.getDictionaryHintWords(settings).join(', ');
+  /** With the triggers of the snippets. */
+  getTaughtWords(settings = this.#needs.getSettings()): string[] {
+    const words = this.#needs.rules.getDictionaryHintWords(settings);
     // By itself, the assistant's name misleads a speech model more often than it helps.
-    return words && words !== PRODUCT_NAME ? words : null;
+    return words.every((word) => word === PRODUCT_NAME) ? [] : words;
+  }
+
+  getCustomDictionaryPrompt(settings = this.#needs.getSettings()): string | null {
+    return this.getTaughtWords(settings).join(', ') || null;
   }
 
   /** A null `dictionaryPrompt` asks for the script bias alone. */

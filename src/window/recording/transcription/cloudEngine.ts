@@ -52,7 +52,7 @@ interface Job {
 type Hints = UploadNeeds['language'] & Pick<DictationLanguage, 'getKeyterms'>;
 const NO_HINTS: Hints = {
   getWhisperPrompt: () => null,
-  getCustomDictionaryPrompt: () => null,
+  getTaughtWords: () => [],
   getKeyterms: () => [],
 };
 

@@ -26,7 +26,7 @@ export interface Upload {
 
 export interface UploadNeeds {
   fetch: typeof fetch;
-  language: Pick<DictationLanguage, 'getWhisperPrompt' | 'getCustomDictionaryPrompt'>;
+  language: Pick<DictationLanguage, 'getWhisperPrompt' | 'getTaughtWords'>;
   logger: Logger;
 }
 
@@ -54,16 +54,16 @@ async function uploadAudio({ audio, provider }: Upload, { logger }: UploadNeeds)
 
 function formOf(audio: Blob, upload: Upload, { language }: UploadNeeds): FormData {
   const { provider, model, spoken } = upload;
-  const dictionary = language.getCustomDictionaryPrompt();
   const takesLists = takesTranscriptionLists(model);
-  const wholePrompt = language.getWhisperPrompt(undefined, takesLists ? null : dictionary);
+  const wholePrompt = language.getWhisperPrompt(undefined, takesLists ? null : undefined);
   const { prompt } = trimDictionaryPrompt(wholePrompt, dictionaryPromptLimit(upload));
   const form = new FormData();
   form.append('file', audio, `audio.${audioExtensionForMime(audio.type)}`);
   form.append('model', model);
   if (spoken) form.append(takesLists ? 'languages[]' : 'language', spoken);
   if (prompt) form.append('prompt', prompt);
-  for (const keyword of takesLists ? dictionaryKeywords(dictionary) : []) form.append('keywords[]', keyword);
+  const keywords = takesLists ? dictionaryKeywords(language.getTaughtWords()) : [];
+  for (const keyword of keywords) form.append('keywords[]', keyword);
   if (provider === 'openai' && takesLists) form.append('stream', 'true');
   return form;
 }

@@ -38,11 +38,12 @@ export function createWhisperEar(
   return async (bytes) => {
     const settings = getSettings();
     const spoken = getBaseLanguageCode(language.getEffectiveSttLanguage(settings));
-    const prompt = language.getWhisperPrompt(settings);
+    const style = language.getWhisperPrompt(settings, null);
     const answer = await bridge.transcribeLocalWhisper(bytes, {
       model: localModelOf(settings),
       ...(spoken && { language: spoken }),
-      ...(prompt && { initialPrompt: prompt }),
+      ...(style && { initialPrompt: style }),
+      taughtWords: language.getTaughtWords(settings),
       assistantName: getAgentName(),
     });
     const text = textOf(answer, 'Local Whisper transcription failed');

@@ -116,7 +116,8 @@ const loudness = (rms: number, peak: number) => {
 it('gives the local engine the samples, and delivers its text before the pill comes to rest', async () => {
   const { process, events, results, asked } = setScene({});
   await process({ rawWav: RAW_WAV });
-  expect(asked()).toEqual([{ audio: 'samples', model: 'small', language: 'en', assistantName: 'Orvane' }]);
+  const hints = { language: 'en', taughtWords: [], assistantName: 'Orvane' };
+  expect(asked()).toEqual([{ audio: 'samples', model: 'small', ...hints }]);
   expect(events).toEqual(['text "heard"', 'idle']);
   expect(results).toMatchObject([
     {
@@ -238,7 +239,7 @@ it('takes a dictation of nothing but taught words as it was heard', async () => 
   });
   await process({ durationSeconds: 5 });
   expect(events).toEqual(['text "My home address."', 'idle']);
-  expect(asked()).toMatchObject([{ initialPrompt: 'my home address' }]);
+  expect(asked()).toMatchObject([{ taughtWords: ['my home address'] }]);
 });
 
 it.each([
