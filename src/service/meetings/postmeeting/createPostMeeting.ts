@@ -1,3 +1,5 @@
+import { attempt } from '../../../shared/attempt.ts';
+import { archiveAudioSeconds } from '../../../shared/meetings/audioMeta.ts';
 import { getFFmpegPath } from '../../speech/audio/ffmpegUtils.ts';
 import { createMediaProtocolHandler } from '../archive/mediaProtocolHandler.ts';
 import { MeetingPlayback } from '../archive/meetingPlayback.ts';
@@ -54,6 +56,7 @@ export function createPostMeeting(needs: PostMeetingNeeds) {
       needs.notes.effects.soundKept(id);
       // The pass may lack its models: the meeting gets its labels without it
       needs.namesChanged(id);
+      attempt(() => saveSoundLength(id, needs), undefined);
     },
   });
   const qwen = new QwenDownloads({
@@ -91,6 +94,15 @@ export function createPostMeeting(needs: PostMeetingNeeds) {
       return queue.stop();
     },
   };
+}
+
+/** Its words alone don't tell how long a recording is. */
+function saveSoundLength(noteId: number, { database, archive, notes }: PostMeetingNeeds): void {
+  const change = { audio_duration_seconds: archiveAudioSeconds(archive.read(noteId)) };
+  const { note } = database.operation('The length of a recording was not saved', () =>
+    database.notes.updateNote(noteId, change, { touch: false }),
+  );
+  if (note) notes.effects.noteUpdated(note);
 }
 
 function isMissingWords(noteId: number, { database, archive }: PostMeetingNeeds): boolean {
