@@ -76,11 +76,9 @@ function recordInPage(page: Page, noteId: number, microphone: string) {
       }, 100);
       return async () => {
         clearInterval(feeding);
-        const separated = new Promise<TranscriptSegment[]>((resolve) => {
-          bridge.onMeetingDiarizationComplete(({ segments }) => resolve(segments));
-        });
+        const separated = new Promise<unknown>((resolve) => bridge.onMeetingDiarizationComplete(resolve));
         await bridge.meetingTranscriptionStop(sessionId);
-        return separated;
+        await separated;
       };
     },
     [noteId, microphone] as const,
@@ -96,7 +94,8 @@ async function holdMeeting(noteId: number, voices: string[]): Promise<Transcript
     await desktop.run('paplay', ['-d', 'vspeaker', at(`${voice}.wav`)]);
     await delay(1500); // a pause between two speakers
   }
-  return recording.evaluate((stop) => stop());
+  await recording.evaluate((stop) => stop());
+  return linesOf(noteId);
 }
 
 const passAfter = (noteId: number, sessions: number) =>

@@ -60,13 +60,12 @@ export interface NewNote {
 
 /** Who writes. Whoever does not say so leaves a copy of what he replaces in Recently deleted. */
 export interface NoteWriteOptions {
-  /**
-   * `typing`: the user's own keys. `recording`: its own transcript, which also passes the lock of a post-meeting pass:
-   * that is built from the words it carries.
-   */
-  origin?: 'typing' | 'recording';
+  /** The user's own keys. */
+  origin?: 'typing';
   /** All writes of one act leave one copy. */
   act?: string;
+  /** The text over which `content` was written. What has come into the note since is joined to it. */
+  over?: string | undefined;
 }
 
 /** A note that a search found. */

@@ -1,5 +1,5 @@
 import type { IpcResult } from '../ipcResult.ts';
-import type { RecordingWriteOptions, TranscriptBusyRefusal, TranscriptSegment } from './meetingRecords.ts';
+import type { RecordingWriteOptions, TranscriptBusyRefusal } from './meetingRecords.ts';
 import { push, request } from './member.ts';
 import type {
   DiarizationDownloadProgress,
@@ -82,12 +82,7 @@ export const speakerMembers = {
 };
 
 export const meetingSpeakerMembers = {
-  onMeetingDiarizationComplete: push<{
-    sessionId?: string;
-    noteId?: number | null;
-    segments: TranscriptSegment[];
-    speakerEmbeddings?: Record<string, number[]> | null;
-  }>(),
+  onMeetingDiarizationComplete: push<{ sessionId: string }>(),
   /** From which likeness on a saved voice names a speaker without asking; 0 is never. */
   setSpeakerMatchThreshold: request<(value: number) => IpcResult>({
     channel: 'meeting-set-speaker-match-threshold',

@@ -36,12 +36,13 @@ function stopBed(speakers: Partial<AtStopNeeds['speakers']> = {}) {
     logger: bed.logger,
   });
   const tracks = { system: rawTrack(tones(1), 1_800_000_000_000), mic: null };
-  return { atStop, archive, wrapUps, events, pushed, tracks, noteId: notes.saveNote('Call', '').note.id };
+  const noteId = notes.saveNote('Call', '').note.id;
+  return { atStop, archive, wrapUps, events, voices, pushed, tracks, noteId };
 }
 
 test.each<[string, Partial<AtStopNeeds['speakers']>, object]>([
-  ['is switched off', { canDiarizeRecording: () => false }, { segments: [{ ...LINE, id: 'segment-0' }] }],
-  ['fails', {}, { segments: [{ ...LINE, id: 'segment-0' }] }],
+  ['is switched off', { canDiarizeRecording: () => false }, []],
+  ['fails', {}, []],
   [
     'reads the raw file',
     {
@@ -53,12 +54,12 @@ test.each<[string, Partial<AtStopNeeds['speakers']>, object]>([
         speakerEmbeddings: null,
       }),
     },
-    { segments: [{ ...LINE, id: 'segment-0', speaker: 'speaker_0' }], speakerEmbeddings: null },
+    [{ ...LINE, speaker: 'speaker_0' }],
   ],
 ])(
-  'when the diarizer %s the window gets every line and the archive the audio',
-  async (_name, speakers, result) => {
-    const { atStop, archive, wrapUps, events, pushed, tracks, noteId } = stopBed(speakers);
+  'when the diarizer %s the note gets what it found, the archive the audio, and the window hears of it',
+  async (_name, speakers, found) => {
+    const { atStop, archive, wrapUps, events, voices, pushed, tracks, noteId } = stopBed(speakers);
     const stopped = {
       diarizationSessionId: 'diar-1',
       diarizedSource: 'system',
@@ -75,7 +76,8 @@ test.each<[string, Partial<AtStopNeeds['speakers']>, object]>([
     await wrapUps.idle();
     expect(wrapUps.holds(noteId)).toBe(false);
 
-    expect(pushed).toEqual([['onMeetingDiarizationComplete', { sessionId: 'diar-1', noteId, ...result }]]);
+    expect(pushed).toEqual([['onMeetingDiarizationComplete', { sessionId: 'diar-1' }]]);
+    expect(voices).toEqual(found);
     expect([archive.read(noteId)?.sessions.length, events]).toEqual([1, ['queued']]);
   },
 );

@@ -1,9 +1,7 @@
 import { existsSync } from 'node:fs';
-import type { TranscriptSegment } from '../../../shared/bridge/meetingRecords.ts';
 import type { NoteType } from '../../../shared/bridge/noteRecords.ts';
 import type { Logger } from '../../../shared/logger.ts';
 import type { MeetingAudioMeta } from '../../../shared/meetings/audioMeta.ts';
-import type { StoredTranscriptSegment } from '../../../shared/meetings/transcript/segmentFields.ts';
 import { messageOf } from '../../../shared/messageOf.ts';
 import { durationBucket } from '../../../shared/telemetry/telemetryShared.ts';
 import type { ShellWindow } from '../../../shell/index.ts';
@@ -50,9 +48,6 @@ export interface AtStopNeeds {
   log: LogMeetingEvent;
   logger: Logger;
 }
-
-const withIds = (lines: readonly StoredTranscriptSegment[]): TranscriptSegment[] =>
-  lines.map((line, index) => ({ ...line, id: line.id ?? `segment-${index}` }));
 
 /** All that follows a recording's stop and need not be done before the stop answers. */
 export class AtStop {
@@ -122,13 +117,9 @@ export class AtStop {
   /** The window waits for it, whatever the diarizer does. */
   async #tellSpeakers(stopped: StoppedRecording): Promise<void> {
     const { push } = this.#needs;
-    const { diarizationSessionId: sessionId, noteId, segments, window } = stopped;
-    const found = await this.#findVoices(stopped);
-    this.#saveVoices(noteId, found);
-    const lines = withIds(found?.segments ?? segments);
-    afterAnswer(() =>
-      push.to(window, 'onMeetingDiarizationComplete', { ...found, sessionId, noteId, segments: lines }),
-    );
+    const { diarizationSessionId: sessionId, noteId, window } = stopped;
+    this.#saveVoices(noteId, await this.#findVoices(stopped));
+    afterAnswer(() => push.to(window, 'onMeetingDiarizationComplete', { sessionId }));
   }
 
   async #findVoices({ pcmPath, ...stopped }: StoppedRecording): Promise<FoundVoices | null> {

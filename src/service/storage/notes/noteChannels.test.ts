@@ -3,6 +3,7 @@ import { setImmediate as nextTurn } from 'node:timers/promises';
 import BetterSqlite from 'better-sqlite3';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { NoteItem } from '../../../shared/bridge/noteRecords.ts';
+import { parseTranscriptSegments } from '../../../shared/meetings/transcript/transcriptSegments.ts';
 import { fakeHub } from '../../core/hub/testing/fakeHub.ts';
 import { idleNeighbours } from '../testing/idleNeighbours.ts';
 import { storageTestBed } from '../testing/storageTestBed.ts';
@@ -111,7 +112,32 @@ test('a new note that the database refuses from its first letter is made as soon
   expect(texts()).toEqual(stored);
 });
 
-test('a transcript that is about to be rewritten takes only what its recording writes', async () => {
+test('a line is corrected in the transcript as it stands by now, whatever else was changed there', () => {
+  const said = { source: 'system', speaker: 'speaker_0', text: 'Koval Chick is here.', timestamp: 1 };
+  const { id } = save('a', '', 'meeting');
+  const write = (...lines: object[]) => call('updateNote', id, { transcript: JSON.stringify(lines) });
+  write(said);
+  const [{ id: line = '' } = {}] = parseTranscriptSegments(bed.database.notes.getNote(id)?.transcript);
+  write({ ...said, text: 'Kowalczyk is here.', mood: 'calm' }, { ...said, timestamp: 9 });
+  const named = { speakerName: 'Ana', speakerStatus: 'locked', speakerLocked: true };
+  expect(call('correctNoteLines', id, [{ id: line, ...named }])).toMatchObject({ success: true });
+  expect(JSON.parse(bed.database.notes.getNote(id)?.transcript ?? '')).toMatchObject([
+    { ...named, text: 'Kowalczyk is here.', mood: 'calm' },
+    { speakerStatus: 'confirmed' },
+  ]);
+  call('correctNoteLines', id, [{ id: line, text: 'Kowalczyk.', speakerName: null }]);
+  expect(JSON.parse(bed.database.notes.getNote(id)?.transcript ?? '')[0]).toEqual({
+    ...said,
+    ...named,
+    speakerName: undefined,
+    speakerLockSource: 'user',
+    text: 'Kowalczyk.',
+    textEdited: true,
+    mood: 'calm',
+  });
+});
+
+test('a transcript that is about to be rewritten takes no change', async () => {
   const { id } = save('a', '', 'meeting');
   neighbours.meetings.transcriptBusyState = () => 'queued';
   await news();
@@ -121,10 +147,8 @@ test('a transcript that is about to be rewritten takes only what its recording w
     busy: 'queued',
   });
   expect(await news()).toEqual([]);
+  expect(call('correctNoteLines', id, [])).toMatchObject({ error: 'TRANSCRIPT_BUSY' });
   expect(call('updateNote', id, { title: 'b' })).toMatchObject({ success: true });
-  expect(call('updateNote', id, { transcript: '[]' }, { origin: 'recording' })).toMatchObject({
-    success: true,
-  });
 });
 
 test('windows and files hear of folders, and a shared one goes only by who may delete it', async () => {

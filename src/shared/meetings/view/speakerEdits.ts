@@ -4,7 +4,6 @@ import {
   applyTranscriptSpeakerPatch,
   lockTranscriptSpeaker,
   resolveSegmentSpeakerName,
-  SPEAKER_STATE_FIELDS,
   type SpeakerMappings,
 } from '../transcript/transcriptSegments.ts';
 import { speakerKeyOf } from '../transcript/transcriptTurns.ts';
@@ -62,19 +61,6 @@ export const isNameOfAnother = (
       speakerKeyOf(segment, names) !== key &&
       resolveSegmentSpeakerName(segment, names)?.toLowerCase() === name.toLowerCase(),
   );
-
-/** Gives the lines that `former` holds, and whose words are still the same, the speakers that they have there. */
-export function returnSpeakers(segments: Segments, former: Segments): TranscriptSegment[] {
-  const formerById = new Map(former.map((segment) => [segment.id, segment]));
-  return segments.map((segment) => {
-    const before = formerById.get(segment.id);
-    if (before?.text !== segment.text) return segment;
-    return applyTranscriptSpeakerPatch(
-      segment,
-      Object.fromEntries(SPEAKER_STATE_FIELDS.map((field) => [field, before[field]])),
-    );
-  });
-}
 
 /** The saved voices, and after them the names that only this transcript knows. */
 export function namingChoices(
