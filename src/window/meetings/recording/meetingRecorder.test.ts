@@ -149,15 +149,18 @@ describe('a recording', () => {
     const finalized = vi.fn();
     recorder.onRecordingFinalized(finalized);
     await start();
+    const shown = state().recordingStartedAt ?? 0;
     const sessionId = recorder.getActiveMeetingSessionId() ?? '';
     await recorder.recordOn('another');
     expect(recorder.getActiveMeetingSessionId()).toBe(sessionId);
+    const asleep = 600_000;
+    vi.setSystemTime(Date.now() + asleep);
     answerStart
       .mockResolvedValueOnce({ success: false, error: 'No server' })
       .mockResolvedValueOnce({ success: true, linesBeganAt: EPOCH + 1000 });
     await recorder.recordOn(sessionId);
     expect(recorder.getActiveMeetingSessionId()).not.toBe(sessionId);
-    expect([finalized.mock.calls, state().recordingStartedAt]).toEqual([[], EPOCH + 1000]);
+    expect([finalized.mock.calls, state().recordingStartedAt]).toEqual([[], shown + asleep]);
     await recorder.stopMeetingRecording();
     expect(finalized.mock.calls).toEqual([[{ noteId: 7, startedAt: EPOCH + 1000 }]]);
   });

@@ -129,9 +129,10 @@ export function createMeetingRecorder(needs: RecorderNeeds) {
     void logger.info('Recording on after a break', { sessionId }, 'meeting');
     recording.makeWay();
     await endRecording(sessionId, true);
+    const { into, clockBeganAt } = recording;
     for (let start = 0; start < RESTARTS && !current; start++) {
       if (start > 0) await delay(RESTART_AFTER_MS);
-      if (!current) await startRecording({ ...recording.into, goesOn: true });
+      if (!current) await startRecording({ ...into, goesOn: true, clockBeganAt });
       if (getMeetingRecordingState().error === null) return;
     }
     if (!current) tellFinalized(recording);

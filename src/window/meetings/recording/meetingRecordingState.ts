@@ -17,6 +17,8 @@ export interface StartRecordingArgs {
   meetingContext?: boolean;
   /** After a sleep of the computer, or the loss of a page: for the user it is still the same recording. */
   goesOn?: boolean;
+  /** Where the same page goes on with it. */
+  clockBeganAt?: number;
   /** The user has agreed to end a running recording for it. */
   endsRunning?: boolean;
 }

@@ -42,10 +42,12 @@ export class NoteRecording {
   #hearsForNext = false;
   readonly #formerCapture: MeetingCapture | undefined;
   #beganAt = Date.now();
+  #clockBeganAt: number;
 
   /** `former`: the one that has just ended for this one. */
   constructor(args: StartRecordingArgs, devices: MeetingDevices, former: NoteRecording | null = null) {
     this.#args = args;
+    this.#clockBeganAt = args.clockBeganAt ?? performance.now();
     this.#formerCapture = former?.capture;
     // What is shown is the next one's microphone as soon as that waits
     const show = (changes: Partial<MicrophoneState>) => {
@@ -61,6 +63,11 @@ export class NoteRecording {
   /** Of what its note holds live: before a sleep or a reload of the page, if it goes on after one. */
   get beganAt(): number {
     return this.#beganAt;
+  }
+
+  /** On the page's own clock, which stands still while the computer sleeps. */
+  get clockBeganAt(): number {
+    return this.#clockBeganAt;
   }
 
   /** From here on it can only be stopped, no longer cancelled. */
@@ -112,6 +119,10 @@ export class NoteRecording {
     return diarizationSessionId;
   }
 
+  get #shownStart(): number {
+    return Math.round(Date.now() - performance.now() + this.#clockBeganAt);
+  }
+
   /** Waits for one step of the start, and ends the start if it was cancelled meanwhile. */
   async #step<Result>(work: Promise<Result>): Promise<Result> {
     const result = await work;
@@ -129,7 +140,7 @@ export class NoteRecording {
       recordingNoteId: noteId,
       recordingNoteTitle: noteTitle,
       recordingFolderId: folderId,
-      recordingStartedAt: this.#beganAt,
+      recordingStartedAt: this.#shownStart,
       sessionDiarizationEnabled: speakers.diarizationEnabled ?? getSettings().speakerDiarizationEnabled,
       sessionExpectedCount: clampSpeakerCount(speakers.expectedCount ?? DEFAULT_EXPECTED_SPEAKER_COUNT),
       userTouchedStepper: resolveInitialSpeakerCountOverride(
@@ -158,10 +169,13 @@ export class NoteRecording {
         isLoopbackStrategy(access.strategy) && capture.acquireLoopback(),
       ]),
     );
-    this.#beganAt = Math.min(this.#beganAt, answer.linesBeganAt ?? this.#beganAt);
-    // An earlier recording has heard this call until now
-    if (this.#formerCapture || this.#args.goesOn)
-      setMeetingRecordingState({ recordingStartedAt: this.#beganAt });
+    const heardBefore = Math.max(0, this.#beganAt - (answer.linesBeganAt ?? this.#beganAt));
+    this.#beganAt -= heardBefore;
+    // An earlier recording has heard this call until now, or an earlier page
+    if (this.#formerCapture || (this.#args.goesOn && this.#args.clockBeganAt === undefined)) {
+      this.#clockBeganAt -= heardBefore;
+      setMeetingRecordingState({ recordingStartedAt: this.#shownStart });
+    }
     const hasSystemAudio = await this.#step(this.#settleSources(answer, access));
     await this.#step(capture.listen());
     await this.#formerCapture?.close();
