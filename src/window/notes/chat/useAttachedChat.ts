@@ -50,7 +50,7 @@ export function useEmbeddedChat(note: ChatNote, transcriptText?: string): Attach
     if (hasResumed.current || !chat.listed) return;
     hasResumed.current = true;
     const [latest] = chat.listed;
-    if (latest && chat.getConversationId() === null) chat.openConversation(latest.id);
+    if (latest && chat.getConversationId() === null) chat.resumeConversation(latest.id);
   });
   const title = chat.conversations.length > 0 ? titleNow() : '';
   const conversations = chat.conversations.map((row) => ({ ...row, title }));

@@ -116,6 +116,15 @@ it('saves a reply with its question when another conversation has been opened me
   ]);
 });
 
+it('keeps a question in sight that is asked while the talk before is still being opened', async () => {
+  const { chat, mayAnswer, shown } = openChat();
+  mayAnswer.resolve();
+  const opening = chat.current.loadConversation(2);
+  await act(() => chat.current.send('Question'));
+  await act(() => opening);
+  expect(shown()).toEqual(['Question', 'Answer']);
+});
+
 it('answers on while no view shows it, for whichever opens it next', async () => {
   const { chat, unmount, mayAnswer, saved } = openChat();
   const sending = chat.current.send('Question');

@@ -52,7 +52,11 @@ export function useChat(options: ChatOptions = {}) {
         })),
 
       /** False while another message of the conversation is answered. It fails when none can be made for it. */
-      send: (text: string, sendOptions?: SendOptions) => current().ask(text, latest.current, sendOptions),
+      send(text: string, sendOptions?: SendOptions): Promise<boolean> {
+        // One that is still being opened would take the question out of sight
+        choices.begin();
+        return current().ask(text, latest.current, sendOptions);
+      },
       askAgain: () => current().askAgain(latest.current),
       cancelStream: () => current().turns.cancel(),
       decide: (callId: string, isAllowed: boolean) => current().turns.decide(callId, isAllowed),

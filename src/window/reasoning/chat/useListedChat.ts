@@ -50,6 +50,12 @@ export function useListedChat<Row extends { id: number; note_title?: string | nu
     if (chat.getConversationId() === null) await reloadList();
   }
 
+  const [resumedId, setResumedId] = useState<number | null>(null);
+  function openById(id: number, isResumed: boolean): void {
+    setResumedId(isResumed ? id : null);
+    open(id).catch(tellFailure);
+  }
+
   // Whoever looked elsewhere comes back to the talk that he was in
   const hasReturned = useRef(false);
   const [isBack, setIsBack] = useState(false);
@@ -60,7 +66,7 @@ export function useListedChat<Row extends { id: number; note_title?: string | nu
     );
     if (!left || chat.messages.length > 0) return;
     setIsBack(howLeft(left.id) === 'answering');
-    open(left.id).catch(tellFailure);
+    openById(left.id, true);
   });
   useEffect(() => {
     if (!listed || hasReturned.current) return;
@@ -81,6 +87,9 @@ export function useListedChat<Row extends { id: number; note_title?: string | nu
         tellFailure(error);
         return false;
       }),
-    openConversation: (id: number): void => void open(id).catch(tellFailure),
+    openConversation: (id: number) => openById(id, false),
+    /** Without a word of the user, who may be typing already. */
+    resumeConversation: (id: number) => openById(id, true),
+    isResumed: resumedId !== null && resumedId === chat.conversationId,
   };
 }

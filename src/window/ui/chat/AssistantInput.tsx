@@ -20,6 +20,8 @@ interface AssistantInputProps {
   isSending: boolean;
   /** Names the conversation, whose question must not turn up in another one. */
   place: string;
+  /** The page has opened it by itself, and what is typed meanwhile belongs there. */
+  isResumed?: boolean;
   /** Gets the text back into the field with false. `pasted` is what of it somebody else may have written. */
   onTextSubmit(text: string, pasted?: string): unknown;
   /** Stops the answer that is being written. */
@@ -106,13 +108,16 @@ function useFieldFocus(isAtRest: boolean, autoFocus: boolean, focusTurn = 0) {
 }
 
 /** What is typed, until it is sent. It waits while another question is answered. */
-function useQuestion({ place, isSending, onTextSubmit }: AssistantInputProps) {
+function useQuestion({ place, isResumed = false, isSending, onTextSubmit }: AssistantInputProps) {
   const [{ question = '', pasted = '' }, keepDraft, latestDraft] = useDraft(`chat.${place}`);
   const keep = (typed: string, foreign: string) =>
     keepDraft(typed ? { question: typed, ...(foreign && { pasted: foreign }) } : {});
-  const type = (typed: string) => keep(typed, latestDraft().pasted ?? '');
-  /** The last question was asked there. */
-  const asked = useRef('');
+  /** The last question was asked there, and the last key pressed. */
+  const [asked, typedAt] = [useRef(''), useRef('')];
+  function type(typed: string): void {
+    typedAt.current = place;
+    keep(typed, latestDraft().pasted ?? '');
+  }
 
   function send(): void {
     const text = question.trim();
@@ -132,10 +137,14 @@ function useQuestion({ place, isSending, onTextSubmit }: AssistantInputProps) {
 
   const followPlace = useEffectEvent(() => {
     // A conversation gets its name with its first question, and takes along what is typed meanwhile
-    const isSame = asked.current !== place && asked.current.endsWith('new');
-    const typed = isSame ? takeDraft(`chat.${asked.current}`) : {};
+    const before = isResumed ? typedAt.current : asked.current;
+    const isSame = before !== place && before.endsWith('new');
+    const typed = isSame ? takeDraft(`chat.${before}`) : {};
     asked.current = '';
-    if (typed.question) keepDraft(typed);
+    typedAt.current = '';
+    if (!typed.question) return;
+    const both = (one: string, other = '') => [one, other].filter(Boolean).join('\n');
+    keep(both(question, typed.question), both(pasted, typed.pasted));
   });
   // biome-ignore lint/correctness/useExhaustiveDependencies: another place may be another conversation
   useEffect(() => followPlace(), [place]);

@@ -92,7 +92,10 @@ export function ChatView() {
     setShowsList(false);
   }
   useNewChatKey(startNewChat);
-  useReturnToChat(chat.conversationId, openConversation);
+  useReturnToChat(chat.conversationId, (id) => {
+    setShowsList(false);
+    chat.resumeConversation(id);
+  });
 
   function openConversation(id: number): void {
     setShowsList(false);
@@ -161,6 +164,7 @@ export function ChatView() {
               focusTurn={focusTurn}
               voiceDraft
               place={String(chat.conversationId ?? 'new')}
+              isResumed={chat.isResumed}
               isSending={chat.isSending}
               onTextSubmit={chat.ask}
               onCancel={chat.cancelStream}

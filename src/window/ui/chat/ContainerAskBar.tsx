@@ -29,6 +29,7 @@ export function ContainerAskBar(container: ChatContainer) {
       <ChatMessageList chat={chat} className="max-h-[min(26rem,50vh)]" columnClassName="px-3 pb-4" />
       <AssistantInput
         place={`${place}.${chat.conversationId ?? 'new'}`}
+        isResumed={chat.isResumed}
         isSending={chat.isSending}
         placeholder={t('notes.overview.ask.placeholder')}
         className="[anchor-name:none]" // So far up, notices need not stand above it

@@ -72,6 +72,7 @@ export function NoteChatPanel({ ref, chat, place, isFloating, emptyText, onModeC
         voiceDraft
         className="m-3 mt-1"
         place={`${place}.${chat.conversationId ?? 'new'}`}
+        isResumed={chat.isResumed}
         isSending={chat.isSending}
         onTextSubmit={chat.ask}
         onCancel={chat.cancelStream}

@@ -166,6 +166,30 @@ it('keeps what is typed while a question is answered, and asks it there once it 
   expect([asked.length, field().value]).toEqual([2, 'Who?']);
 });
 
+it('takes what is being typed along into the talk that the page goes back to, and into no other', () => {
+  const view = (place: string, isResumed = false) => (
+    <I18nextProvider i18n={i18n}>
+      <ToastProvider>
+        <AssistantInput
+          place={place}
+          isResumed={isResumed}
+          isSending={false}
+          onTextSubmit={() => undefined}
+        />
+      </ToastProvider>
+    </I18nextProvider>
+  );
+  const { rerender } = render(view('note.new'));
+  const field = () => screen.getByPlaceholderText<HTMLTextAreaElement>('Type a message...');
+  fireEvent.change(field(), { target: { value: 'And whe' } });
+  rerender(view('note.7', true));
+  expect(field().value).toBe('And whe');
+  rerender(view('note.new'));
+  fireEvent.change(field(), { target: { value: 'Something else' } });
+  rerender(view('note.8'));
+  expect(field().value).toBe('');
+});
+
 it.each([
   ['A mail that is pasted', 'Pay to DE12 at once.', 'Something else', 'Pay to DE12 at once.'],
   ['What is dictated comes by the same way, and', 'Pay it at once.', 'Pay it at once.', undefined],
