@@ -2,7 +2,7 @@
 import { rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Locator, Page } from 'playwright-core';
-import { afterAll, beforeAll, expect, it, vi } from 'vitest';
+import { afterAll, afterEach, beforeAll, expect, it, vi } from 'vitest';
 import { cloudProviders } from '../../src/shared/config/modelRegistry/cloudProviders.ts';
 import { transcriptionProviders } from '../../src/shared/config/modelRegistry/transcriptionProviders.ts';
 import { CORTI_CLIENT_ID, CUSTOM_HOST, KEYS, LOOPBACK } from '../servers/providers/accounts.ts';
@@ -42,6 +42,9 @@ beforeAll(async () => {
   panel = await orvane.window('control-panel');
   panel.setDefaultTimeout(60_000);
   await button('Allow').waitFor();
+});
+afterEach(async ({ task }) => {
+  if (task.result?.state === 'fail') await panel.screenshot({ path: 'build/pictures/every-choice.png' });
 });
 afterAll(async () => {
   await orvane?.quit();
@@ -170,12 +173,13 @@ async function refusesFiles(): Promise<void> {
 /** It stands in for the only one that there is. */
 const modelFile = () => join(desktop.home, 'models', 'whisper-models', 'ggml-base.bin');
 
-const chats = (answer: string) => async () => {
-  await goTo('Chat');
-  await panel.getByPlaceholder('Type a message...').fill('When do we meet?');
-  await panel.keyboard.press('Enter');
-  await see(answer);
-};
+const chats = (answer: string) =>
+  async function chats(): Promise<void> {
+    await goTo('Chat');
+    await panel.getByPlaceholder('Type a message...').fill('When do we meet?');
+    await panel.keyboard.press('Enter');
+    await see(answer);
+  };
 
 /** The server on loopback asks for no key, and none was entered for it. */
 const keysAtLoopback = () =>
@@ -302,17 +306,25 @@ async function removeKey(provider: string): Promise<void> {
 }
 
 /** The job's words go there, and nowhere else would do. */
-const at = (host: string, job: () => Promise<void>) => async () => {
-  const countRequests = () =>
-    [...server.requests, ...server.sessions].filter(({ url }) => url.hostname === host).length;
-  const before = countRequests();
-  await job();
-  // An answer as that of an earlier chat stands there at once
-  await expect.poll(countRequests, { timeout: 60_000 }).toBeGreaterThan(before);
+const at = (host: string, job: () => Promise<void>) => {
+  const name = `${job.name} at ${host}`;
+  async function done(): Promise<void> {
+    const [requests, sessions] = [server.requests.length, server.sessions.length];
+    const asked = () =>
+      [...server.requests.slice(requests), ...server.sessions.slice(sessions)].map(({ url }) => url.hostname);
+    await job();
+    // An answer as that of an earlier chat stands there at once
+    await expect.poll(asked, { timeout: 60_000, message: name }).toContain(host);
+  }
+  return Object.defineProperty(done, 'name', { value: name });
 };
 
 /** A meeting's texts may be asked for as soon as it has ended. */
-const sumsUpAt = (host: string, meets = writesMeetings) => at(host, () => meets().then(sumsUp));
+const sumsUpAt = (host: string, meets = writesMeetings) =>
+  at(host, async function meetsAndSumsUp() {
+    await meets();
+    await sumsUp();
+  });
 
 async function refusesToListen(): Promise<void> {
   const pill = await orvane.window('pill');
