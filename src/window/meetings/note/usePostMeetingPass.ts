@@ -30,25 +30,34 @@ const NO_AUDIO: MeetingAudioStatus = {
 export const isPassOver = (state: MeetingReprocessState): boolean =>
   state !== 'queued' && state !== 'running';
 
+/** That a sound has gaps concerns only the words that it would replace. */
+const isOfGaps = (reason: string): boolean => /^(missing-)?(mic|system)-/.test(reason);
+
 function noticeKey(
   event: MeetingReprocessStateEvent | null,
   audio: MeetingAudioStatus | null,
+  hasTranscript: boolean,
 ): string | null {
   if (event?.state === 'failed') return 'notes.transcript.rebuildFailed';
   if (event?.state === 'cancelled') return 'notes.transcript.rebuildCancelled';
   const reason = event?.state === 'skipped' && (event.reason ?? audio?.reprocessSkipped);
   // Without an engine no pass was to run here, and the recording is not to blame
-  return reason && reason !== NO_ENGINE ? reprocessSkipKey(reason) : null;
+  const isToTell = reason && reason !== NO_ENGINE && (hasTranscript || !isOfGaps(reason));
+  return isToTell ? reprocessSkipKey(reason) : null;
 }
 
 interface RecordingPhase {
   isRecording: boolean;
+  hasTranscript: boolean;
   /** It has ended, and its sound is on its way into the archive. */
   isWrappingUp: boolean;
 }
 
 /** Null until it is read: at first, when a recording has begun, and once its sound is in the archive. */
-function useAudioStatus(noteId: number, { isRecording, isWrappingUp }: RecordingPhase) {
+function useAudioStatus(
+  noteId: number,
+  { isRecording, isWrappingUp }: Omit<RecordingPhase, 'hasTranscript'>,
+) {
   const [audio, setAudio] = useState<MeetingAudioStatus | null>(null);
   const [reads, setReads] = useState(0);
   const [wasRecording, setWasRecording] = useState(isRecording);
@@ -124,7 +133,7 @@ export function usePostMeetingPass(noteId: number, phase: RecordingPhase, onOver
       return { kind: 'working', message };
     }
     const gapKey = audio?.lacksWords && !isRecording && !isToldOfGap ? 'notes.transcript.lacksWords' : null;
-    const key = (dismissed === event ? null : noticeKey(event, audio)) ?? gapKey;
+    const key = (dismissed === event ? null : noticeKey(event, audio, phase.hasTranscript)) ?? gapKey;
     return key ? { kind: 'notice', message: t(key) } : null;
   }
 

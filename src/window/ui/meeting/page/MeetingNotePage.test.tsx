@@ -385,6 +385,16 @@ test.each([
   },
 );
 
+test.each([
+  ['with a transcript', {}, [expect.stringContaining('microphone recording is incomplete')]],
+  ['without one', { transcript: null }, []],
+])('a page %s tells of a gap in the sound only where that would replace words', async (_, note, notices) => {
+  const page = openNote(note);
+  await expect.poll(() => page.asked('getMeetingAudioStatus')).toHaveLength(1);
+  await page.tell({ state: 'skipped', reason: 'missing-mic-track' });
+  expect(textsOf('header [role=status]')).toEqual(notices);
+});
+
 test('a pass that waits for its turn says so on a page that is opened meanwhile', async () => {
   const waiting = {
     reprocessedAt: null,
