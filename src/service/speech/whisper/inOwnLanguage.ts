@@ -26,6 +26,17 @@ function hasWords(answer: unknown): boolean {
   return heard.success && !LOOP.test(heard.text);
 }
 
+/** The surest of what is heard in these languages, where it is surer than `least`. */
+async function surestOf(names: readonly string[], least: number, hear: (name: string) => Promise<unknown>) {
+  let surest: { name: string; answer: unknown; sureness: number } | null = null;
+  for (const name of names) {
+    const answer = await hear(name);
+    const sureness = surenessOfAll(answer);
+    if (sureness > (surest?.sureness ?? least) && hasWords(answer)) surest = { name, answer, sureness };
+  }
+  return surest;
+}
+
 /**
  * The model takes some voices' English for Malay or Japanese, and makes up a sentence in it. So before a language counts
  * that the user isn't known to speak, it is asked what it hears in his own. Of "Mein Auto ist kaputt" it makes a portal that
@@ -45,32 +56,30 @@ export function inOwnLanguage(ask: Ask, skipsSilence = false): Ask {
     const found = textOf(fieldsOf(answer).language);
     const sureness = surenessOfAll(answer);
     if (language || !found || sureness === -Infinity) return answer;
-    const isOwn = own.delete(found);
-    if (isOwn && found !== 'english') own.delete('english');
+
+    const isOwn = own.has(found);
+    const others = [...own].filter((name) => name !== found && !(isOwn && name === 'english'));
     // Without silence this is speech, and "(speaking in foreign language)" is no bar for words in another one
     const isRemark = skipsSilence && !parseWhisperResult(answer).success;
-    if (isOwn && (own.size === 0 || (sureness > SURE && !isRemark))) return answer;
+    if (isOwn && (others.length === 0 || (sureness > SURE && !isRemark))) return answer;
     const hear = (name?: string, isGuessless = true) =>
       ask({ ...more, language: name, isGuessless }).catch(() => null);
-    const isOut = isOwn ? isRemark : hasSaidLanguages();
-    // What it has guessed in the end says nothing of how sure it was
-    const surenessOnce = isOwn || isOut ? sureness : surenessOfAll(await hear());
-    if (surenessOnce === -Infinity) return answer;
-    let best = isOut ? null : answer;
-    let most = isOut ? -Infinity : surenessOnce + (isOwn ? SURER_OF_BOTH : SURER);
-    // Where it has no words for what was said in any of them, it may guess, but for what it may rightly call a noise
-    for (const isGuessless of isOut && !isOwn ? [true, false] : [true]) {
-      for (const name of own) {
-        const again = await hear(name, isGuessless);
-        if (surenessOfAll(again) <= most || !hasWords(again)) continue;
-        [best, most, language] = [again, surenessOfAll(again), name];
-      }
-      if (best) break;
+
+    if (isOwn ? isRemark : hasSaidLanguages()) {
+      // Where it has no words for what was said in any of them, it may guess, but for what it may rightly call a noise
+      const instead =
+        (await surestOf(others, -Infinity, hear)) ??
+        (isOwn ? null : await surestOf(others, -Infinity, (name) => hear(name, false)));
+      language = instead?.name;
+      return instead?.answer ?? { text: '' };
     }
-    if (best === null) return { text: '' };
+    // What it has guessed in the end says nothing of how sure it was
+    const surenessOnce = isOwn ? sureness : surenessOfAll(await hear());
+    if (surenessOnce === -Infinity) return answer;
+    const surer = await surestOf(others, surenessOnce + (isOwn ? SURER_OF_BOTH : SURER), hear);
+    if (!surer && surenessOnce > SURE) spoken.add(found);
     // The second hearing, for the names, is in the same one
-    language ??= found;
-    if (best === answer && surenessOnce > SURE) spoken.add(found);
-    return best;
+    language = surer?.name ?? found;
+    return surer?.answer ?? answer;
   };
 }
