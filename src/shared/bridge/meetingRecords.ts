@@ -54,8 +54,6 @@ export interface MeetingNotificationData {
   source: 'audio' | 'calendar' | 'next-call' | 'switch';
   key: string;
   event: (Partial<CalendarEvent> & { summary?: string | null }) | null;
-  /** The title of the note that is being recorded, where the question is about that. */
-  running?: string;
   variant: MeetingPromptVariant;
   joinUrl: string | null;
   detectedAt: number;

@@ -525,7 +525,7 @@ describe('a call that begins while the one before is still recorded', () => {
     engine.handleCalendarReminder(storeEvent());
     await engine.handleNotificationResponse('calendar:e', 'join');
     await use([7, ...uses], 5);
-    expect(window.data).toMatchObject({ variant: 'switch', running: 'notes.list.newMeeting' });
+    expect(window.data).toMatchObject({ variant: 'switch', joinUrl: null });
     expect(opened).toHaveLength(1);
     const endedAt = Date.now();
     await use(uses, 2);

@@ -299,13 +299,12 @@ export class MeetingDetectionEngine implements RecordingWatcher {
 
   /** While another call is recorded, it waits until the user has left that one, or says that its recording may end. */
   async #beginEvent(event: MeetingEvent, opening: MeetingOpening, isJoined: boolean): Promise<void> {
-    const { notes, calendars } = this.#needs.database;
+    const { calendars } = this.#needs.database;
     const wanted = { ...opening, ...(isJoined && { wanted: Date.now() }) };
     const { noteId = null, call } = this.#tracked ?? {};
     const isRecorded = noteId !== null && calendars.getNoteByCalendarEventId(event.id)?.id === noteId;
     if (!call || call.endedAt !== null || isRecorded) return this.#openMeeting(event, wanted);
-    const running = noteId === null ? null : notes.getNote(noteId);
-    this.#next.awaitEnd(event, wanted, running?.title ?? '');
+    this.#next.awaitEnd(event, wanted);
   }
 
   #isSettled({ source, event, activeSince }: Detection): boolean {

@@ -10,10 +10,7 @@ import type { MicrophoneUse } from './microphone/callUses.ts';
 /** A prompt that was held does not come over the end of a dictation or a meeting, nor under a hand that has just answered. */
 const COOLDOWN_MS = 2500;
 
-export type Detection = Pick<
-  MeetingNotificationData,
-  'source' | 'key' | 'detectedAt' | 'activeSince' | 'running'
-> & {
+export type Detection = Pick<MeetingNotificationData, 'source' | 'key' | 'detectedAt' | 'activeSince'> & {
   event?: MeetingEvent;
   /** The call that it is about. */
   uses?: readonly MicrophoneUse[];

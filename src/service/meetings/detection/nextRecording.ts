@@ -98,7 +98,7 @@ export class NextRecording {
   }
 
   /** Only the user knows whether the running recording may end for it before its call does. */
-  awaitEnd(event: MeetingEvent, opening: MeetingOpening, running: string): void {
+  awaitEnd(event: MeetingEvent, opening: MeetingOpening): void {
     const now = Date.now();
     const { next: earlier = null, isHeld = false } = this.#call ?? {};
     this.#waiting = { event, opening, since: now, earlier, wasFree: !isHeld };
@@ -106,7 +106,6 @@ export class NextRecording {
       source: 'switch',
       key: event.id,
       event,
-      running,
       detectedAt: now,
       activeSince: null,
     });

@@ -47,14 +47,12 @@ export function MeetingNotificationWindow() {
   useInteractivity(isHovered || swipe.style !== undefined);
 
   const content = data && resolveMeetingNotificationContent(data);
-  const untitled = t('notes.editor.untitled');
-  const titles = { running: data?.running || untitled, next: data?.event?.summary || untitled };
   return (
     <main className="meeting-prompt-window">
       {content && (
         <MeetingPromptCard
           title={content.title ?? t(content.titleKey)}
-          body={t(content.bodyKey, titles)}
+          body={t(content.bodyKey)}
           actionLabel={t(content.actionKey)}
           onAction={() => answer(content.action)}
           onDismiss={() => answer('dismiss')}

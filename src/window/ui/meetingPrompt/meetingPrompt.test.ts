@@ -8,6 +8,7 @@ it.each([
   ['starting', 'Planning', 'https://meet.test', 'Planning', 'join'],
   ['underway', '', null, null, 'start'],
   ['another', 'New meeting', null, null, 'start'],
+  ['switch', 'Planning', null, 'Planning', 'start'],
 ] as const)('a prompt that is %s, for the event "%s"', (variant, summary, joinUrl, title, action) => {
   const content = resolveMeetingNotificationContent({ variant, event: { summary }, joinUrl });
   expect(content).toMatchObject({ title, bodyKey: `meetingNotification.body.${variant}`, action });

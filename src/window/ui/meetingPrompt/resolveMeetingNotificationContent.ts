@@ -11,8 +11,8 @@ const TEXTS = {
     actionKey: 'notes.list.newNote',
   },
   switch: {
-    titleKey: 'notes.meeting.switch.title',
-    bodyKey: 'notes.meeting.switch.description',
+    ...ASKED,
+    bodyKey: 'meetingNotification.body.switch',
     actionKey: 'notes.meeting.switch.confirm',
   },
 } as const satisfies Record<MeetingPromptVariant, object>;
@@ -24,7 +24,7 @@ export const resolveMeetingNotificationContent = ({
   joinUrl,
 }: Pick<MeetingNotificationData, 'variant' | 'event' | 'joinUrl'>) => ({
   ...TEXTS[variant],
-  title: ((variant === 'starting' || variant === 'underway') && event?.summary) || null,
+  title: (variant !== 'detected' && variant !== 'another' && event?.summary) || null,
   action: joinUrl ? ('join' as const) : ('start' as const),
   ...(joinUrl && { actionKey: 'meetingNotification.join' as const }),
 });
