@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { type Deferred, deferred } from '../../shared/async/deferred.ts';
+import type { NoteItem } from '../../shared/bridge/noteRecords.ts';
 import type { IpcResult } from '../../shared/ipcResult.ts';
 import { madeNote } from '../../shared/notes/testing/madeNote.ts';
 import { type DraftTexts, NoteDrafts, withDraft } from './noteDraft.ts';
@@ -7,6 +8,7 @@ import { type DraftTexts, NoteDrafts, withDraft } from './noteDraft.ts';
 let drafts: NoteDrafts;
 let writes: Array<[noteId: number, texts: DraftTexts]>;
 let answers: Array<Deferred<IpcResult>>;
+const row = madeNote({ id: 1, content: 'Old' });
 
 beforeEach(() => {
   vi.useFakeTimers();
@@ -19,6 +21,7 @@ beforeEach(() => {
       answers.push(answer);
       return answer.promise;
     },
+    rowOf: () => row,
     warn: () => undefined,
   });
 });
@@ -62,15 +65,26 @@ test('a flush sends all that waits at once, each note its own', () => {
   ]);
 });
 
-test('tells of a text that came from elsewhere while the user typed, and never of their own', () => {
-  const overruled = (row: DraftTexts) =>
-    drafts.overruledIn(madeNote({ id: 1, content: 'Old' }), madeNote({ id: 1, content: 'Old', ...row }));
-  expect(overruled({ content: 'Theirs' })).toEqual({});
-  drafts.edit(1, 'content', 'Sent');
+test('joins what comes from elsewhere to what the user is typing, and tells of words that gave way to his', () => {
+  const hear = (texts: Partial<NoteItem>) => {
+    const overruled = drafts.hear({ ...row, ...texts });
+    return [drafts.textsOf(1)?.content, overruled];
+  };
+  expect(hear({ content: 'Theirs' })).toEqual([undefined, {}]);
+  drafts.edit(1, 'content', 'Old, and more');
+  expect(hear({ content: 'Old\n\nTheirs' })).toEqual(['Old, and more\n\nTheirs', {}]);
   void drafts.flush();
-  drafts.edit(1, 'content', 'Sent, and more');
-  const rows = [{ content: 'Theirs' }, { content: 'Sent' }, { title: 'New', enhanced_content: 'Summary' }];
-  expect(rows.map(overruled)).toEqual([{ content: 'Theirs' }, {}, {}]);
+  drafts.edit(1, 'content', 'Old, and more still\n\nTheirs');
+  expect(hear({ content: 'Old, and more\n\nTheirs' })).toEqual(['Old, and more still\n\nTheirs', {}]);
+  const content = 'An old one\n\nTheirs';
+  expect(hear({ content })).toEqual(['Old, and more still\n\nTheirs', { content }]);
+});
+
+test('a summary that was made anew is no change of the one in which the user types', () => {
+  drafts.edit(1, 'enhanced_content', 'Typed');
+  const anew = { enhanced_content: 'Anew', enhanced_at_content_hash: 'later' };
+  expect(drafts.hear({ ...row, ...anew })).toEqual({ enhanced_content: 'Anew' });
+  expect(drafts.textsOf(1)).toEqual({ enhanced_content: 'Typed' });
 });
 
 test('a title that comes while the user types is shown and never overwritten', () => {

@@ -18,7 +18,11 @@ import {
 
 /** All that is typed into a note goes through here. */
 export const noteDrafts = new NoteDrafts({
-  write: (noteId, texts) => bridge.updateNote(noteId, texts, { origin: 'typing' }),
+  write: (noteId, texts, over) => bridge.updateNote(noteId, texts, { origin: 'typing', over }),
+  rowOf(noteId) {
+    const { activeNote } = useNoteStore.getState();
+    return activeNote?.id === noteId ? activeNote : null;
+  },
   warn: (message, error) => void logger.warn(message, { error }, 'notes'),
 });
 
@@ -45,19 +49,19 @@ async function keepOverruled({ id, title }: NoteItem, texts: DraftTexts): Promis
   if (keptId) tellOverruled(title, keptId);
 }
 
-useNoteStore.subscribe(({ activeNoteId, activeNote }, before) => {
+useNoteStore.subscribe(({ activeNoteId }, before) => {
   if (activeNoteId !== before.activeNoteId) void noteDrafts.flush();
-  if (!activeNote || activeNote.id !== before.activeNote?.id) return;
-  const overruled = noteDrafts.overruledIn(before.activeNote, activeNote);
-  if (Object.keys(overruled).length > 0)
-    inBackground(keepOverruled(activeNote, overruled), 'Failed to keep a replaced text', 'notes');
 });
 subscribeNoteEvents((event) => {
   if (event.type === 'deleted') {
     const typed = noteDrafts.textsOf(event.id);
     if (typed) inBackground(keepUnsaved(event.id, typed), 'Failed to keep what was typed', 'notes');
     noteDrafts.forget(event.id);
-  } else if (event.type === 'updated' && isWholeNote(event.note)) noteDrafts.hear(event.note);
+  } else if (event.type === 'updated' && isWholeNote(event.note)) {
+    const overruled = noteDrafts.hear(event.note);
+    if (Object.keys(overruled).length > 0)
+      inBackground(keepOverruled(event.note, overruled), 'Failed to keep a replaced text', 'notes');
+  }
 });
 /** Whoever deletes a note by hand has left its text. */
 rescueWrittenNotes((noteId) => {

@@ -85,6 +85,20 @@ test('what was typed while another program held the database is stored by the ne
   expect(bed.database.notes.getNote(id)).toMatchObject({ title: 'b', content: 'Newer' });
 });
 
+test('a save leaves what came into the note while it was on its way, and misses nothing that was never stored', () => {
+  const { id } = save('Call', 'Hello');
+  const typed = (content: string, over: string) =>
+    (call('updateNote', id, { content }, { origin: 'typing', over }) as { note: NoteItem }).note.content;
+  call('updateNote', id, { content: 'Hello\n\nTheirs' });
+  expect(typed('Hello there', 'Hello')).toBe('Hello there\n\nTheirs');
+
+  const other = new BetterSqlite(join(bed.userData, 'transcriptions.db'));
+  other.exec('BEGIN IMMEDIATE');
+  expect(() => typed('Typed\n\nMeanwhile', 'Hello there\n\nTheirs')).toThrow();
+  other.close();
+  expect(typed('Typed\n\nMeanwhile, too', 'Typed\n\nMeanwhile')).toBe('Typed\n\nMeanwhile, too');
+});
+
 test('a new note that the database refuses from its first letter is made as soon as it is free, once', async () => {
   const { note: old } = bed.database.notes.saveNote('Old', 'Before');
   const other = new BetterSqlite(join(bed.userData, 'transcriptions.db'));

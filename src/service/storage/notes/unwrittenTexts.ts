@@ -61,12 +61,15 @@ export class UnwrittenTexts implements SetAside {
     this.#owners = owners;
   }
 
-  /** Runs the `update` of a note with its `changes`, and keeps their texts where it fails. */
-  guard<Answer>(noteId: number, changes: NoteChanges, update: () => Answer): Answer {
+  /**
+   * Runs the `update` of a note with its `changes`, and keeps their texts where it fails. It is told which of the note's
+   * texts windows have, and the database does not.
+   */
+  guard<Answer>(noteId: number, changes: NoteChanges, update: (kept: Texts) => Answer): Answer {
     const owner = this.#owners.nameOf(noteId) ?? String(noteId);
     const kept = this.#texts.get(owner);
     try {
-      const answer = update();
+      const answer = update(kept ?? {});
       if (kept)
         this.#keep(
           owner,

@@ -60,6 +60,12 @@ function splitBlankEnds(nodes: readonly Node[]): [before: Node[], core: Node[], 
   return [nodes.slice(0, start), nodes.slice(start, end), nodes.slice(end)];
 }
 
+/** Those at its end, which no text holds. */
+export const blanksBehind = (line: Node): Fragment =>
+  Fragment.from(splitBlankEnds(line.children.flatMap(withLooseEnds))[2]);
+
+export const isBlankLine = (line: Node): boolean => line.children.every(isBlank);
+
 function reachOf(mark: Mark, nodes: readonly Node[], start: number): number {
   let end = start;
   while (mark.isInSet(nodes[end]?.marks ?? [])) end += 1;
