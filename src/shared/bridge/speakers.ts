@@ -62,6 +62,11 @@ export const speakerMembers = {
         speakerIds: string[],
       ) => { success: true; isJoinedForGood: boolean } | TranscriptBusyRefusal
     >(),
+  /** The person was suggested for these voices, and is none of them. */
+  ruleOutSpeaker:
+    request<
+      (noteId: number, speakerIds: string[], profileId: number) => { success: true } | TranscriptBusyRefusal
+    >(),
   speakerCorrectionUndo: request<(correction: { id: number }) => SpeakerCorrectionUndoResult>(),
   getSpeakerProfiles: request<() => SpeakerProfile[]>(),
   attachSpeakerEmail:

@@ -1,5 +1,6 @@
 import type { NoteItem } from '../../../shared/bridge/noteRecords.ts';
 import type { SpeakerMapping } from '../../../shared/bridge/speakerRecords.ts';
+import type { StoredTranscriptSegment } from '../../../shared/meetings/transcript/segmentFields.ts';
 import { MAPPING_SOURCES } from '../../../shared/speakers/constants.ts';
 import {
   applyConfirmedSpeaker,
@@ -11,7 +12,9 @@ import {
   REOPENED,
   suggestedPerson,
 } from '../../../shared/speakers/speakerAssignmentPolicy.ts';
+import { voiceOf } from '../../../shared/speakers/voiceVector.ts';
 import type { DatabaseManager } from '../../storage/databaseManager.ts';
+import type { Rejections } from '../../storage/speakers/speakerCorrections.ts';
 import {
   callVoicesOf,
   isNamed,
@@ -22,7 +25,7 @@ import {
 } from '../storedTranscript.ts';
 import { mappingSource, type NameSource, UNKNOWN_AUTO } from './mappingSource.ts';
 import { type NoteCalendarContext, noteCalendarContext, type ReadAudioMeta } from './noteCalendarContext.ts';
-import { matchSpeakerProfiles, type ProfileMatch } from './speakerProfileMatch.ts';
+import { isRejectedVoice, matchSpeakerProfiles, type ProfileMatch } from './speakerProfileMatch.ts';
 
 export interface NoteSpeakerMatchPlan {
   noteId: number;
@@ -38,10 +41,17 @@ export interface NoteSpeakerMatchPlan {
   context: NoteCalendarContext;
 }
 
+/** What earlier voice matches have said that may hold no longer. */
+export interface Doubts {
+  /** Voices of the note whose names are decided again. */
+  voices?: ReadonlySet<string>;
+  /** People who are still suggested only where they still match. */
+  people?: ReadonlySet<number>;
+}
+
 interface PlanOptions {
   confirmAt?: number;
-  /** Also decides again the names that an earlier voice match gave. */
-  rematch?: boolean;
+  doubts?: Doubts;
   readAudioMeta?: ReadAudioMeta;
 }
 
@@ -85,11 +95,22 @@ function clearGuesses(transcript: Transcript, voice: string, reopened: boolean):
   }
 }
 
+/** The user has said that the voice is not theirs, or has taken back what it was suggested for. */
+const isOutdated = (
+  { suggestedProfileId: id }: StoredTranscriptSegment,
+  embedding: Uint8Array,
+  { people }: Doubts,
+  rejections: Rejections | null,
+): boolean => {
+  const voice = voiceOf(embedding);
+  return id !== undefined && (people?.has(id) || (voice !== null && isRejectedVoice(voice, id, rejections)));
+};
+
 /** Decides which saved people a note's call voices are. Only reads; null for a note that has nothing to name. */
 export function planNoteSpeakerMatch(
   database: DatabaseManager,
   noteId: number,
-  { confirmAt, rematch = false, readAudioMeta }: PlanOptions = {},
+  { confirmAt, doubts = {}, readAudioMeta }: PlanOptions = {},
 ): NoteSpeakerMatchPlan | null {
   const note = database.notes.getNote(noteId);
   const transcript = note && !note.deleted_at ? readTranscript(note.transcript) : null;
@@ -98,7 +119,9 @@ export function planNoteSpeakerMatch(
   const before = speakerLabels(transcript);
   const mappings = database.speakers.getSpeakerMappings(noteId);
   const isReopened = (mapping: SpeakerMapping) =>
-    rematch && before.has(mapping.speaker_id) && REMATCHABLE.has(mappingSource(mapping, transcript));
+    doubts.voices?.has(mapping.speaker_id) === true &&
+    before.has(mapping.speaker_id) &&
+    REMATCHABLE.has(mappingSource(mapping, transcript));
   const reopened = new Map(mappings.filter(isReopened).map((mapping) => [mapping.speaker_id, mapping]));
   const kept = mappings.filter((mapping) => !reopened.has(mapping.speaker_id));
   const isOpen = (voice: string) =>
@@ -118,11 +141,15 @@ export function planNoteSpeakerMatch(
 
   const set: ProfileMatch[] = [];
   const remove: string[] = [];
-  for (const { speaker_id: voice } of voices) {
+  for (const { speaker_id: voice, embedding } of voices) {
     const match = matches.find(({ speakerId }) => speakerId === voice);
     const mapping = reopened.get(voice);
     if (match) showMatch(transcript, match, { reopened: mapping !== undefined });
-    else if (rematch) clearGuesses(transcript, voice, mapping !== undefined);
+    else if (
+      mapping ||
+      segmentsOf(transcript, voice).some((line) => isOutdated(line, embedding, doubts, rejections))
+    )
+      clearGuesses(transcript, voice, mapping !== undefined);
     const stands =
       mapping?.profile_id === match?.profile.id && mapping?.source === MAPPING_SOURCES.AUTO_PROFILE;
     if (match?.confirmed && !stands) set.push(match);

@@ -1,4 +1,6 @@
 import type { NoteItem } from '../../../shared/bridge/noteRecords.ts';
+import type { SpeakerMapping } from '../../../shared/bridge/speakerRecords.ts';
+import { groupBy } from '../../../shared/groupBy.ts';
 import { messageOf } from '../../../shared/messageOf.ts';
 import { MAPPING_SOURCES } from '../../../shared/speakers/constants.ts';
 import {
@@ -12,6 +14,7 @@ import type { NoteSpeakerEmbeddingRow } from '../../storage/speakers/speakers.ts
 import { noteCalendarContext } from '../matching/noteCalendarContext.ts';
 import {
   applyNoteSpeakerMatchPlan,
+  type Doubts,
   type NoteSpeakerMatchPlan,
   planNoteSpeakerMatch,
 } from '../matching/noteSpeakerMatch.ts';
@@ -26,6 +29,12 @@ import {
   type Transcript,
 } from '../storedTranscript.ts';
 import type { NamingNeeds } from './namingNeeds.ts';
+
+interface Unlearned {
+  /** Voices that were named by it. */
+  named?: readonly SpeakerMapping[];
+  people?: ReadonlySet<number>;
+}
 
 /** Names voices without the user: from saved profiles, and in a meeting of two from the calendar. */
 export class AutomaticNaming {
@@ -52,13 +61,13 @@ export class AutomaticNaming {
   }
 
   /** Applies a close match and suggests a weaker one. Never fails. */
-  matchNoteSpeakerProfilesNow(noteId: number, { rematch = false } = {}): NoteSpeakerMatchPlan | null {
+  matchNoteSpeakerProfilesNow(noteId: number, doubts?: Doubts): NoteSpeakerMatchPlan | null {
     const { database, settings, readAudioMeta, logger } = this.#needs;
     try {
       const confirmAt = settings.speakerConfirmThreshold;
-      const plan = planNoteSpeakerMatch(database, noteId, { confirmAt, rematch, readAudioMeta });
+      const plan = planNoteSpeakerMatch(database, noteId, { confirmAt, doubts, readAudioMeta });
       const note = applyNoteSpeakerMatchPlan(database, plan);
-      if (plan && note) this.#tellMatched(note, plan, rematch);
+      if (plan && note) this.#tellMatched(note, plan);
       return plan;
     } catch (error) {
       logger.warn('Speaker profile matching failed', { noteId, error: messageOf(error) }, 'speaker');
@@ -66,37 +75,38 @@ export class AutomaticNaming {
     }
   }
 
-  /** A profile has changed: it may now name voices in older meetings. A busy note is matched when its pass saves it. */
-  retroactiveMapping(): void {
+  /**
+   * A profile has changed: it may now name voices in older meetings. A busy note is matched when its pass saves it. What was
+   * named or suggested by what a person has unlearned is decided again.
+   */
+  retroactiveMapping({ named = [], people }: Unlearned = {}): void {
     const { database, transcriptBusyState, logger } = this.#needs;
+    const doubted = groupBy(named, ({ note_id }) => note_id);
     // One note a turn: a year of meetings would hold up everything else for seconds.
     const matchNext = (noteIds: number[]) => {
       const noteId = noteIds.shift();
       if (noteId === undefined || !database.db) return;
-      if (!transcriptBusyState(noteId)) this.matchNoteSpeakerProfilesNow(noteId);
+      const voices = new Set(doubted.get(noteId)?.map(({ speaker_id }) => speaker_id));
+      if (!transcriptBusyState(noteId)) this.matchNoteSpeakerProfilesNow(noteId, { voices, people });
       setImmediate(matchNext, noteIds);
     };
     setImmediate(() => {
       try {
-        setImmediate(matchNext, database.speakers.getNotesWithUnmappedSpeakers());
+        const unnamed = database.speakers.getNotesWithUnmappedSpeakers();
+        setImmediate(matchNext, [...new Set([...doubted.keys(), ...unnamed])]);
       } catch (error) {
         logger.warn('Retroactive speaker mapping failed', { error: messageOf(error) });
       }
     });
   }
 
-  #tellMatched(
-    note: NoteItem,
-    { set, remove, matches, context }: NoteSpeakerMatchPlan,
-    rematch: boolean,
-  ): void {
+  #tellMatched(note: NoteItem, { set, remove, matches, context }: NoteSpeakerMatchPlan): void {
     const { push, namesChanged, logger } = this.#needs;
     push.broadcastToWindows('onNoteUpdated', note);
     if (set.length + remove.length > 0) namesChanged(note.id);
     const confirmed = matches.filter((match) => match.confirmed).length;
     const facts = {
       noteId: note.id,
-      rematch,
       coverage: context.coverage,
       groups: context.invitation?.groups.size ?? 0,
     };

@@ -23,6 +23,8 @@ export function registerSpeakerChannels(
     removeSpeakerMapping: (_window, noteId, speakerId) => naming.removeSpeakerMapping(noteId, speakerId),
     takeBackSpeakerMappings: (_window, noteId, speakerIds) =>
       naming.takeBackSpeakerMappings(noteId, speakerIds),
+    ruleOutSpeaker: (_window, noteId, speakerIds, profileId) =>
+      naming.ruleOutSpeaker(noteId, speakerIds, profileId),
     speakerCorrectionUndo: (_window, correction) => naming.undoSpeakerCorrection(correction?.id),
     getSpeakerProfiles: () => speakers.getSpeakerProfiles(),
     attachSpeakerEmail: (_window, profileId, email) => naming.attachSpeakerEmail(profileId, email),

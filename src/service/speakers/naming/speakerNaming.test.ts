@@ -1,5 +1,6 @@
 import { describe, expect, it } from 'vitest';
 import { cosineSimilarity, toBlob, toFloat32 } from '../../../shared/speakers/voiceVector.ts';
+import type { Doubts } from '../matching/noteSpeakerMatch.ts';
 import { like, voice } from '../testing/madeVectors.ts';
 import { speakersTestBed } from '../testing/speakersTestBed.ts';
 
@@ -12,8 +13,8 @@ async function name(noteId: number, displayName: string, email?: string) {
   await bed.settle();
   return answer;
 }
-const matched = (noteId: number, rematch = false) => {
-  bed.running.speakers.naming.matchNoteSpeakerProfilesNow(noteId, { rematch });
+const matched = (noteId: number, doubts?: Doubts) => {
+  bed.running.speakers.naming.matchNoteSpeakerProfilesNow(noteId, doubts);
   return noteId;
 };
 const mappingsOf = (...noteIds: number[]) =>
@@ -97,6 +98,15 @@ describe('naming a voice', () => {
     expect(bed.labels(alsoHere)).toEqual(['Ann Lee']);
   });
 
+  it('who were first told apart and then made one is recognised by both', async () => {
+    bed.person('Ann', ANN);
+    await name(matched(bed.meeting([like(ANN, 0.9, 1)])), 'Ann Berg', 'berg@firm.test');
+    await bed.ask('attachSpeakerEmail', 1, 'berg@firm.test');
+    await bed.settle();
+    expect(await bed.ask('getSpeakerProfiles')).toMatchObject([{ email: 'berg@firm.test' }]);
+    expect(bed.labels(matched(bed.meeting([like(ANN, 0.9, 1)])))).toEqual(['Ann Berg']);
+  });
+
   it('as a namesake of somebody who is saved makes another person', async () => {
     const [here, other] = [bed.meeting([ANN]), bed.meeting([BO])];
     await name(here, 'Ann');
@@ -146,13 +156,87 @@ describe('naming a voice', () => {
     await bed.settle();
   });
 
+  /** What older and later meetings call this voice, and who is known. */
+  const outcome = async (heard: Float32Array, older: number) => {
+    const later = [0.98, 0.95, 0.9].map((cosine) => matched(bed.meeting([like(heard, cosine, 5)])));
+    await bed.settle();
+    return {
+      said: new Set([older, ...later].flatMap(bed.labels)),
+      people: bed.database.speakers.getSpeakerProfiles().map(({ display_name }) => display_name),
+    };
+  };
+
+  it.each([
+    ['recognised', 0.9, 'Bo', null],
+    ['recognised', 0.9, 'Cy', 2],
+    ['known for certain', 0.98, 'Bo', null],
+    ['not recognised', 0.6, 'Bo', null],
+    ['not recognised', 0.6, 'Cy', 2],
+  ])('that was %s (%d) wrongly as %s first leaves no trace of that', async (_, cosine, wrong, profileId) => {
+    bed.person('Ann', ANN, 'ann@firm.test');
+    bed.person('Cy', voice(3));
+    const heard = like(ANN, cosine, 1);
+    const older = matched(bed.meeting([heard]));
+    const here = matched(bed.meeting([heard]));
+    const give = async (name: string, id: number | null) => {
+      await bed.ask('setSpeakerMapping', here, 'speaker_0', name, null, id);
+      bed.edit(here, { speakerName: name, speakerLocked: true });
+      await bed.settle();
+    };
+    await give(wrong, profileId);
+    const slipped = { mappings: mappingsOf(here, older), labels: bed.labels(older) };
+    await give('Ann', 1);
+    const { said, people } = await outcome(heard, older);
+    expect([...said].filter((name) => !['Ann', 'Ann?', '(unnamed)'].includes(name))).toEqual([]);
+    expect(people).toEqual(['Ann', 'Cy']);
+    expect(await bed.ask('getSpeakerProfiles')).toMatchObject([{ email: 'ann@firm.test' }, {}]);
+
+    await bed.ask('takeBackSpeakerMappings', here, ['speaker_0']);
+    await bed.settle();
+    const now = { mappings: mappingsOf(here, older), labels: bed.labels(older) };
+    expect(now.labels).toEqual(slipped.labels);
+    expect(now.mappings.map(({ display_name }) => display_name)).toEqual(
+      slipped.mappings.map(({ display_name }) => display_name),
+    );
+    for (const { profile_id } of now.mappings)
+      expect(bed.database.speakers.getProfile(profile_id)).toBeTruthy();
+  });
+
+  it('that was misspelled before it proved to be somebody else’s leaves nobody of that name', async () => {
+    bed.person('Cy', voice(3));
+    const here = bed.meeting([ANN]);
+    for (const typed of ['An', 'Anna']) await name(here, typed);
+    const people = () => bed.database.speakers.getSpeakerProfiles().map(({ display_name }) => display_name);
+    expect(people()).toEqual(['Cy', 'Anna']);
+    await bed.ask('setSpeakerMapping', here, 'speaker_0', 'Cy', null, 1);
+    expect(people()).toEqual(['Cy']);
+    await bed.ask('takeBackSpeakerMappings', here, ['speaker_0']);
+    expect(people()).toEqual(['Cy', 'Anna']);
+    await bed.ask('takeBackSpeakerMappings', here, ['speaker_0']);
+    expect(people()).toEqual(['Cy', 'An']);
+    await bed.settle();
+  });
+
+  it('as a saved person who was refused for it, or corrected, on another day has them known by it again', async () => {
+    const heard = like(ANN, 0.72, 1);
+    bed.person('Ann', ANN);
+    const [refused, corrected] = [matched(bed.meeting([heard])), matched(bed.meeting([like(ANN, 0.9, 2)]))];
+    await bed.ask('ruleOutSpeaker', refused, ['speaker_0'], 1);
+    await name(corrected, 'Bo');
+    bed.restart();
+    for (const noteId of [refused, corrected])
+      await bed.ask('setSpeakerMapping', noteId, 'speaker_0', 'Ann', null, 1);
+    expect(bed.database.speakerCorrections.getSpeakerProfileRejections().size).toBe(0);
+    await bed.settle();
+  });
+
   it('in a meeting that went to a list teaches who is on it, until the name is taken off', async () => {
     const invited = ['team@firm.test'];
     const [here, later] = [bed.meeting([ANN], { invited }), bed.meeting([ANN], { invited })];
     await name(here, 'Ann', 'ann@else.test');
     expect(bed.labels(later)).toEqual(['Ann']);
     await bed.ask('removeSpeakerMapping', here, 'speaker_0');
-    expect(bed.labels(matched(later, true))).toEqual(['(unnamed)']);
+    expect(bed.labels(matched(later, { voices: new Set(['speaker_0']) }))).toEqual(['(unnamed)']);
     expect(mappingsOf(later)).toEqual([]);
   });
 
@@ -175,6 +259,23 @@ describe('naming a voice', () => {
     expect(await bed.ask('getSpeakerProfiles')).toEqual([]);
     await bed.settle();
   });
+});
+
+it('asks nowhere again whether a voice is somebody’s whom the user has refused for it', async () => {
+  const heard = like(ANN, 0.72, 1);
+  bed.person('Ann', ANN);
+  const [here, other] = [matched(bed.meeting([heard, BO])), matched(bed.meeting([heard]))];
+  expect([here, other].flatMap(bed.labels)).toEqual(['Ann?', '(unnamed)', 'Ann?']);
+  expect(await bed.ask('ruleOutSpeaker', here, ['speaker_0'], 1)).toEqual({ success: true });
+  await bed.settle();
+  await bed.ask('setSpeakerMapping', here, 'speaker_1', 'Bo');
+  await bed.settle();
+  expect([here, other, matched(bed.meeting([heard]))].flatMap(bed.labels)).toEqual([
+    '(unnamed)',
+    '(unnamed)',
+    '(unnamed)',
+    '(unnamed)',
+  ]);
 });
 
 describe('correcting a name that the system picked', () => {

@@ -1,3 +1,4 @@
+import { isDeepStrictEqual } from 'node:util';
 import type { RecordingWriteOptions, TranscriptBusyRefusal } from '../../../shared/bridge/meetingRecords.ts';
 import type {
   NamingOptions,
@@ -15,10 +16,10 @@ import {
 import { messageOf } from '../../../shared/messageOf.ts';
 import { MAPPING_SOURCES } from '../../../shared/speakers/constants.ts';
 import { cosineSimilarity, toBlob, voiceOf } from '../../../shared/speakers/voiceVector.ts';
+import { recordChanges, takeBackChanges } from '../../storage/speakers/rowChanges.ts';
 import { NOTE_NOT_FOUND, type SpeakerProfileRow } from '../../storage/speakers/speakers.ts';
 import { positiveIdOrNull } from '../../storage/values.ts';
 import { announceNotes } from '../announceNotes.ts';
-import { mappingState } from '../matching/correctionRecord.ts';
 import { isAutomaticSource, mappingSource } from '../matching/mappingSource.ts';
 import { noteCalendarContext } from '../matching/noteCalendarContext.ts';
 import { propagateSpeakerCorrection } from '../matching/speakerCorrection.ts';
@@ -26,7 +27,14 @@ import { undoSpeakerCorrection } from '../matching/undoSpeakerCorrection.ts';
 import { keepPersonName } from '../meeting/participants.ts';
 import { readTranscript } from '../storedTranscript.ts';
 import type { AutomaticNaming } from './automaticNaming.ts';
-import { FormerNamings } from './formerNamings.ts';
+import {
+  type DoneNaming,
+  keyOf,
+  type Naming,
+  namedVoices,
+  peopleIn,
+  type SpeakerName,
+} from './doneNaming.ts';
 import type { NamingNeeds } from './namingNeeds.ts';
 import { renamePerson } from './renamePerson.ts';
 
@@ -50,21 +58,14 @@ function isLikeNameOf(name: string, { display_name, email }: SpeakerProfileRow):
   );
 }
 
-export interface SpeakerName {
-  noteId: number;
-  speakerId: string;
-  displayName: string;
-  email?: string | null;
-  profileId?: number | null;
-}
-
 type Named = { success: true; profileId: number | null; correction: SpeakerCorrection | null };
 
 /** What the user does to the speakers of a note, with all that follows from it in other meetings. */
 export class SpeakerNaming {
   readonly #needs: NamingNeeds;
   readonly #automatic: AutomaticNaming;
-  readonly #former = new FormerNamings();
+  /** The last of each voice, for as long as the application runs. */
+  readonly #done = new Map<string, DoneNaming>();
 
   constructor(needs: NamingNeeds, automatic: AutomaticNaming) {
     this.#needs = needs;
@@ -73,40 +74,22 @@ export class SpeakerNaming {
 
   /** The window writes the name into the note's own lines once it has the answer. */
   setSpeakerMapping(naming: SpeakerName, options?: NamingOptions): Named | SpeakerRefusal {
-    const { database, liveVoicesOf, namesChanged } = this.#needs;
-    const { noteId, speakerId } = naming;
-    const refusal = isRecordingWrite(options) ? null : this.#busyRefusal(noteId);
+    const { database } = this.#needs;
+    const refusal = isRecordingWrite(options) ? null : this.#busyRefusal(naming.noteId);
     if (refusal) return refusal;
-    const note = database.notes.getNote(noteId);
+    const note = database.notes.getNote(naming.noteId);
     if (!note) return NOTE_NOT_FOUND;
-    // Whether this is a correction depends on who picked the name that stands now.
-    const prior = database.speakers.getSpeakerMapping(noteId, speakerId);
-    const wasAutomatic = prior && isAutomaticSource(mappingSource(prior, readTranscript(note.transcript)));
-    const { profileId, name, person, personBefore, formerNames, mistaken } = database.operation(
-      'Error naming a speaker',
-      () => {
-        const saved = this.#save(naming, prior, options?.isNamesake === true);
-        const formerId = prior?.profile_id ?? saved.profileId;
-        const isCorrected = formerId !== null && formerId !== saved.profileId;
-        const mistaken = isCorrected ? this.#former.unlearn(database, noteId, speakerId, formerId) : null;
-        return { ...saved, mistaken };
-      },
-    );
-    this.#former.remember(noteId, speakerId, {
-      mapping: mappingState(prior),
-      personBefore,
-      personAfter: database.speakers.getProfile(profileId),
-      mistaken,
-    });
-    this.#learnCalendarGroupMembers(noteId);
-    if (person && formerNames.length > 0)
-      this.#announceSpeakerNotes(
-        renamePerson(database, { id: person.id, display_name: name }, formerNames, noteId),
-      );
-    liveVoicesOf(noteId)?.mapSpeaker(speakerId, profileId, name, noteId);
-    namesChanged(noteId);
-    const correction = wasAutomatic ? this.#propagateSpeakerCorrection(prior, profileId) : null;
-    return { success: true, profileId, correction };
+    const isNamesake = options?.isNamesake === true;
+    const prior = database.speakers.getSpeakerMapping(naming.noteId, naming.speakerId);
+    const former = this.#formerOf(naming, prior);
+    const isPutRight = former !== null && (isNamesake || this.#isAnother(naming, prior, former));
+    const wasAutomatic =
+      former?.wasAutomatic ??
+      (prior !== null && isAutomaticSource(mappingSource(prior, readTranscript(note.transcript))));
+    if (isPutRight)
+      for (let wrong: DoneNaming | null = former; wrong; wrong = wrong.isPutRight ? null : wrong.former)
+        this.#takeBack(wrong);
+    return this.#name({ naming, isNamesake, wasAutomatic, former, isPutRight });
   }
 
   /** The profile and the transcript stay as they are. */
@@ -124,17 +107,31 @@ export class SpeakerNaming {
     noteId: number,
     speakerIds: readonly string[],
   ): { success: true; isJoinedForGood: boolean } | TranscriptBusyRefusal {
-    const { database, namesChanged } = this.#needs;
     const refusal = this.#busyRefusal(noteId);
     if (refusal) return refusal;
-    const { renamed, isJoinedForGood } = database.operation('Error taking a name back', () =>
-      this.#former.takeBack(database, noteId, speakerIds),
-    );
-    for (const { person, formerName } of renamed)
-      this.#announceSpeakerNotes(renamePerson(database, person, [formerName], noteId));
+    const done = speakerIds
+      .toReversed()
+      .flatMap((speakerId) => this.#done.get(keyOf({ noteId, speakerId })) ?? []);
+    const isJoinedForGood = done.map((naming) => this.#takeBack(naming)).includes(false);
+    for (const { former, isPutRight } of done) if (former && isPutRight) this.#nameAgain(former);
     this.#learnCalendarGroupMembers(noteId);
-    namesChanged(noteId);
+    this.#needs.namesChanged(noteId);
     return { success: true, isJoinedForGood };
+  }
+
+  /** "Not them": nobody asks again whether the voice is theirs. */
+  ruleOutSpeaker(
+    noteId: number,
+    speakerIds: readonly string[],
+    profileId: number,
+  ): { success: true } | TranscriptBusyRefusal {
+    const { speakers, speakerCorrections } = this.#needs.database;
+    const refusal = this.#busyRefusal(noteId);
+    if (refusal) return refusal;
+    for (const voice of speakers.getNoteSpeakerEmbeddings(noteId))
+      if (speakerIds.includes(voice.speaker_id)) speakerCorrections.ruleOut(profileId, voice);
+    this.#automatic.retroactiveMapping();
+    return { success: true };
   }
 
   saveNoteSpeakerEmbeddings(
@@ -182,22 +179,91 @@ export class SpeakerNaming {
     }
   }
 
-  #save(
-    { noteId, speakerId, displayName, email = null, profileId }: SpeakerName,
-    prior: SpeakerMapping | null,
-    isNamesake: boolean,
-  ) {
+  /** Null where the name has come from elsewhere since. */
+  #formerOf(voice: SpeakerName, prior: SpeakerMapping | null): DoneNaming | null {
+    const done = this.#done.get(keyOf(voice));
+    return (prior && done?.changes.some(({ after }) => isDeepStrictEqual(after, prior)) && done) || null;
+  }
+
+  /** Not only another name for the same person, unless it is the one that the former naming has replaced. */
+  #isAnother(naming: SpeakerName, prior: SpeakerMapping | null, { changes }: DoneNaming): boolean {
+    const isReplaced = peopleIn(changes).some(
+      ({ before, after }) =>
+        before?.display_name === naming.displayName && after?.display_name !== naming.displayName,
+    );
+    const person = naming.profileId ?? this.#renamableProfile(prior, this.#voiceOf(naming))?.id;
+    return isReplaced || person !== prior?.profile_id;
+  }
+
+  #nameAgain(done: DoneNaming): void {
+    if (done.former && !done.isPutRight) this.#nameAgain(done.former);
+    const former = done.isPutRight ? done.former : (this.#done.get(keyOf(done.naming)) ?? null);
+    this.#name({ ...done, former });
+  }
+
+  #name(naming: Naming): Named {
+    const { database, liveVoicesOf, namesChanged } = this.#needs;
+    const { noteId, speakerId } = naming.naming;
+    const prior = database.speakers.getSpeakerMapping(noteId, speakerId);
+    const { answer, changes } = recordChanges(database, () => {
+      const { profileId, name, person, formerNames } = database.operation('Error naming a speaker', () =>
+        this.#save(naming, prior),
+      );
+      this.#learnCalendarGroupMembers(noteId);
+      if (person && formerNames.length > 0)
+        this.#announceSpeakerNotes(
+          renamePerson(database, { id: person.id, display_name: name }, formerNames, noteId),
+        );
+      const correction =
+        prior && naming.wasAutomatic ? this.#propagateSpeakerCorrection(prior, profileId) : null;
+      return { profileId, name, correction };
+    });
+    const { profileId, name, correction } = answer;
+    const known = new Set(namedVoices(database.speakers, changes).map(keyOf));
+    this.#done.set(keyOf(naming.naming), { ...naming, changes, known, correction });
+    liveVoicesOf(noteId)?.mapSpeaker(speakerId, profileId, name, noteId);
+    namesChanged(noteId);
+    return { success: true, profileId, correction };
+  }
+
+  /** Answers whether all of it could be. A person who has changed since keeps what they have learned. */
+  #takeBack({ naming, former, isPutRight, changes, known, correction }: DoneNaming): boolean {
+    const { database } = this.#needs;
+    const people = peopleIn(changes);
+    if (former && !isPutRight) this.#done.set(keyOf(naming), former);
+    else this.#done.delete(keyOf(naming));
+    if (correction) this.undoSpeakerCorrection(correction.id);
+    const named = namedVoices(database.speakers, changes).filter((voice) => !known.has(keyOf(voice)));
+    takeBackChanges(database, changes);
+    this.#automatic.retroactiveMapping({ named, people: new Set(people.map(({ id }) => id)) });
+    const names = people.flatMap(({ after }) => after?.display_name ?? []);
+    for (const { id, after } of people) {
+      const person = database.speakers.getProfile(id);
+      if (person && person.display_name !== after?.display_name)
+        this.#announceSpeakerNotes(renamePerson(database, person, names, naming.noteId));
+    }
+    return people.every(({ id, before }) =>
+      isDeepStrictEqual(database.speakers.getProfile(id)?.embedding, before?.embedding),
+    );
+  }
+
+  #voiceOf({ noteId, speakerId }: Pick<SpeakerName, 'noteId' | 'speakerId'>) {
     const { database, liveVoicesOf } = this.#needs;
-    const { speakers } = database;
-    const voice =
-      voiceOf(speakers.getNoteSpeakerEmbedding(noteId, speakerId)) ??
-      liveVoicesOf(noteId)?.getSpeakerEmbedding(speakerId);
+    return (
+      voiceOf(database.speakers.getNoteSpeakerEmbedding(noteId, speakerId)) ??
+      liveVoicesOf(noteId)?.getSpeakerEmbedding(speakerId)
+    );
+  }
+
+  #save({ naming, isNamesake }: Naming, prior: SpeakerMapping | null) {
+    const { noteId, speakerId, displayName, email = null, profileId } = naming;
+    const { speakers, speakerCorrections } = this.#needs.database;
+    const voice = this.#voiceOf(naming);
     const before = isNamesake ? null : this.#renamableProfile(prior, voice);
     let target = profileId ? speakers.getProfile(profileId) : before;
     const addressee = speakers.findProfileByEmail(email);
     const known = target ?? addressee;
     const name = keepPersonName(displayName, known?.display_name);
-    const people = [speakers.findSpeakerProfile(name, email, target?.id), addressee];
     if (target?.email && !profileId && !email && !isLikeNameOf(name, target))
       speakers.attachEmailToProfile(target.id, null);
     if (voice) {
@@ -205,6 +271,7 @@ export class SpeakerNaming {
       target = isNamesake
         ? speakers.insertProfile({ display_name: name, email, embedding: toBlob(voice), sample_count: 1 })
         : speakers.upsertSpeakerProfile(name, email, toBlob(voice), target?.id);
+      speakerCorrections.ruleIn(target.id, noteId, speakerId);
       this.#automatic.retroactiveMapping();
     }
     const person = target ?? known;
@@ -215,7 +282,6 @@ export class SpeakerNaming {
       profileId: target?.id ?? null,
       name,
       person,
-      personBefore: people.find((one) => one?.id === target?.id) ?? null,
       formerNames: formerNames.filter((former) => former !== name),
     };
   }

@@ -45,12 +45,31 @@ export class SpeakerCorrections {
         items, profile_before, profile_after)
       VALUES (@note_id, @speaker_id, @from_profile_id, @to_profile_id, @from_name, @to_name,
         @items, @profile_before, @profile_after)`);
+    const id = Number(insert.run(correction).lastInsertRowid);
+    for (const voice of voices) this.ruleOut(correction.from_profile_id, voice, id);
+    return id;
+  }
+
+  /** This voice, and any that is like it, is not that person's. */
+  ruleOut(
+    profileId: number | null,
+    voice: NoteSpeakerEmbeddingRow,
+    correctionId: number | null = null,
+  ): void {
     const reject = this.#store.sql(`
       INSERT INTO speaker_profile_rejections (profile_id, note_id, speaker_id, embedding, correction_id)
-      VALUES (@profileId, @note_id, @speaker_id, @embedding, @id)`);
-    const id = Number(insert.run(correction).lastInsertRowid);
-    for (const voice of voices) reject.run({ ...voice, profileId: correction.from_profile_id, id });
-    return id;
+      VALUES (@profileId, @note_id, @speaker_id, @embedding, @correctionId)`);
+    reject.run({ ...voice, profileId, correctionId });
+  }
+
+  /** It is that person's after all, and so may be the like ones that were ruled out with it. */
+  ruleIn(profileId: number, noteId: number, speakerId: string): void {
+    const accept = this.#store.sql(`
+      WITH wrong AS (SELECT id, correction_id FROM speaker_profile_rejections
+        WHERE profile_id = @profileId AND note_id = @noteId AND speaker_id = @speakerId)
+      DELETE FROM speaker_profile_rejections WHERE profile_id = @profileId
+        AND (id IN (SELECT id FROM wrong) OR correction_id IN (SELECT correction_id FROM wrong))`);
+    accept.run({ profileId, noteId, speakerId });
   }
 
   /** Null once it is undone. */

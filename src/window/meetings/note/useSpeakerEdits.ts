@@ -78,8 +78,11 @@ export function useSpeakerEdits({
     },
   });
 
-  /** Answers what that changed in other meetings, or null where not all were saved. */
-  async function nameVoices(speakerIds: string[], { name, email, profileId, isNamesake }: SpeakerChoice) {
+  /** Answers whether all were saved. */
+  async function nameVoices(
+    speakerIds: string[],
+    { name, email, profileId, isNamesake }: SpeakerChoice,
+  ): Promise<boolean> {
     speakers.show(speakerIds, name);
     const corrections = [];
     let personId = profileId;
@@ -90,13 +93,13 @@ export function useSpeakerEdits({
         .catch(() => null);
       if (!answer?.success) {
         refuse(refusalKey(answer));
-        return null;
+        return false;
       }
       corrections.push(answer.correction);
       if (isNamesake) personId = answer.profileId;
     }
     announce(corrections);
-    return corrections;
+    return true;
   }
 
   /** Two voices of one name look like one person, and their next name would go to both. */
@@ -135,12 +138,10 @@ export function useSpeakerEdits({
       speakerKeyOf(segment, names) === speaker.key &&
       (slipped.length === 0 || slipped.includes(segment.speaker ?? ''));
     const former = lines.filter(isTheirs);
-    const corrections = await nameVoices(voices, choice);
-    if (corrections) {
+    if (await nameVoices(voices, choice)) {
       await editLines((segments) => nameSegments(segments, isTheirs, choice.name));
       for (const id of voices) joinedVoices.current[isJoined ? 'add' : 'delete'](id);
-      if (isJoined && !isLive)
-        offerUndo(speaker, choice.name, { noteId, voices, lines: former, corrections });
+      if (isJoined && !isLive) offerUndo(speaker, choice.name, { noteId, voices, lines: former });
     }
     speakers.readAgain();
   }
@@ -156,9 +157,10 @@ export function useSpeakerEdits({
       const { suggestedName: name, suggestedProfileId: profileId = null } = speaker;
       if (name) await onMap(speaker, { name, email: null, profileId });
     },
-    async onDismiss({ speakerIds }) {
-      if (isBusy) refuse(BUSY);
-      else await editLines((segments) => dropSuggestions(segments, speakerIds));
+    async onDismiss({ speakerIds, suggestedProfileId }) {
+      if (isBusy) return refuse(BUSY);
+      await editLines((segments) => dropSuggestions(segments, speakerIds));
+      if (suggestedProfileId) await bridge.ruleOutSpeaker(noteId, speakerIds, suggestedProfileId);
     },
     async onAttachEmail(profileId, email) {
       const answer = await bridge.attachSpeakerEmail(profileId, email).catch(() => null);

@@ -187,6 +187,16 @@ test.each([
   },
 );
 
+test('a suggested person who is refused for a voice is asked about no more', async () => {
+  const [line] = JSON.parse(transcriptOf('speaker_0'));
+  const transcript = JSON.stringify([{ ...line, suggestedName: 'Jana', suggestedProfileId: 4 }]);
+  const page = openNote({ transcript }, { ruleOutSpeaker: () => ({ success: true }) });
+  await press('Is this Jana?');
+  await press('Not them');
+  await screen.findByRole('button', { name: 'Rename Speaker 1' });
+  expect(page.asked('ruleOutSpeaker')).toEqual([[['speaker_0'], 4]]);
+});
+
 test('a name that makes two speakers one is told, and can be taken back', async () => {
   const page = openNote(
     {},
