@@ -28,22 +28,25 @@ async function said(system: Made | null, mic: Made, hungUpAt?: number): Promise<
   return segments.map(({ speaker, text, afterCall }) => `${speaker}${afterCall ? ' (after)' : ''}: ${text}`);
 }
 
-test('an echo counts as one also after most of the call was heard through a headset', async () => {
+test.each([
+  ['in a pause', 80],
+  ['in the midst of a sentence', 92],
+])('an echo counts as one also from the moment on at which a headset comes off %s', async (_, from) => {
   const call: Made = {
     levels: [
       [0, 70, -20],
-      [80, 110, -20],
+      [from === 80 ? 80 : 70, 110, -20],
     ],
     turns: [[0, 110, 'speaker_0']],
-    words: [[90, 'Hello,']],
+    words: [[95, 'Hello,']],
   };
   const microphone: Made = {
     levels: [
-      [80, 110, -28],
+      [from, 110, -28],
       [112, 114, -25],
     ],
     words: [
-      [90.3, 'yellow'],
+      [95.3, 'yellow'],
       [112, 'Hi'],
     ],
   };

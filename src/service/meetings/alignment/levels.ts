@@ -26,31 +26,62 @@ export function shiftLevels(levels: readonly number[], seconds: number): Levels 
     : new Array<number | undefined>(frames).fill(undefined).concat(levels);
 }
 
+/** What the microphone has more than the call, in dB, where that speaks. */
+type Differences = ReadonlyArray<number | undefined>;
+
+/** It was noticed in the stretch that begins at `from`. Answers the frame from which on the later coupling fits better. */
+function changeOf(
+  differences: Differences,
+  from: number,
+  earlier: { from: number; coupling: number },
+  later: number,
+): number {
+  const first = Math.max(earlier.from, from - STRETCH_FRAMES);
+  let [change, misfit, least] = [first, 0, 0];
+  for (let frame = first; frame < from + STRETCH_FRAMES; frame++) {
+    const difference = differences[frame];
+    if (difference !== undefined)
+      misfit += Math.abs(difference - earlier.coupling) - Math.abs(difference - later);
+    if (misfit < least) [change, least] = [frame + 1, misfit];
+  }
+  return change;
+}
+
 /** How loud the loudspeakers arrive at the microphone, in dB. It changes when a headset is put on or taken off. */
 export class Coupling {
   readonly usual: number;
-  readonly #stretches: number[] = [];
+  readonly #ofFrames: Float64Array;
 
   constructor(system: readonly number[], mic: Levels) {
-    const differences = (from: number, end: number, counts: (level: number) => boolean) =>
-      system.slice(from, end).flatMap((level, frame) => {
-        const heard = mic[from + frame];
-        return counts(level) && heard !== undefined ? heard - level : [];
+    const differencesAt = (counts: (level: number) => boolean): Differences =>
+      system.map((level, frame) => {
+        const heard = mic[frame];
+        return counts(level) && heard !== undefined ? heard - level : undefined;
       });
-    this.usual = median(differences(0, system.length, isAudible)) ?? DEFAULT_COUPLING_DB;
+    const known = (differences: Differences) => differences.filter((difference) => difference !== undefined);
+    this.usual = median(known(differencesAt(isAudible))) ?? DEFAULT_COUPLING_DB;
     const audible = new Float64Array(system.filter(isAudible)).sort();
     const speech = (audible[Math.floor(audible.length * LOUD_SHARE)] ?? 0) - SPEECH_RANGE_DB;
+    const ofSpeech = differencesAt((level) => level >= speech);
+    this.#ofFrames = new Float64Array(system.length);
+    let before: { from: number; coupling: number } | undefined;
     for (let from = 0; from < system.length; from += STRETCH_FRAMES) {
-      const ofSpeech = differences(from, from + STRETCH_FRAMES, (level) => level >= speech);
-      const here = ofSpeech.length < LEAST_LOUD_FRAMES ? null : median(ofSpeech);
+      const stretch = known(ofSpeech.slice(from, from + STRETCH_FRAMES));
+      const here = stretch.length < LEAST_LOUD_FRAMES ? null : median(stretch);
       // In silence nothing tells of another device
-      if (here === null) this.#stretches.push(this.#stretches.at(-1) ?? this.usual);
-      else this.#stretches.push(Math.abs(here - this.usual) > OTHER_DEVICE_DB ? here : this.usual);
+      if (here === null && before) continue;
+      const coupling = here !== null && Math.abs(here - this.usual) > OTHER_DEVICE_DB ? here : this.usual;
+      const since =
+        before && Math.abs(coupling - before.coupling) > OTHER_DEVICE_DB
+          ? changeOf(ofSpeech, from, before, coupling)
+          : from;
+      this.#ofFrames.fill(coupling, since);
+      before = { from: since, coupling };
     }
   }
 
   at(frame: number): number {
-    return this.#stretches[Math.floor(Math.max(0, frame) / STRETCH_FRAMES)] ?? this.usual;
+    return this.#ofFrames[Math.floor(Math.max(0, frame))] ?? this.usual;
   }
 }
 
