@@ -7,7 +7,8 @@ import { messageOf } from '../../shared/messageOf.ts';
 import type { Calendars } from '../storage/calendars/calendars.ts';
 
 const MEETING_REMINDER_LEAD_MS = MINUTE_MS;
-const IMMINENT_THRESHOLD_MINUTES = 5;
+/** Whoever joins a call so long before an event has joined that. */
+export const IMMINENT_THRESHOLD_MINUTES = 5;
 /** Events beyond a day are not looked at, and a calendar that does not change announces nothing when they come near. */
 const LOOK_AGAIN_MS = 6 * 3_600_000;
 

@@ -563,26 +563,30 @@ describe('a call that begins while the one before is still recorded', () => {
   });
 });
 
-test.each(['stopped', 'cut off by a quit'])(
+test.each([
+  ['stopped', 90],
+  ['stopped before its time', 0],
+  ['cut off by a quit', 90],
+])(
   'a call in the time of an event whose recording was %s, by its prompt and by the key',
-  async (end) => {
+  async (end, joinedAfter) => {
     const event = storeEvent();
     const { engine, use, opened, window } = openDesktop(event);
     engine.handleCalendarReminder(event);
-    await pass(90);
+    await pass(joinedAfter);
     await engine.handleNotificationResponse('calendar:e', 'join');
     const owner = new FakeWindow(9, { path: '/' });
     engine.beginRecordingSession({ sessionId: 's', autoEndEligible: true, owner, noteId: 1 });
-    await use([7], 300);
-    owner.destroyed = end !== 'stopped';
+    await use([7], 20);
+    owner.destroyed = end === 'cut off by a quit';
     engine.endRecordingSession('s');
     await use([], 61);
     await use([8], 5);
-    expect(window.data?.variant).toBe(end === 'stopped' ? 'detected' : 'underway');
+    expect(window.data?.variant).toBe(owner.destroyed ? 'underway' : 'detected');
     await engine.handleNotificationResponse(CALL, 'start');
     engine.setMeetingModeActive(false);
     await engine.startManualMeeting();
-    expect(opened.map(({ noteId }) => noteId)).toEqual(end === 'stopped' ? [1, 2, 3] : [1, 1, 1]);
+    expect(opened.map(({ noteId }) => noteId)).toEqual(owner.destroyed ? [1, 1, 1] : [1, 2, 3]);
   },
 );
 

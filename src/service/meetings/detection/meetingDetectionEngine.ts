@@ -8,6 +8,7 @@ import type {
 } from '../../../shared/bridge/meetingRecords.ts';
 import { getMeetingJoinUrl } from '../../../shared/calendar/meetingJoinUrl.ts';
 import { messageOf } from '../../../shared/messageOf.ts';
+import { IMMINENT_THRESHOLD_MINUTES } from '../../calendar/calendarReminderScheduler.ts';
 import type { Push } from '../../core/hub/hub.ts';
 import type { DesktopNotices } from '../../windows/desktopNotices.ts';
 import { type CallEnd, type RecordingWatcher, SAME_MEETING_MS } from '../recordingWatcher.ts';
@@ -331,8 +332,8 @@ export class MeetingDetectionEngine implements RecordingWatcher {
     const { database } = this.#needs;
     const settle = () => {
       const eventId = noteId === null ? null : database.notes.getNote(noteId)?.calendar_event_id;
-      if (database.calendars.getActiveEvents().some(({ id }) => id === eventId))
-        this.#settle(String(eventId));
+      const atHand = database.calendars.getUpcomingEvents(IMMINENT_THRESHOLD_MINUTES);
+      if (atHand.some(({ id }) => id === eventId)) this.#settle(String(eventId));
     };
     // The recording ends whatever becomes of this
     attempt(() => database.operation('A recorded event may be asked about again', settle), undefined);
