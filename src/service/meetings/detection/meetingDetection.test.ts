@@ -488,7 +488,7 @@ describe('a call that begins while the one before is still recorded', () => {
     const { engine, use, prompt, opened, pushed } = await recordCall();
     await use([], 12);
     await use([7], 2);
-    expect([prompt(), await pass(30).then(prompt), await use([7], 600).then(prompt)]).toEqual([
+    expect([prompt(), await pass(120).then(prompt), await use([7], 600).then(prompt)]).toEqual([
       NEXT_CALL,
       undefined,
       undefined,

@@ -91,7 +91,10 @@ export class MeetingDetectionEngine implements RecordingWatcher {
     });
     this.#next = new NextRecording({
       microphone: audio,
-      offer: (detection) => this.#takeIn(detection, 'notifyMeetingDetection'),
+      ask: (detection) =>
+        detection.source === 'switch'
+          ? this.#prompts.offer(detection)
+          : this.#takeIn(detection, 'notifyMeetingDetection'),
       withdraw: (source) => this.#prompts.withdraw(source),
       begin: (event, opening) =>
         void this.#openMeeting(event, opening).catch(this.#failed('A meeting that waited did not begin')),
@@ -172,7 +175,7 @@ export class MeetingDetectionEngine implements RecordingWatcher {
     if (action !== 'start' && action !== 'join') return;
     const isJoined = action === 'join' && joinUrl !== null;
     if (isJoined) openExternalUrl(joinUrl).catch(this.#failed('Failed to open meeting link'));
-    if (source === 'switch') return this.#next.endForWaiting();
+    if (source === 'switch') return this.#next.beginWaiting();
     const opening = { trigger: 'calendar-join', source: `${source}-prompt` } as const;
     const begun =
       source === 'calendar'

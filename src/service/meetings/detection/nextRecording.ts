@@ -9,7 +9,7 @@ const ENDED_FOR_GOOD_MS = 3000;
 
 interface NextRecordingNeeds {
   microphone: MicrophoneHold;
-  offer(detection: Detection): void;
+  ask(detection: Detection): void;
   /** The question has been answered by what happened. */
   withdraw(source: Detection['source']): void;
   begin(event: MeetingEvent, opening: MeetingOpening): void;
@@ -61,7 +61,7 @@ export class NextRecording {
     const [call, next] = [this.#call, this.#leavesOut];
     this.#call = null;
     if (this.#waiting)
-      this.#timer = setTimeout(() => !this.#needs.isRecording() && this.#beginWaiting(), ENDED_FOR_GOOD_MS);
+      this.#timer = setTimeout(() => !this.#needs.isRecording() && this.beginWaiting(), ENDED_FOR_GOOD_MS);
     if (next && noteId !== null) return { at: next.endedAt, next: { noteId, beganAt: next.beganAt } };
     return call === null || call.endedAt === null ? null : { at: call.endedAt };
   }
@@ -81,7 +81,7 @@ export class NextRecording {
       waiting.wasFree ||= !isHeld;
       const joined = next === waiting.earlier ? this.#joinedSince(waiting) : next;
       if (joined || endedAt !== null)
-        this.#timer = setTimeout(() => this.#beginWaiting(joined), SUSTAINED_EVENT_DRIVEN_MS);
+        this.#timer = setTimeout(() => this.beginWaiting(joined), SUSTAINED_EVENT_DRIVEN_MS);
     } else if (isHeld && next && next !== this.#askedAbout)
       this.#timer = setTimeout(() => this.#ask(next), SUSTAINED_EVENT_DRIVEN_MS);
   }
@@ -92,27 +92,16 @@ export class NextRecording {
     return this.#leavesOut;
   }
 
-  /** The user wants it now. */
-  endForWaiting(): void {
-    this.#beginWaiting();
-  }
-
   /** Only the user knows whether the running recording may end for it before its call does. */
   awaitEnd(event: MeetingEvent, opening: MeetingOpening): void {
     const now = Date.now();
     const { next: earlier = null, isHeld = false } = this.#call ?? {};
     this.#waiting = { event, opening, since: now, earlier, wasFree: !isHeld };
-    this.#needs.offer({
-      source: 'switch',
-      key: event.id,
-      event,
-      detectedAt: now,
-      activeSince: null,
-    });
+    this.#needs.ask({ source: 'switch', key: event.id, event, detectedAt: now, activeSince: null });
   }
 
-  /** Whatever the running recording holds of it goes to its note. */
-  #beginWaiting(next: NextCall | null = null): void {
+  /** Whatever the running recording holds of its call goes to its note. */
+  beginWaiting(next: NextCall | null = null): void {
     const waiting = this.#waiting;
     this.#waiting = null;
     this.#needs.withdraw('switch');
@@ -124,7 +113,7 @@ export class NextRecording {
   #ask(next: NextCall): void {
     this.#askedAbout = next;
     const times = { detectedAt: Date.now(), activeSince: next.beganAt };
-    this.#needs.offer({ source: 'next-call', key: 'microphone', ...times });
+    this.#needs.ask({ source: 'next-call', key: 'microphone', ...times });
   }
 
   #joinedSince({ since: wantedAt, wasFree }: WaitingMeeting): NextCall | null {

@@ -9,9 +9,9 @@ import { type Desktop, notificationWindowSpec, setupAlwaysOnTop } from '../windo
 import { getNotificationPosition } from '../windowPosition.ts';
 import { NotificationDismissTimer } from './notificationDismissTimer.ts';
 
-/** A reminder comes a minute before its meeting, and has to outlast the start. */
+/** A reminder comes a minute before its meeting, and has to outlast the start. The next call begins with greetings. */
 const getNotificationTimeoutMs = (source: MeetingNotificationData['source']): number =>
-  source === 'calendar' ? 120_000 : 30_000;
+  source === 'audio' ? 30_000 : 120_000;
 const FORCE_SHOW_MS = 3000;
 
 interface MeetingPromptNeeds {
