@@ -95,6 +95,19 @@ test.each<[string, Array<string | undefined>, number[]]>([
 });
 
 test.each([
+  ['is the first', undefined, undefined, 'speaker_0'],
+  ['keeps the name that it got', undefined, 'Dana', 'speaker_1'],
+  ['takes the name of no other', 'Sam', undefined, 'speaker_1'],
+])('a voice that was two until it proved to be the only one %s', (_name, first, second, id) => {
+  const previous = [
+    old('speaker_0', 10, { speakerName: first }),
+    old('speaker_1', 20, { speakerName: second, text: 'Many more words' }),
+  ];
+  const segments = [said('you', 0), said(A, 10), said(A, 20)];
+  expect(buildNoteSegments({ segments, callEndedAt: null }, previous).speakerIds).toMatchObject({ [A]: id });
+});
+
+test.each([
   ['Ann', 'speaker_0'],
   [undefined, 'you'],
 ])('whoever talks most in a room is %s', (speakerName, speaker) => {

@@ -71,7 +71,20 @@ export function inheritIds(
     for (const { cluster, id } of ranked) claim(cluster, id);
     for (const cluster of unnamed(prefix)) ids[cluster] = `speaker_${nextNumber++}`;
   }
-  return ids;
+  return callAloneFirst(ids, previous);
+}
+
+/** Who proves to be the only other person would keep the number of one among several, who were all the same. */
+function callAloneFirst(
+  ids: Record<string, string>,
+  previous: readonly StoredTranscriptSegment[],
+): Record<string, string> {
+  const [alone, ...others] = Object.keys(ids).filter((cluster) => ids[cluster] !== YOU_SPEAKER_KEY);
+  const named = new Set(previous.filter(isNamed).map(({ speaker }) => speaker));
+  if (alone === undefined || others.length > 0 || named.has(ids[alone])) return ids;
+  let number = 0;
+  while (named.has(`speaker_${number}`)) number++;
+  return { ...ids, [alone]: `speaker_${number}` };
 }
 
 /**
