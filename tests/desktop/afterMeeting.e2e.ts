@@ -185,9 +185,7 @@ it('turns a recording into a note that says who said what, plays it, and goes on
   expect(times).toEqual(times.toSorted((a, b) => a - b));
 
   await orvane.bridge.reprocessMeetingNote(id, { redo: { speakers: true }, numSpeakers: 2 });
-  expect(await orvane.bridge.updateNote(id, { transcript: '[]' })).toMatchObject({
-    error: 'TRANSCRIPT_BUSY',
-  });
+  await expect.poll(() => orvane.bridge.correctNoteLines(id, [])).toMatchObject({ error: 'TRANSCRIPT_BUSY' });
   await passAfter(id, 2);
   expect(turnsOf(await linesOf(id))).toHaveLength(4);
 }, 900_000);

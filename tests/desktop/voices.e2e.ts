@@ -50,7 +50,7 @@ async function meetingWith(heard: Float32Array): Promise<number> {
     endTimestamp: timestamp + 9,
   }));
   await orvane.bridge.updateNote(noteId, { transcript: JSON.stringify(lines) });
-  await orvane.bridge.saveNoteSpeakerEmbeddings(noteId, { speaker_0: [...heard] }, { origin: 'recording' });
+  await orvane.bridge.saveNoteSpeakerEmbeddings(noteId, { speaker_0: [...heard] });
   return noteId;
 }
 const nameIn = async (noteId: number) =>

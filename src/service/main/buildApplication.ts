@@ -106,7 +106,7 @@ export function buildApplication(given: Ground, scope: Scope) {
 
   const log = createMeetingLog(ground.userData);
   const archive = openMeetingAudio({ ...ground, log });
-  const transcriptBusyState = (noteId: number) => meetings.postMeeting.queue.transcriptBusyState(noteId);
+  const isTranscriptLocked = (noteId: number) => meetings.postMeeting.queue.locksTranscript(noteId);
   const noteCache = new NoteCache(ground.database);
   const labels = own(createLabels({ ...ground, noteCache, vectors }));
   const storage = own(
@@ -117,7 +117,7 @@ export function buildApplication(given: Ground, scope: Scope) {
       account,
       meetingAudio: archive,
       meetings: {
-        transcriptBusyState,
+        isTranscriptLocked,
         isNoteRecording: (noteId) => meetings.isNoteRecording(noteId),
         participantsChanged: (note) => speakers.participantsChanged(note),
       },
@@ -133,7 +133,7 @@ export function buildApplication(given: Ground, scope: Scope) {
 
   const forNotes = { ...ground, archive, namesChanged: labels.noteChanged };
   const readAudioMeta = (noteId: number) => archive.read(noteId);
-  const speakers: Speakers = own(createSpeakers({ ...forNotes, readAudioMeta, transcriptBusyState }));
+  const speakers: Speakers = own(createSpeakers({ ...forNotes, readAudioMeta, isTranscriptLocked }));
   const { calendars } = ground.database;
   const calendar = own(createCalendar({ ...ground, calendars, crypto: ground.secrets }));
   const { reminders } = calendar;
@@ -156,7 +156,7 @@ export function buildApplication(given: Ground, scope: Scope) {
       effects: notes.effects,
       meetings: meetings.postMeeting,
       dialogs: ground.shell.dialogs,
-      isTranscriptLocked: (noteId) => transcriptBusyState(noteId) !== null,
+      isTranscriptLocked,
     }),
   );
 

@@ -68,7 +68,7 @@ async function record(
   const { segments, speakerEmbeddings } = await bed.running.speakers.diarizeRecording(recording);
   expect(segments.map(({ timestamp }) => timestamp)).toEqual(lines.map(({ timestamp }) => timestamp));
   saveTranscript(bed.database.notes, noteId, [...bed.transcript(noteId), ...segments]);
-  await bed.ask('saveNoteSpeakerEmbeddings', noteId, speakerEmbeddings ?? {}, { origin: 'recording' });
+  await bed.ask('saveNoteSpeakerEmbeddings', noteId, speakerEmbeddings ?? {});
   return segments.map(({ speaker, speakerName }) => speakerName ?? speaker);
 }
 

@@ -28,7 +28,7 @@ import { SpeakerNaming } from './naming/speakerNaming.ts';
 import { defaultSpeakerSettings } from './speakerSettings.ts';
 
 interface SpeakersNeeds
-  extends Pick<NamingNeeds, 'database' | 'readAudioMeta' | 'transcriptBusyState' | 'namesChanged' | 'logger'>,
+  extends Pick<NamingNeeds, 'database' | 'readAudioMeta' | 'isTranscriptLocked' | 'namesChanged' | 'logger'>,
     Pick<DiarizationChannelNeeds, 'audioPaths' | 'uploadCancels'> {
   userData: string;
   hub: Hub;
@@ -97,7 +97,7 @@ export function createSpeakers(needs: SpeakersNeeds) {
 
     /** A window changed who was invited to this note. A busy note gets its names when its pass saves it. */
     participantsChanged(note: NoteItem): void {
-      if (!needs.transcriptBusyState(note.id)) naming.tryAutoLabelOneOnOne(note.id);
+      if (!needs.isTranscriptLocked(note.id)) naming.tryAutoLabelOneOnOne(note.id);
       meeting.participantsChanged(note);
     },
 

@@ -83,18 +83,12 @@ export type MeetingPlaybackResult =
   | { status: 'preparing' }
   | { status: 'unavailable'; reason: 'invalid-note' | 'no-audio' | 'build-failed' };
 
-/** A post-meeting pass waits for the note or runs on it, so its transcript is locked. */
+/** A post-meeting pass waits for the note, or runs on it and locks its transcript. */
 export type TranscriptBusyState = 'queued' | 'running';
 
 export interface TranscriptBusyRefusal {
   success: false;
   error: 'TRANSCRIPT_BUSY';
-  busy: TranscriptBusyState;
-}
-
-/** Marks the recording's own writes, which pass the lock: the pass is built from the words they carry. */
-export interface RecordingWriteOptions {
-  origin?: 'recording';
 }
 
 export interface MeetingAudioStatus {

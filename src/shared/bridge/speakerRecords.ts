@@ -1,10 +1,9 @@
-import type { RecordingWriteOptions, TranscriptBusyRefusal } from './meetingRecords.ts';
+import type { TranscriptBusyRefusal } from './meetingRecords.ts';
 
 /** Why nothing was written about a note's speakers. */
-export type SpeakerRefusal =
-  TranscriptBusyRefusal | { success: false; error: 'Note not found'; busy?: never };
+export type SpeakerRefusal = TranscriptBusyRefusal | { success: false; error: 'Note not found' };
 
-export interface NamingOptions extends RecordingWriteOptions {
+export interface NamingOptions {
   /** The name is that of somebody new, whoever else has it. */
   isNamesake?: boolean | undefined;
 }

@@ -1,5 +1,5 @@
 import type { IpcResult } from '../ipcResult.ts';
-import type { RecordingWriteOptions, TranscriptBusyRefusal } from './meetingRecords.ts';
+import type { TranscriptBusyRefusal } from './meetingRecords.ts';
 import { push, request } from './member.ts';
 import type {
   DiarizationDownloadProgress,
@@ -77,13 +77,7 @@ export const speakerMembers = {
       ) => IpcResult & { profile?: Omit<SpeakerProfile, 'created_at' | 'updated_at'> }
     >(),
   saveNoteSpeakerEmbeddings:
-    request<
-      (
-        noteId: number,
-        embeddings: Record<string, number[]>,
-        options?: RecordingWriteOptions,
-      ) => { success: true } | SpeakerRefusal
-    >(),
+    request<(noteId: number, embeddings: Record<string, number[]>) => { success: true } | SpeakerRefusal>(),
 };
 
 export const meetingSpeakerMembers = {

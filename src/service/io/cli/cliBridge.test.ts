@@ -29,7 +29,7 @@ async function setUp(ports?: [number, number]) {
   const { hub, pushed } = fakeHub();
   const meetings = {
     ...idleNeighbours.meetings,
-    transcriptBusyState: (id: number) => (id === BUSY_NOTE ? ('queued' as const) : null),
+    isTranscriptLocked: (id: number) => id === BUSY_NOTE,
   };
   const transcribe = vi.fn<RouteNeeds['transcribe']>(async () => ({ success: true, text: 'Heard' }));
   const handlers = routeHandlers({
@@ -165,7 +165,7 @@ it('refuses a bad request with its reason, and changes nothing', async () => {
     [
       'PATCH notes/2',
       409,
-      "Note 2's transcript is being rebuilt (queued). Try again when it's done.",
+      "Note 2's transcript is being rebuilt. Try again when it's done.",
       { transcript: null },
     ],
     ['GET transcripts?include_deleted=yes', 400, "Query parameter 'include_deleted' must be 0 or 1"],

@@ -3,6 +3,7 @@ import type { NoteItem } from '../../../shared/bridge/noteRecords.ts';
 import { PARTICIPANTS_EXAMPLE, TRANSCRIPT_EXAMPLE } from '../../../shared/cli/cliRoutes.ts';
 import { isOutdated } from '../../../shared/cli/textsRead.ts';
 import { type Fields, fieldsOf, listOf, parseJson, textOf } from '../../../shared/looseJson.ts';
+import { TRANSCRIPT_BUSY } from '../../../shared/meetings/transcript/transcriptBusy.ts';
 import { buildParticipants } from '../../../shared/transcripts/buildParticipants.ts';
 import type { DatabaseManager } from '../../storage/databaseManager.ts';
 import { isLinkState } from '../../storage/labels/labelRows.ts';
@@ -197,11 +198,11 @@ export function noteRoutes(needs: NoteRouteNeeds) {
           `Note ${id} has changed since you read it. Read it again, and put your change into what stands there now.`,
         );
       // A script may save again and again
-      const { note, busy, error, keptId } = noteEdits.updateNote(id, changes, { act: 'command line' });
-      if (busy)
+      const { note, error, keptId } = noteEdits.updateNote(id, changes, { act: 'command line' });
+      if (error === TRANSCRIPT_BUSY)
         throw new Refusal(
           'transcript_busy',
-          `Note ${id}'s transcript is being rebuilt (${busy}). Try again when it's done.`,
+          `Note ${id}'s transcript is being rebuilt. Try again when it's done.`,
         );
       if (!note) throw new Error(error ?? 'Failed to write note');
       if (!keptId) return item(note);

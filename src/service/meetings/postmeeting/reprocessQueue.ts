@@ -115,6 +115,11 @@ export class ReprocessQueue {
     return this.#waiting.has(noteId) || this.#running?.noteId === noteId;
   }
 
+  /** A pass takes over what is changed until it runs, and writes the whole transcript once it has. */
+  locksTranscript(noteId: number): boolean {
+    return this.transcriptBusyState(noteId) === 'running';
+  }
+
   /** The transcript of a note that records belongs to the recording. */
   transcriptBusyState(noteId: number): TranscriptBusyState | null {
     if (!this.holds(noteId) || this.#needs.isNoteRecording(noteId)) return null;

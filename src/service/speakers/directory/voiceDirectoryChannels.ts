@@ -14,7 +14,7 @@ const UNDO_KINDS: readonly UndoKind[] = ['apply', 'split', 'skip'];
 
 type ChannelNeeds = Pick<
   NamingNeeds,
-  'database' | 'settings' | 'transcriptBusyState' | 'namesChanged' | 'logger'
+  'database' | 'settings' | 'isTranscriptLocked' | 'namesChanged' | 'logger'
 >;
 
 function textOf(payload: unknown, field: keyof typeof MAX_LENGTH): string | null {
@@ -31,12 +31,12 @@ const membersOf = (list: unknown): VoiceMemberRef[] =>
   });
 
 async function loadDirectory({ push }: Hub, needs: ChannelNeeds): Promise<VoiceDirectory> {
-  const { database, settings, transcriptBusyState, namesChanged, logger } = needs;
+  const { database, settings, isTranscriptLocked, namesChanged, logger } = needs;
   const { VoiceDirectory } = await import('./voiceDirectory.ts');
   return new VoiceDirectory({
     database,
     getConfirmAt: () => settings.speakerConfirmThreshold,
-    isNoteBusy: (noteId) => transcriptBusyState(noteId) !== null,
+    isNoteBusy: isTranscriptLocked,
     onProgress: (progress) => push.broadcastToWindows('onVoiceDirectoryProgress', progress),
     onNotesUpdated(noteIds) {
       announceNotes(database.notes, push, noteIds, (error) =>

@@ -80,14 +80,14 @@ export class AutomaticNaming {
    * named or suggested by what a person has unlearned is decided again.
    */
   retroactiveMapping({ named = [], people }: Unlearned = {}): void {
-    const { database, transcriptBusyState, logger } = this.#needs;
+    const { database, isTranscriptLocked, logger } = this.#needs;
     const doubted = groupBy(named, ({ note_id }) => note_id);
     // One note a turn: a year of meetings would hold up everything else for seconds.
     const matchNext = (noteIds: number[]) => {
       const noteId = noteIds.shift();
       if (noteId === undefined || !database.db) return;
       const voices = new Set(doubted.get(noteId)?.map(({ speaker_id }) => speaker_id));
-      if (!transcriptBusyState(noteId)) this.matchNoteSpeakerProfilesNow(noteId, { voices, people });
+      if (!isTranscriptLocked(noteId)) this.matchNoteSpeakerProfilesNow(noteId, { voices, people });
       setImmediate(matchNext, noteIds);
     };
     setImmediate(() => {

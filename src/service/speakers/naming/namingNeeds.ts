@@ -1,4 +1,3 @@
-import type { TranscriptBusyState } from '../../../shared/bridge/meetingRecords.ts';
 import type { Logger } from '../../../shared/logger.ts';
 import type { Push } from '../../core/hub/hub.ts';
 import type { DatabaseManager } from '../../storage/databaseManager.ts';
@@ -18,8 +17,8 @@ export interface NamingNeeds {
   readAudioMeta: ReadAudioMeta;
   /** Null for every note but the one being recorded: an old note's `speaker_0` is not the running meeting's. */
   liveVoicesOf(noteId: number): LiveVoices | null;
-  /** Set while a post-meeting pass is about to give the note's voices new ids. */
-  transcriptBusyState(noteId: number): TranscriptBusyState | null;
+  /** While a post-meeting pass gives the note's voices new ids. */
+  isTranscriptLocked(noteId: number): boolean;
   /** A label may depend on who spoke. */
   namesChanged(noteId: number): void;
   logger: Logger;

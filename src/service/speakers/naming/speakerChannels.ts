@@ -28,8 +28,8 @@ export function registerSpeakerChannels(
     speakerCorrectionUndo: (_window, correction) => naming.undoSpeakerCorrection(correction?.id),
     getSpeakerProfiles: () => speakers.getSpeakerProfiles(),
     attachSpeakerEmail: (_window, profileId, email) => naming.attachSpeakerEmail(profileId, email),
-    saveNoteSpeakerEmbeddings: (_window, noteId, embeddings, options) =>
-      naming.saveNoteSpeakerEmbeddings(noteId, embeddings, options),
+    saveNoteSpeakerEmbeddings: (_window, noteId, embeddings) =>
+      naming.saveNoteSpeakerEmbeddings(noteId, embeddings),
   });
   hub.handle(meetingSpeakerMembers, {
     setSpeakerMatchThreshold(_window, value) {

@@ -240,7 +240,7 @@ describe('naming a voice', () => {
     expect(mappingsOf(later)).toEqual([]);
   });
 
-  it('is refused for a note that is gone or busy, unless the recording itself writes', async () => {
+  it('is refused for a note that is gone or that a pass rewrites', async () => {
     const noteId = bed.meeting([ANN]);
     bed.busy.add(noteId);
     const writes = (id: number) => [
@@ -251,11 +251,8 @@ describe('naming a voice', () => {
       ...writes(noteId),
       bed.ask('removeSpeakerMapping', noteId, 'speaker_0'),
     ]);
-    expect(refused).toEqual(Array(3).fill({ success: false, error: 'TRANSCRIPT_BUSY', busy: 'queued' }));
+    expect(refused).toEqual(Array(3).fill({ success: false, error: 'TRANSCRIPT_BUSY' }));
     expect(await Promise.all(writes(99))).toEqual(Array(2).fill({ success: false, error: 'Note not found' }));
-    expect(await bed.ask('saveNoteSpeakerEmbeddings', noteId, {}, { origin: 'recording' })).toEqual({
-      success: true,
-    });
     expect(await bed.ask('getSpeakerProfiles')).toEqual([]);
     await bed.settle();
   });

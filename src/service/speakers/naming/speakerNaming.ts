@@ -1,5 +1,5 @@
 import { isDeepStrictEqual } from 'node:util';
-import type { RecordingWriteOptions, TranscriptBusyRefusal } from '../../../shared/bridge/meetingRecords.ts';
+import type { TranscriptBusyRefusal } from '../../../shared/bridge/meetingRecords.ts';
 import type {
   NamingOptions,
   SpeakerCorrection,
@@ -9,10 +9,7 @@ import type {
 } from '../../../shared/bridge/speakerRecords.ts';
 import { editDistance } from '../../../shared/editDistance.ts';
 import { mailboxOf } from '../../../shared/emailAddress.ts';
-import {
-  isRecordingWrite,
-  transcriptBusyRefusal,
-} from '../../../shared/meetings/transcript/transcriptBusy.ts';
+import { TRANSCRIPT_BUSY_REFUSAL } from '../../../shared/meetings/transcript/transcriptBusy.ts';
 import { messageOf } from '../../../shared/messageOf.ts';
 import { MAPPING_SOURCES } from '../../../shared/speakers/constants.ts';
 import { cosineSimilarity, toBlob, voiceOf } from '../../../shared/speakers/voiceVector.ts';
@@ -75,8 +72,7 @@ export class SpeakerNaming {
   /** The window writes the name into the note's own lines once it has the answer. */
   setSpeakerMapping(naming: SpeakerName, options?: NamingOptions): Named | SpeakerRefusal {
     const { database } = this.#needs;
-    const refusal = isRecordingWrite(options) ? null : this.#busyRefusal(naming.noteId);
-    if (refusal) return refusal;
+    if (this.#needs.isTranscriptLocked(naming.noteId)) return TRANSCRIPT_BUSY_REFUSAL;
     const note = database.notes.getNote(naming.noteId);
     if (!note) return NOTE_NOT_FOUND;
     const isNamesake = options?.isNamesake === true;
@@ -94,8 +90,7 @@ export class SpeakerNaming {
 
   /** The profile and the transcript stay as they are. */
   removeSpeakerMapping(noteId: number, speakerId: string): { success: true } | TranscriptBusyRefusal {
-    const refusal = this.#busyRefusal(noteId);
-    if (refusal) return refusal;
+    if (this.#needs.isTranscriptLocked(noteId)) return TRANSCRIPT_BUSY_REFUSAL;
     this.#needs.database.speakers.removeSpeakerMapping(noteId, speakerId);
     this.#learnCalendarGroupMembers(noteId);
     this.#needs.namesChanged(noteId);
@@ -107,8 +102,7 @@ export class SpeakerNaming {
     noteId: number,
     speakerIds: readonly string[],
   ): { success: true; isJoinedForGood: boolean } | TranscriptBusyRefusal {
-    const refusal = this.#busyRefusal(noteId);
-    if (refusal) return refusal;
+    if (this.#needs.isTranscriptLocked(noteId)) return TRANSCRIPT_BUSY_REFUSAL;
     const done = speakerIds
       .toReversed()
       .flatMap((speakerId) => this.#done.get(keyOf({ noteId, speakerId })) ?? []);
@@ -126,8 +120,7 @@ export class SpeakerNaming {
     profileId: number,
   ): { success: true } | TranscriptBusyRefusal {
     const { speakers, speakerCorrections } = this.#needs.database;
-    const refusal = this.#busyRefusal(noteId);
-    if (refusal) return refusal;
+    if (this.#needs.isTranscriptLocked(noteId)) return TRANSCRIPT_BUSY_REFUSAL;
     for (const voice of speakers.getNoteSpeakerEmbeddings(noteId))
       if (speakerIds.includes(voice.speaker_id)) speakerCorrections.ruleOut(profileId, voice);
     this.#automatic.retroactiveMapping();
@@ -137,10 +130,8 @@ export class SpeakerNaming {
   saveNoteSpeakerEmbeddings(
     noteId: number,
     embeddings: Readonly<Record<string, number[]>>,
-    options?: RecordingWriteOptions,
   ): { success: true } | SpeakerRefusal {
-    const refusal = isRecordingWrite(options) ? null : this.#busyRefusal(noteId);
-    if (refusal) return refusal;
+    if (this.#needs.isTranscriptLocked(noteId)) return TRANSCRIPT_BUSY_REFUSAL;
     const blobs = Object.entries(embeddings).map(([speakerId, values]) => [
       speakerId,
       toBlob(Float32Array.from(values)),
@@ -170,7 +161,7 @@ export class SpeakerNaming {
     const id = positiveIdOrNull(given);
     if (id === null) return { success: false, error: 'invalid-id' };
     try {
-      const undone = undoSpeakerCorrection(database, id, { isNoteBusy: (noteId) => this.#isBusy(noteId) });
+      const undone = undoSpeakerCorrection(database, id, { isNoteBusy: this.#needs.isTranscriptLocked });
       if (undone.success) this.#announceSpeakerNotes(undone.noteIds);
       return undone;
     } catch (error) {
@@ -308,7 +299,7 @@ export class SpeakerNaming {
 
   /** The user's own rename is saved already, and stands whatever happens here. */
   #propagateSpeakerCorrection(prior: SpeakerMapping, toProfileId: number | null): SpeakerCorrection | null {
-    const { database, settings, readAudioMeta, logger } = this.#needs;
+    const { database, settings, readAudioMeta, isTranscriptLocked, logger } = this.#needs;
     const { note_id: noteId, speaker_id: speakerId, profile_id: fromProfileId } = prior;
     if (fromProfileId === null || toProfileId === null) return null;
     try {
@@ -320,7 +311,7 @@ export class SpeakerNaming {
         correctedEmbedding: database.speakers.getNoteSpeakerEmbedding(noteId, speakerId),
         confirmAt: settings.speakerConfirmThreshold,
         calendarOf: (note) => noteCalendarContext(database, note, { readAudioMeta }),
-        skipNote: (other) => this.#isBusy(other),
+        skipNote: isTranscriptLocked,
       });
       if (!correction) return null;
       const { id: correctionId, switched, review, notes } = correction;
@@ -352,14 +343,5 @@ export class SpeakerNaming {
     } catch (error) {
       logger.warn('Learning calendar group members failed', { noteId, error: messageOf(error) }, 'speaker');
     }
-  }
-
-  #isBusy(noteId: number): boolean {
-    return this.#needs.transcriptBusyState(noteId) !== null;
-  }
-
-  #busyRefusal(noteId: number): TranscriptBusyRefusal | null {
-    const busy = this.#needs.transcriptBusyState(noteId);
-    return busy && transcriptBusyRefusal(busy);
   }
 }

@@ -41,7 +41,7 @@ export function speakersTestBed() {
       pidFiles: new SidecarPidFiles(storage.userData),
       sidecars: { register: () => undefined },
       readAudioMeta: () => null,
-      transcriptBusyState: (noteId) => (busy.has(noteId) ? 'queued' : null),
+      isTranscriptLocked: (noteId) => busy.has(noteId),
       namesChanged: () => undefined,
     });
     return { speakers, call, pushed, onnx, uploadCancels };

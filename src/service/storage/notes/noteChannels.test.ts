@@ -151,14 +151,13 @@ test('a line is corrected in the transcript as it stands by now, whatever else w
   });
 });
 
-test('a transcript that is about to be rewritten takes no change', async () => {
+test('a transcript that is being rewritten takes no change', async () => {
   const { id } = save('a', '', 'meeting');
-  neighbours.meetings.transcriptBusyState = () => 'queued';
+  neighbours.meetings.isTranscriptLocked = () => true;
   await news();
   expect(call('updateNote', id, { transcript: null })).toEqual({
     success: false,
     error: 'TRANSCRIPT_BUSY',
-    busy: 'queued',
   });
   expect(await news()).toEqual([]);
   expect(call('correctNoteLines', id, [])).toMatchObject({ error: 'TRANSCRIPT_BUSY' });

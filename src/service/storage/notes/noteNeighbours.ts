@@ -1,4 +1,3 @@
-import type { TranscriptBusyState } from '../../../shared/bridge/meetingRecords.ts';
 import type { NoteItem } from '../../../shared/bridge/noteRecords.ts';
 import type { NoteFiles } from './noteFiles.ts';
 
@@ -10,7 +9,7 @@ export interface NoteNeighbours {
   labels: { noteChanged(noteId: number): void };
   meetings: {
     /** Set while a post-meeting pass is about to rewrite the note's transcript. */
-    transcriptBusyState(noteId: number): TranscriptBusyState | null;
+    isTranscriptLocked(noteId: number): boolean;
     isNoteRecording(noteId: number): boolean;
     /** Speakers may get their names from the invitees, and a running recording may expect more of them. */
     participantsChanged(note: NoteItem): void;

@@ -16,7 +16,7 @@ export const idleNeighbours: NoteNeighbours = {
   indexes: { expectChanges: () => undefined },
   labels: { noteChanged: () => undefined },
   meetings: {
-    transcriptBusyState: () => null,
+    isTranscriptLocked: () => false,
     isNoteRecording: () => false,
     participantsChanged: () => undefined,
   },

@@ -1,17 +1,6 @@
-import type {
-  RecordingWriteOptions,
-  TranscriptBusyRefusal,
-  TranscriptBusyState,
-} from '../../bridge/meetingRecords.ts';
+import type { TranscriptBusyRefusal } from '../../bridge/meetingRecords.ts';
 
 export const TRANSCRIPT_BUSY = 'TRANSCRIPT_BUSY';
 
-export const transcriptBusyRefusal = (busy: TranscriptBusyState): TranscriptBusyRefusal => ({
-  success: false,
-  error: TRANSCRIPT_BUSY,
-  busy,
-});
-
-/** A recording's own writes pass the lock: refused, their words would be gone for good. */
-export const isRecordingWrite = (options?: RecordingWriteOptions | null): boolean =>
-  options?.origin === 'recording';
+/** A post-meeting pass rewrites the transcript as a whole, so nobody else may until then. */
+export const TRANSCRIPT_BUSY_REFUSAL: TranscriptBusyRefusal = { success: false, error: TRANSCRIPT_BUSY };

@@ -256,11 +256,7 @@ test('a newer stored transcript takes the place of an edit, and the next edit is
 test.each([
   ['the note is gone', () => NOT_FOUND, UNSAVED],
   ['the service fails', () => Promise.reject(new Error('broken')), UNSAVED],
-  [
-    'a pass has begun',
-    () => ({ success: false, error: 'TRANSCRIPT_BUSY', busy: 'queued' }) as const,
-    /being rebuilt/,
-  ],
+  ['a pass has begun', () => ({ success: false, error: 'TRANSCRIPT_BUSY' }) as const, /being rebuilt/],
 ])('a name is taken back when %s', async (_why, setSpeakerMapping, told) => {
   const page = openNote({}, { setSpeakerMapping });
   await name('Rename Speaker 2', 'Ana');
@@ -405,7 +401,7 @@ test.each([
   expect(textsOf('header [role=status]')).toEqual(notices);
 });
 
-test('a pass that waits for its turn says so on a page that is opened meanwhile', async () => {
+test('a pass that waits for its turn says so on a page that is opened meanwhile, where names can be given', async () => {
   const waiting = {
     reprocessedAt: null,
     reprocessSkipped: null,
@@ -414,6 +410,9 @@ test('a pass that waits for its turn says so on a page that is opened meanwhile'
   } as const;
   openNote({}, { getMeetingAudioStatus: () => ({ hasAudio: true, ...waiting }) });
   await screen.findByText('Waiting to reprocess…');
+  await screen.findByText(/You can go on editing/);
+  await name('Rename Speaker 2', 'Bob');
+  await expect.poll(names).toContain('Bob');
 });
 
 test.each([

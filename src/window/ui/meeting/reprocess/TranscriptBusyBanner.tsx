@@ -3,7 +3,7 @@ import type { PostMeetingPass } from '../../../meetings/note/usePostMeetingPass.
 import { Button } from '../../kit/controls/index.ts';
 import { Spinner } from '../../kit/page/index.ts';
 
-/** A pass can be cancelled only while it waits. */
+/** A pass can be cancelled only while it waits, and locks nothing until it runs. */
 export function TranscriptBusyBanner({
   busy,
   isCancelling,
@@ -11,11 +11,14 @@ export function TranscriptBusyBanner({
 }: Pick<PostMeetingPass, 'busy' | 'isCancelling' | 'cancel'>) {
   const { t } = useTranslation();
   if (!busy) return null;
+  const isWaiting = busy === 'queued';
   return (
     <div data-busy={busy} className="note-strip">
-      <Spinner />
-      <span className="flex-1">{t('notes.transcript.busy.banner')}</span>
-      {busy === 'queued' && (
+      {!isWaiting && <Spinner />}
+      <span className="flex-1">
+        {t(isWaiting ? 'notes.transcript.busy.waiting' : 'notes.transcript.busy.banner')}
+      </span>
+      {isWaiting && (
         <Button variant="ghost" size="sm" className="-me-1.5 h-6" disabled={isCancelling} onClick={cancel}>
           {t('notes.transcript.busy.cancel')}
         </Button>
