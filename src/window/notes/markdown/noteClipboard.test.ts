@@ -139,6 +139,8 @@ test.each([
 test.each([
   ['', '# Trip\n\n\nBy train.\n\n## Plan\n- pack', '# Trip\n\nBy train.\n\n## Plan\n\n\\- pack'],
   ['', '## Plan\n- [ ] pack', '## Plan\n\n- [ ] pack'],
+  ['', 'See [it](https://e.org/?a=b&c=(d)).\n\nOK.', 'See [it](https://e.org/?a=b&c=(d)).\n\nOK.'],
+  ['', '5 * 3, 4 * 2 *\nhttps://e.org/?a=b&c=d', '5 * 3, 4 * 2 *\nhttps://e.org/?a=b&c=d'],
   ['Hello', ' dear ', 'Hello dear'],
   ['', '**two** and _three_\n\n* a\n* b\n    * c', '**two** and *three*\n\n- a\n- b\n  - c'],
   ['Need', ' tents.\nAnd mats:\n- a\n- b ', 'Need tents.\nAnd mats:\n\n- a\n- b'],
@@ -148,7 +150,7 @@ test.each([
   ['- one', '- a\n- b', '- one\n- a\n- b'],
   ['Say', '# Head\n\nrest', 'Say\n\n# Head\n\nrest'],
   ['', 'Outside:\n- 5 degrees', 'Outside:\n\\- 5 degrees'],
-  ['', '\\\\server\\_me\\*.txt\n2*3*4 = 24', '\\\\\\server\\\\\\_me\\\\\\*.txt\n2\\*3\\*4 = 24'],
+  ['', '\\\\server\\_me\\*.txt\n2*3*4 = 24', '\\\\\\server\\\\_me\\\\\\*.txt\n2\\*3\\*4 = 24'],
 ])(
   'several lines are read as Markdown only where they surely are that: into %j goes %j',
   (before, pasted, after) => {
@@ -218,6 +220,34 @@ test('a list of boxes comes in with its ticks', () => {
   editor.view.pasteHTML(`<ul class="contains-task-list"><li><input type="checkbox" checked disabled> done
     <ul><li><label><input type="checkbox"> <b>open</b></label></li></ul></li></ul><ul><li>a</li></ul>`);
   expect(saved(editor)).toBe('- [x] done\n  - [ ] **open**\n\n- a');
+});
+
+test.each([
+  [
+    'a checklist of a word processor',
+    '<ul><li role="checkbox" aria-checked="true"><img src="data:," alt="checked"><p>done</p></li><li role="checkbox" aria-checked="false"><p>open</p></li></ul>',
+    '- [x] done\n- [ ] open',
+  ],
+  ['small figures', '<p>H<sub>2</sub>O, 10<sup>6</sup>, x<sub>max</sub></p>', 'H₂O, 10⁶, xmax'],
+  [
+    'code with a bar above it',
+    '<pre><div>bash</div><div><button>Copy</button></div><div><code class="language-bash"><span>if a</span>\n  b\n</code></div></pre>',
+    '```bash\nif a\n  b\n```',
+  ],
+  [
+    'code out of an editor',
+    '<div style="font-family: monospace; white-space: pre;"><div># Sum</div><br><div>def f():</div><div>    return x</div></div>',
+    '```\n# Sum\n\ndef f():\n    return x\n```',
+  ],
+  [
+    'Markdown out of an editor',
+    '<div style="font-family: monospace; white-space: pre;"><div># Sum</div><br><div>- a</div><div>  - b</div></div>',
+    '# Sum\n\n- a\n  - b',
+  ],
+])('%s comes in as what it is', (_what, html, after) => {
+  const editor = open();
+  editor.view.pasteHTML(html);
+  expect(saved(editor)).toBe(after);
 });
 
 test('dictated words are as bold as those that they follow or replace', () => {

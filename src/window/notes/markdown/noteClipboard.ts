@@ -8,7 +8,7 @@ import { renderCopiedTable } from './copiedTable.ts';
 import { writeCopiedText } from './copiedText.ts';
 import { isItem, itemAt } from './listNodes.ts';
 import { readPastedHtml } from './pastedHtml.ts';
-import { readPastedText } from './pastedText.ts';
+import { readPastedCode, readPastedText } from './pastedText.ts';
 
 /** Words of the editor's own, which may well be half an item. */
 const isOwnCopy = (data: DataTransfer | null) =>
@@ -23,9 +23,9 @@ function marksAt({ selection, storedMarks }: EditorState): readonly Mark[] {
   return $from.marks().filter((mark) => mark.type.name !== 'link' || isAmid(mark));
 }
 
-function readPasted(text: string, state: EditorState): Slice {
+function readPasted(text: string, state: EditorState, reader = readPastedText): Slice {
   const { $from } = state.selection;
-  const read = readPastedText(text, state.schema, $from.parentOffset > 0);
+  const read = reader(text, state.schema, $from.parentOffset > 0);
   const blocks = Fragment.fromJSON(state.schema, read);
   const { childCount, firstChild: line } = blocks;
   // Breaks around a list would part the one that it goes into
@@ -165,7 +165,7 @@ function transformPastedHTML(html: string, view: EditorView): string {
   if (html.includes('data-pm-slice')) return html;
   const read = readPastedHtml(html);
   if ('html' in read) return read.html;
-  return view.serializeForClipboard(readPasted(read.text, view.state)).dom.innerHTML;
+  return view.serializeForClipboard(readPasted(read.text, view.state, readPastedCode)).dom.innerHTML;
 }
 
 function clipboardSerializer(schema: Schema): DOMSerializer {

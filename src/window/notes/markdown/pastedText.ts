@@ -140,3 +140,11 @@ export function readPastedText(pasted: string, schema: Schema, isBehindText = fa
   const behind = text && /\n[ \t]*\n[ \t]*$/.test(lines) ? plainParagraphs('') : [];
   return [...before, ...blocks, ...behind];
 }
+
+/** No paragraph keeps a line that is set in, so what has one beside its Markdown is a piece of code. */
+export function readPastedCode(pasted: string, schema: Schema): JSONContent[] {
+  const blocks = readPastedText(pasted, schema);
+  const isSetIn = ({ type, content = [] }: JSONContent) =>
+    type === 'paragraph' && content.some(({ text = '' }) => /^(?:\t| {2})/.test(text));
+  return blocks.some(isSetIn) ? [{ type: 'codeBlock', content: textOf(pasted.trimEnd()) }] : blocks;
+}

@@ -113,6 +113,19 @@ function lookOf(nodes: readonly Node[]): Fragment {
   return Fragment.fromArray(nodes.flatMap(withLooseEnds).map((node) => node.mark(shown(node))));
 }
 
+/** Without the backslashes that change nothing: all of them, or those before some signs. The writer puts them into addresses, too. */
+function spareBackslashes(markdown: string, isSame: (spared: string) => boolean): string {
+  const without = (text: string, isSpared: (sign: string) => boolean) => {
+    const spared = text.replace(/\\(.)/g, (pair, sign) => (isSpared(sign) ? sign : pair));
+    return spared !== text && isSame(spared) ? spared : text;
+  };
+  const signs = new Set(markdown.match(/(?<=\\)[^\\]/g));
+  const bare = without(markdown, (sign) => sign !== '\\');
+  return bare === markdown
+    ? [...signs].reduce((text, one) => without(text, (sign) => sign === one), markdown)
+    : bare;
+}
+
 function readsBack(markdown: string, block: Node, nodes: readonly Node[]): boolean {
   const [only, ...more] = readMarkdown(markdown);
   if (!only || more.length > 0) return false;
@@ -134,6 +147,7 @@ export function writeTextblock(block: Node): string {
       : ({ type: 'paragraph', children } as const);
     return toMarkdown(tree, options).trimEnd();
   };
+  const isSame = (markdown: string) => readsBack(markdown, block, nodes);
   const [asTyped, escaped] = [write(AS_TYPED), write(ESCAPED)];
-  return asTyped === escaped || readsBack(asTyped, block, nodes) ? asTyped : escaped;
+  return spareBackslashes(asTyped === escaped || isSame(asTyped) ? asTyped : escaped, isSame);
 }
