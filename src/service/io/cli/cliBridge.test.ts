@@ -260,6 +260,21 @@ it('keeps what it replaces, and has the windows offer it back', async () => {
   await expect.poll(() => pushed).toContainEqual(['onSnippetsLostToProgram', lost]);
 });
 
+it('leaves in a note what was written there since a program has read it, or written itself', async () => {
+  const { ask } = await setUp();
+  const { notes } = bed.database;
+  notes.saveNote('Call', 'Hello');
+  await ask('GET notes/1');
+  const textAfter = async (typed: string, content: string) => {
+    notes.updateNote(1, { content: typed }, { origin: 'typing' });
+    return (await ask('PATCH notes/1', { content })).data.content;
+  };
+  expect(await textAfter('Hello there\n\nMine', 'Hello\n\nOne')).toBe('Hello there\n\nMine\n\nOne');
+  expect(await textAfter('Hello there\n\nMy own\n\nOne', 'Hello\n\nOne\n\nTwo')).toBe(
+    'Hello there\n\nMy own\n\nOne\n\nTwo',
+  );
+});
+
 it('changes only the words and snippets that a request names', async () => {
   const { ask, pushed } = await setUp();
   const snippet = (trigger: string, replacement = 'text') => ({ trigger, replacement });

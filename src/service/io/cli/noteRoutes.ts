@@ -13,6 +13,7 @@ import type { NoteEffects } from '../../storage/notes/noteEffects.ts';
 import { isNoteType } from '../../storage/notes/noteList.ts';
 import type { NoteChanges } from '../../storage/notes/notes.ts';
 import { shownNameOf } from '../../storage/notes/shownName.ts';
+import { withWrittenSince } from '../../storage/notes/writtenSince.ts';
 import type { RecentlyDeleted } from '../../storage/trash/recentlyDeleted.ts';
 import { isConfirmed } from '../export/isConfirmed.ts';
 import {
@@ -41,6 +42,7 @@ export interface NoteRouteNeeds {
 type NoteFields = NoteChanges & { source_file?: string | null };
 
 const MOST_LABELLED_NOTES = 2000;
+const MOST_KNOWN_TEXTS = 100;
 
 const FIELD_TYPES = {
   title: 'string',
@@ -147,6 +149,14 @@ function listNotes(request: RouteRequest, needs: NoteRouteNeeds) {
 /** Writes go the way of an edit in a window, so open views follow at once. */
 export function noteRoutes(needs: NoteRouteNeeds) {
   const { database, noteEdits, effects, folderEdits, trash } = needs;
+  /** By note, the text that a program has read or written here last, of which it knows. */
+  const known = new Map<number, string>();
+  function remember(id: number, content: string): void {
+    known.delete(id);
+    known.set(id, content);
+    const [oldest = id] = known.keys();
+    if (known.size > MOST_KNOWN_TEXTS) known.delete(oldest);
+  }
   function liveNote(request: RouteRequest): NoteItem {
     const id = requireId(request, 'note');
     const note = database.notes.getNote(id);
@@ -165,7 +175,11 @@ export function noteRoutes(needs: NoteRouteNeeds) {
       );
       return list(found.map((note) => withLabels(note, needs)));
     },
-    'notes get': (request) => item(withLabels(liveNote(request), needs)),
+    'notes get'(request) {
+      const note = liveNote(request);
+      remember(note.id, note.content);
+      return item(withLabels(note, needs));
+    },
     'notes create'({ body }) {
       const {
         title,
@@ -197,14 +211,16 @@ export function noteRoutes(needs: NoteRouteNeeds) {
           'changed_since_read',
           `Note ${id} has changed since you read it. Read it again, and put your change into what stands there now.`,
         );
-      // A script may save again and again
-      const { note, error, keptId } = noteEdits.updateNote(id, changes, { act: 'command line' });
+      // A script may save again and again, while the user is writing in the note
+      const joined = withWrittenSince(changes, known.get(id), stored);
+      const { note, error, keptId } = noteEdits.updateNote(id, joined, { act: 'command line' });
       if (error === TRANSCRIPT_BUSY)
         throw new Refusal(
           'transcript_busy',
           `Note ${id}'s transcript is being rebuilt. Try again when it's done.`,
         );
       if (!note) throw new Error(error ?? 'Failed to write note');
+      if (changes.content) remember(id, changes.content);
       if (!keptId) return item(note);
       effects.tellChangedByProgram(note, { keptId });
       return item({ ...note, earlier_version_id: keptId });
