@@ -1,9 +1,10 @@
 import type { NoteItem } from '../../shared/bridge/noteRecords.ts';
 import { type Fields, numberOrNull, recordsOf, textOf, textOrNull } from '../../shared/looseJson.ts';
+import { summarySourceHash } from '../../shared/notes/noteContentHash.ts';
 import { isNoteType } from '../storage/notes/noteList.ts';
 
 /** Different hands write one note, so what belongs together is decided for itself where two devices have changed it. */
-export type NotePart = 'title' | 'text' | 'summary' | 'transcript' | 'meeting';
+export type NotePart = 'title' | 'text' | 'summary' | 'transcript' | 'meeting' | 'folder';
 
 interface NoteField {
   /** Its name in a record. */
@@ -27,6 +28,7 @@ type OwnColumn =
   | 'consent_acknowledged_at'
   | 'consent_acknowledged_policy';
 export type SyncedColumn = Exclude<keyof NoteItem, OwnColumn>;
+export type SyncedNote = Pick<NoteItem, SyncedColumn>;
 
 /** All columns of a note that travel with it. The first of each part holds its words. */
 const NOTE_FIELDS = {
@@ -67,8 +69,30 @@ export const fieldsOfPart = (part: NotePart): string[] =>
   COLUMNS.flatMap(([, row]) => (row.part === part ? [row.field] : []));
 
 /** What a row holds, as its record says it. */
-export const fieldsFrom = (note: Pick<NoteItem, SyncedColumn>): Fields =>
+export const fieldsFrom = (note: SyncedNote): Fields =>
   Object.fromEntries(COLUMNS.map(([column, { field }]) => [field, note[column]]));
+
+/** How its owner asks a model, and which file it was. */
+const OWNERS_ALONE = ['enhancement_prompt', 'source_file'] as const;
+
+/** No page shows them, so they stay in the owner's row, and no team's record has them. */
+export const ownersFields = (note: SyncedNote | null) =>
+  Object.fromEntries(OWNERS_ALONE.map((column) => [column, note?.[column] ?? null]));
+
+/** In place of a mark that begins with the first words of the note, as they were once. */
+export const CHANGED_SINCE = 'changed';
+
+/** What a team gets of a row: nothing that the note was, or was called, before they could read it. */
+export function sharedFrom(note: SyncedNote): Fields {
+  const { title, auto_title, content, transcript, enhanced_at_content_hash: mark } = note;
+  const isCurrent = !mark || mark === summarySourceHash(content, transcript);
+  return fieldsFrom({
+    ...note,
+    ...ownersFields(null),
+    auto_title: auto_title === title ? title : null,
+    enhanced_at_content_hash: isCurrent ? mark : CHANGED_SINCE,
+  });
+}
 
 type Columns = { [Column in SyncedColumn]: ReturnType<(typeof NOTE_FIELDS)[Column]['read']> };
 

@@ -7,7 +7,6 @@ import { PERSONAL } from './syncPayload.ts';
 import { SharedFolders } from './team/sharedFolders.ts';
 
 export const MAX_CONFLICT_ROUNDS = 3;
-const FILLED_AT_ONCE = 20;
 
 /** The work of a pass, for as long as one person is signed in and holds one account key. */
 export class PassWork {
@@ -37,10 +36,6 @@ export class PassWork {
       this.#isUpToDate = true;
     }
     store.records.seedMissing();
-    if (store.records.getMeta('hasParts') === null) {
-      while (store.outgoing.fillParts(FILLED_AT_ONCE)) await breathe();
-      store.records.setMeta('hasParts', 1);
-    }
     const shared = new Set(await this.shared.prepare());
     for (let round = 1; ; round++) {
       const conflicts = await this.#round(shared);

@@ -389,17 +389,21 @@ export class SyncEngine {
     }
   }
 
-  /** Kept until a window has said so. Of one copy that grows, once. */
+  /** Kept until a window has said so. Of one note that is told once, with what it lost last. */
   #noteOverruled(added: NonNullable<SyncStatus['overruled']>): void {
-    const known = this.#overruled().filter(({ keptId }) => !added.some((one) => one.keptId === keptId));
-    const overruled = [...known, ...added].slice(-MOST_OVERRULED_TOLD);
+    const byNote = new Map([...this.#overruled(), ...added].map((one) => [one.noteId, one]));
+    const overruled = [...byNote.values()].slice(-MOST_OVERRULED_TOLD);
     this.#store.records.setMeta('overruled', JSON.stringify(overruled));
     this.setStatus({ overruled });
   }
 
   #overruled(): NonNullable<SyncStatus['overruled']> {
     const stored = recordsOf(parseJson(this.#store.records.getMeta('overruled') ?? ''));
-    return stored.map(({ title, keptId }) => ({ title: textOf(title), keptId: Number(keptId) }));
+    return stored.map(({ noteId, title, keptId }) => ({
+      noteId: Number(noteId),
+      title: textOf(title),
+      keptId: Number(keptId),
+    }));
   }
 
   #pending(): number {

@@ -85,7 +85,7 @@ export interface SyncStatus {
   /** Why this device syncs no more, where waiting does not help. */
   trouble?: SyncTrouble | null;
   /** Notes whose text gave way to another device's, and where it is kept, since a window last said so. */
-  overruled?: Array<{ title: string; keptId: number }>;
+  overruled?: Array<{ noteId: number; title: string; keptId: number }>;
   shared?: SyncSharedStatus | null;
 }
 

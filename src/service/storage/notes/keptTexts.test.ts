@@ -181,7 +181,9 @@ test('nothing that was private comes back into a note that others read by now', 
   const folderId = containers.createFolder('Launch').folder?.id ?? 0;
   bed.database.sql("UPDATE folders SET shared_space_id = 'team' WHERE id = ?").run(folderId);
   notes.updateNote(id, { folder_id: folderId });
-  bed.database.sql("UPDATE sync_records SET seq = 1, parts = '{}' WHERE space = 'team'").run();
+  bed.database
+    .sql("INSERT INTO sync_versions (kind, local_id, names, space) VALUES ('note', ?, '[]', 'team')")
+    .run(notes.getNote(id)?.client_note_id);
   expect(notes.takeBackTexts(keptId).success).toBe(false);
 
   const shared = notes.updateNote(id, { content: 'A log' }).keptId ?? 0;

@@ -1,12 +1,17 @@
 import type { NoteItem } from '../../../shared/bridge/noteRecords.ts';
 import type { Store } from '../store.ts';
 
-/** Whether a note was moved into a team's folder, and has not been sent there yet. */
+/**
+ * Whether a note lies in a team's folder, and has not been sent there yet. A copy of replaced texts has its place where those
+ * stood, unless it has come from elsewhere, too.
+ */
 export function isUnseenByTeam(store: Store, note: Pick<NoteItem, 'client_note_id' | 'folder_id'>): boolean {
   const unseen = store.sql(`
-    SELECT 1 FROM folders JOIN sync_records own ON own.kind = 'note' AND own.local_id = ? AND own.space = ''
-    WHERE folders.id = ? AND shared_space_id IS NOT NULL AND NOT EXISTS
-      (SELECT 1 FROM sync_records WHERE kind = 'note' AND local_id = own.local_id AND space = shared_space_id
-        AND parts IS NOT NULL)`);
-  return unseen.get(note.client_note_id, note.folder_id) !== undefined;
+    SELECT 1 FROM notes n JOIN folders f ON f.id = ? AND f.shared_space_id IS NOT NULL
+    WHERE n.client_note_id = ? AND NOT EXISTS
+      (SELECT 1 FROM sync_versions
+        WHERE kind = 'note' AND local_id = n.client_note_id AND space = f.shared_space_id AND has_left = 0)
+      AND (iif(json_valid(n.transcript_meta), n.transcript_meta ->> '$.earlierOf', NULL) IS NULL OR EXISTS
+        (SELECT 1 FROM sync_records WHERE kind = 'note' AND local_id = n.client_note_id AND space = ''))`);
+  return unseen.get(note.folder_id, note.client_note_id) !== undefined;
 }

@@ -92,6 +92,9 @@ it('forgets who is on a list only with the last note in which the user said so',
 
 describe('a database of an earlier version', () => {
   function reopenAfter(sql: string): void {
+    const triggers = "SELECT name FROM sqlite_schema WHERE type = 'trigger' AND name LIKE 'sync_mark_%'";
+    for (const name of bed.database.sql(triggers).pluck().all())
+      bed.database.db?.exec(`DROP TRIGGER ${name}`);
     bed.database.db?.exec(sql);
     bed.database.close();
     bed.database = new DatabaseManager(bed);

@@ -1,10 +1,10 @@
 import type { DatabaseManager } from '../../storage/databaseManager.ts';
 import type { RemoteVersion } from '../conflicts.ts';
 import type { SyncRecordPayload } from '../syncPayload.ts';
-import type { FormerTexts } from './formerTexts.ts';
 import type { SyncedRows } from './syncedRows.ts';
 import type { RecordKey, SyncRecords } from './syncRecords.ts';
 import type { UnknownFields } from './unknownFields.ts';
+import type { Versions } from './versions.ts';
 
 export interface RowVersion extends RecordKey {
   /** Null for a delete. */
@@ -28,6 +28,6 @@ export interface StoreGround {
   database: DatabaseManager;
   records: SyncRecords;
   rows: SyncedRows;
-  formerTexts: FormerTexts;
   unknown: UnknownFields;
+  versions: Versions;
 }

@@ -1,3 +1,5 @@
+import type { SyncStatus } from '../../../shared/bridge/accountRecords.ts';
+
 export type NoteState = 'absent' | 'live' | 'trashed';
 
 /** What sync has written. Whoever reads it looks at the rows: one may have changed twice on the way. */
@@ -6,7 +8,7 @@ export class SyncEffects {
   readonly notes = new Map<number, NoteState>();
   readonly folders = new Set<number>();
   /** What this person has written, and a conflict has put into Recently deleted. */
-  readonly overruled: Array<{ title: string; keptId: number }> = [];
+  readonly overruled: NonNullable<SyncStatus['overruled']> = [];
   dictionary = false;
   snippets = false;
   speakersChanged = false;

@@ -2,7 +2,7 @@ import { expect, it, onTestFinished, vi } from 'vitest';
 import { refusal, type StandInCloud } from '../../../../tests/servers/cloud/standInCloud.ts';
 import { versionOf } from '../crypto/recordSealing.ts';
 import { wrapFolderKeys } from '../crypto/teamKeys.ts';
-import { ADA, BEN, CY, settle, syncEach, syncTestBed } from '../testing/syncTestBed.ts';
+import { ADA, BEN, CY, settle, syncEach, syncTestBed, team } from '../testing/syncTestBed.ts';
 
 /** Since the test has begun to look. */
 const sharedWrites = ({ received }: StandInCloud) =>
@@ -14,19 +14,6 @@ async function withFormerKeys(answer: () => Promise<Response>): Promise<Response
   return Response.json({
     spaces: spaces.map((listed: object) => ({ ...listed, keyVersion: 1, missingKeys: [] })),
   });
-}
-
-/** Ada has shared "Launch", with the note "Plan", with Ben. */
-async function team() {
-  const bed = syncTestBed();
-  const [ada, ben] = [await bed.syncing(ADA), await bed.syncing(BEN)];
-  await bed.foundTeam(ada, BEN, CY);
-  await ben.account.refresh();
-  ada.write('Plan', 'first', 'Launch');
-  await ada.sync();
-  const { spaceId = '' } = await ada.bridge.syncShareFolder(ada.folderId('Launch'));
-  await settle(ada, ben);
-  return { ...bed, ada, ben, space: bed.cloud.teams[0]?.spaces.get(spaceId) ?? expect.unreachable() };
 }
 
 it('opens a folder for a late teammate once a key is passed on, and lets only some delete it', async () => {

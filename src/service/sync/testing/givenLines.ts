@@ -9,11 +9,20 @@ export const textOf = ({ title, content, enhanced_content, transcript }: NoteIte
 
 export const linesOf = (text: string): string[] => text.match(/<\d+>/g) ?? [];
 
+/** What a person has done with notes and lines. */
+interface Deeds {
+  /** The folders and notes that they have put where a team reads, by their stable ids. */
+  given: Set<string>;
+  /** Lines that have reached their other devices, or could have. */
+  sent: Set<string>;
+  /** Lines that they have taken out of a note. */
+  takenOut: Set<string>;
+}
+
 /** Which lines their writers have put where a team reads them. All others are private. */
 export class GivenLines {
   readonly #lines = new Set<string>();
-  /** By person, the folders and notes that they have put there, by their stable ids. */
-  readonly #given = new Map<string, Set<string>>();
+  readonly #deeds = new Map<string, Deeds>();
   readonly #personOf: (device: TestDevice) => string;
 
   constructor(personOf: (device: TestDevice) => string) {
@@ -28,31 +37,52 @@ export class GivenLines {
     if (this.#isShared(device, note.folder_id)) this.#lines.add(line);
   }
 
-  moved(device: TestDevice, { client_note_id, folder_id }: NoteItem): void {
-    this.#givenBy(device)[this.#isShared(device, folder_id) ? 'add' : 'delete'](client_note_id);
-    this.look(device);
+  takenOut(device: TestDevice, lines: readonly string[]): void {
+    for (const line of lines) this.#deedsOf(device).takenOut.add(line);
+  }
+
+  /** Also where it stood there before, and shows something again. */
+  moved(device: TestDevice, note: NoteItem): void {
+    const { given } = this.#deedsOf(device);
+    if (this.#isShared(device, note.folder_id)) this.#show(device, note);
+    else given.delete(note.client_note_id);
   }
 
   shared(device: TestDevice, folderId: number): void {
-    const given = this.#givenBy(device);
-    given.add(device.database.containers.getLiveFolder(folderId)?.client_folder_id ?? '');
+    this.#deedsOf(device).given.add(
+      device.database.containers.getLiveFolder(folderId)?.client_folder_id ?? '',
+    );
     for (const note of allNotes(device))
-      if (note.folder_id === folderId && !note.deleted_at) given.add(note.client_note_id);
-    this.look(device);
+      if (note.folder_id === folderId && !note.deleted_at) this.#show(device, note);
   }
 
   /**
-   * What stands in a note goes with it, also from a device that has not heard yet where it lies now. Of a folder only those go
-   * along that others of this person's devices may have seen.
+   * What this person's devices have written into a note until it was given goes with it, as far as it had left them. Of a folder
+   * only those notes go along that others of these devices may have seen.
    */
   look(device: TestDevice): void {
-    const given = this.#givenBy(device);
-    const hasLeft = device.database.sql('SELECT 1 FROM sync_records WHERE local_id = ? AND seq > 0');
+    const { given, sent, takenOut } = this.#deedsOf(device);
+    const records = device.database.sql<{ seq: number; edited: number }>(
+      'SELECT MAX(seq) AS seq, MAX(edited) AS edited FROM sync_records WHERE local_id = ?',
+    );
     for (const note of allNotes(device).filter(({ deleted_at }) => deleted_at === null)) {
+      const { seq = 0, edited = 0 } = records.get(note.client_note_id) ?? {};
+      const lines = linesOf(textOf(note));
+      if (seq > 0 && edited === 0) for (const line of lines) sent.add(line);
       const folder = note.folder_id && device.database.containers.getLiveFolder(note.folder_id);
-      const goesAlong = folder && given.has(folder.client_folder_id) && hasLeft.get(note.client_note_id);
-      if (goesAlong) given.add(note.client_note_id);
-      if (given.has(note.client_note_id)) for (const line of linesOf(textOf(note))) this.#lines.add(line);
+      if (folder && given.has(folder.client_folder_id) && seq > 0) given.add(note.client_note_id);
+      if (!given.has(note.client_note_id)) continue;
+      for (const line of lines) if (sent.has(line) && !takenOut.has(line)) this.#lines.add(line);
+    }
+  }
+
+  /** The page on which a person gives a note to a team. */
+  #show(device: TestDevice, note: NoteItem): void {
+    const { given, takenOut } = this.#deedsOf(device);
+    given.add(note.client_note_id);
+    for (const line of linesOf(textOf(note))) {
+      this.#lines.add(line);
+      takenOut.delete(line);
     }
   }
 
@@ -62,10 +92,10 @@ export class GivenLines {
     return shared.get(folderId) !== undefined;
   }
 
-  #givenBy(device: TestDevice): Set<string> {
+  #deedsOf(device: TestDevice): Deeds {
     const person = this.#personOf(device);
-    const given = this.#given.get(person) ?? new Set();
-    this.#given.set(person, given);
-    return given;
+    const deeds = this.#deeds.get(person) ?? { given: new Set(), sent: new Set(), takenOut: new Set() };
+    this.#deeds.set(person, deeds);
+    return deeds;
   }
 }

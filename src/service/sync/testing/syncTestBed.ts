@@ -1,4 +1,4 @@
-import { onTestFinished } from 'vitest';
+import { expect, onTestFinished } from 'vitest';
 import { StandInCloud } from '../../../../tests/servers/cloud/standInCloud.ts';
 import { type DeviceOptions, TestClock, TestDevice } from './testDevice.ts';
 
@@ -45,3 +45,16 @@ export async function syncEach(...devices: TestDevice[]): Promise<void> {
 
 /** Until each has seen what the others made of its changes. */
 export const settle = (...devices: TestDevice[]) => syncEach(...devices, ...devices, ...devices);
+
+/** Ada has shared "Launch", with the note "Plan", with Ben. */
+export async function team() {
+  const bed = syncTestBed();
+  const [ada, ben] = [await bed.syncing(ADA), await bed.syncing(BEN)];
+  await bed.foundTeam(ada, BEN, CY);
+  await ben.account.refresh();
+  ada.write('Plan', 'first', 'Launch');
+  await ada.sync();
+  const { spaceId = '' } = await ada.bridge.syncShareFolder(ada.folderId('Launch'));
+  await settle(ada, ben);
+  return { ...bed, ada, ben, space: bed.cloud.teams[0]?.spaces.get(spaceId) ?? expect.unreachable() };
+}

@@ -1,0 +1,102 @@
+import { expect, it } from 'vitest';
+import { summarySourceHash } from '../../../shared/notes/noteContentHash.ts';
+import { readByTeam } from '../testing/readByTeam.ts';
+import { ADA, BEN, CY, settle, syncEach, team } from '../testing/syncTestBed.ts';
+import type { TestDevice } from '../testing/testDevice.ts';
+
+const OFFER = 'We offer 90.';
+const SECRET = 'We could go down to 60 if they press us hard.';
+const BOTH = `${OFFER}\n\n${SECRET}`;
+
+const ownDays: Array<[string, (laptop: TestDevice, desk: TestDevice) => Promise<unknown>]> = [
+  ['is on', (laptop, desk) => syncEach(laptop, desk)],
+  ['was off since', async () => undefined],
+  ['has just written into another note', async (_laptop, desk) => desk.write('Diary', 'Today')],
+];
+
+it.each(ownDays)(
+  'gives a team nothing that was taken out of a note before it was shared, where the other device %s',
+  async (_what, meanwhile) => {
+    const { ada, ben, cloud, recoveryKeys, syncing } = await team();
+    const desk = await syncing(ADA);
+    ada.write('Offer', BOTH, 'Later');
+    ada.write('Terms', BOTH, 'Personal');
+    await settle(ada, desk);
+    for (const title of ['Offer', 'Terms']) ada.edit(title, { content: OFFER });
+    await meanwhile(ada, desk);
+    await ada.bridge.syncShareFolder(ada.folderId('Later'));
+    ada.move('Terms', 'Launch');
+    await settle(ada, desk, ben);
+    expect(ben.notes()).toEqual(
+      [`Later/Offer: ${OFFER}`, `Launch/Plan: first`, `Launch/Terms: ${OFFER}`].sort(),
+    );
+    expect(readByTeam(cloud, { email: BEN, recoveryKey: recoveryKeys.get(BEN) ?? '' })).not.toContain(
+      'down to 60',
+    );
+  },
+);
+
+it('gives nobody what was deleted before he came to the team, or while he was out of it', async () => {
+  const { cloud, ada, ben, syncing } = await team();
+  const deleteSoon = async (title: string) => {
+    ben.write(title, `${title}, says Ben`, 'Launch');
+    await settle(ben, ada);
+    ben.database.deletedNotes.deleteNotes([ben.note(title).id]);
+    await syncEach(ben, ada);
+  };
+  await deleteSoon('Cy is the weaker one');
+  const cy = await syncing(CY);
+  await settle(ada, cy);
+  expect(cy.notes()).toEqual(['Launch/Plan: first']);
+
+  cloud.removeMember(cloud.user(CY));
+  await syncEach(cy, cy, cy);
+  await deleteSoon('Cy has left');
+  cloud.teams[0]?.members.set(cloud.user(CY), 'member');
+  await settle(ada, cy);
+  expect(cy.notes()).toContain('Launch/Plan: first');
+  expect(cy.notes().join()).not.toContain('has left');
+});
+
+it('leaves to its writer what was typed, or put into a folder, before he knew that others read there', async () => {
+  const { ada, ben, syncing } = await team();
+  const desk = await syncing(ADA);
+  ada.write('Rome', 'Flight at nine', 'Trips');
+  ada.write('To the doctor', 'I cannot sleep', 'Personal');
+  await settle(ada, desk);
+  desk.edit('Rome', { content: 'Flight at nine\n\nI would rather stay' });
+  desk.move('To the doctor', 'Trips');
+  await ada.bridge.syncShareFolder(ada.folderId('Trips'));
+  await settle(ada, desk, ben);
+  expect(ben.notes()).toEqual(['Launch/Plan: first', 'Trips/Rome: Flight at nine']);
+  for (const device of [ada, desk])
+    expect(device.notes()).toEqual([
+      'Launch/Plan: first',
+      'Personal/To the doctor: I cannot sleep',
+      'Trips/Rome: Flight at nine',
+      '(Personal/Rome (earlier version): Flight at nine\n\nI would rather stay)',
+    ]);
+});
+
+it("keeps a note's former name, its owner's instructions and its file to the owner", async () => {
+  const { ada, ben, cloud, recoveryKeys } = await team();
+  const own = { enhancement_prompt: 'Leave out that I was late', source_file: 'macwhisper:talk-with-lawyer' };
+  ada.write('Lawsuit', SECRET);
+  ada.database.sql('UPDATE notes SET source_file = ?').run(own.source_file);
+  ada.edit('Lawsuit', {
+    enhancement_prompt: own.enhancement_prompt,
+    auto_title: 'Lawsuit',
+    enhanced_content: 'A summary',
+    enhanced_at_content_hash: summarySourceHash(SECRET, null),
+  });
+  await ada.sync();
+  ada.edit('Lawsuit', { title: 'Miller', content: OFFER });
+  ada.move('Miller', 'Launch');
+  await settle(ada, ben);
+  ben.edit('Miller', { content: `${OFFER}\n\nAgreed.` });
+  await settle(ben, ada);
+  expect(ada.note('Miller')).toMatchObject({ ...own, content: `${OFFER}\n\nAgreed.` });
+  expect(ben.note('Miller')).toMatchObject({ enhanced_content: 'A summary', source_file: null });
+  const read = readByTeam(cloud, { email: BEN, recoveryKey: recoveryKeys.get(BEN) ?? '' });
+  for (const word of ['late', 'lawyer', 'Lawsuit', 'down to 60']) expect(read).not.toContain(word);
+});
