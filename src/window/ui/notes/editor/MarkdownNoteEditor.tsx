@@ -30,6 +30,7 @@ export function MarkdownNoteEditor(props: MarkdownNoteEditorProps) {
   const host = {
     ...props,
     label: t('notes.editor.text'),
+    wayOut: t('notes.editor.leaveText'),
     onLoss: () =>
       toast({ title: t('notes.editor.textOnly'), description: t('notes.editor.textOnlyDetails') }),
   };

@@ -4,7 +4,12 @@ import { TextSession } from './textSession.ts';
 /** The caret is at the "|" of what is written there. */
 function writeIn(markdown: string) {
   const told: string[] = [];
-  const host = { label: '', onLoss: () => undefined, onChange: (text: string) => void told.push(text) };
+  const host = {
+    label: '',
+    wayOut: '',
+    onLoss: () => undefined,
+    onChange: (text: string) => void told.push(text),
+  };
   const session = new TextSession(markdown, host);
   const { editor } = session;
   document.body.append(editor.view.dom);

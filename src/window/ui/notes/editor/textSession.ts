@@ -14,6 +14,8 @@ import { createPersonMention } from './personMention.tsx';
 /** What the editor asks of the view that shows it at the time. */
 interface TextHost {
   label: string;
+  /** Said after the label. */
+  wayOut: string;
   placeholder?: string | undefined;
   mentionPeople?: readonly MentionPerson[] | undefined;
   onChange?: ((markdown: string) => void) | undefined;
@@ -74,6 +76,7 @@ export class TextSession {
           class: 'rich-text-editor-content',
           dir: 'auto',
           'aria-label': host.label,
+          'aria-description': host.wayOut,
           'aria-multiline': 'true',
           role: 'textbox',
         },
