@@ -28,7 +28,7 @@ function linesOf(stored: string | null, logger: Logger): TranscriptSegment[] {
   const text = stored?.trim() ?? '';
   const lines = parseTranscriptSegments(text, logger);
   if (lines.length > 0 || !text || attempt(() => JSON.parse(text).length === 0, false)) return lines;
-  return [normalizeTranscriptSegment<TranscriptSegment>({ id: 'stored-0', text, source: 'system' })];
+  return [normalizeTranscriptSegment<TranscriptSegment>({ id: '', text, source: 'system' })];
 }
 
 /**
