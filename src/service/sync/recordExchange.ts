@@ -92,7 +92,7 @@ export class RecordExchange {
     const { store } = this.#needs;
     if (space.id !== PERSONAL) {
       store.records.rewindForVersion(space.id, space.cipher.version);
-      store.moves.takeUpSetAside(space.id);
+      store.places.takeUpSetAside(space.id);
     }
     for (let page = 0; page < MAX_PAGES; page++) {
       const since = store.records.getCursor(space.id);

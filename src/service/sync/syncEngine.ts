@@ -243,7 +243,7 @@ export class SyncEngine {
   }
 
   takeBack(folders: readonly FolderRow[]): void {
-    for (const folder of folders) this.#emit(this.#store.moves.takeBack(spaceOf(folder)));
+    for (const folder of folders) this.#emit(this.#store.left.takeBack(spaceOf(folder)));
   }
 
   /** Notes stay. */

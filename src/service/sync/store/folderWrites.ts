@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { PERSONAL, TOMBSTONE_HASH } from '../syncPayload.ts';
-import type { StoreGround } from './pulledRecord.ts';
+import type { StoreGround } from './storeGround.ts';
 import type { SyncEffects } from './syncEffects.ts';
 import { DEFAULT_PREFIX, type FolderRow, isBuiltInId, type NoteRow } from './syncedRows.ts';
 

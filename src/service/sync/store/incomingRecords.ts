@@ -6,8 +6,9 @@ import type { OverruledTexts } from './overruledTexts.ts';
 import { applyEntry } from './pulledEntries.ts';
 import type { PulledFolders } from './pulledFolders.ts';
 import type { PulledNotes } from './pulledNotes.ts';
-import type { Applied, PulledRecord, RowVersion, StoreGround } from './pulledRecord.ts';
+import type { Applied, PulledRecord, RowVersion } from './pulledRecord.ts';
 import type { SpaceMoves } from './spaceMoves.ts';
+import type { StoreGround } from './storeGround.ts';
 import { SyncEffects } from './syncEffects.ts';
 import type { SyncRecord } from './syncRecords.ts';
 
@@ -84,7 +85,7 @@ export class IncomingRecords {
   }
 
   #receive(pulled: PulledRecord, effects: SyncEffects): Applied | null {
-    const { records, moves, versions } = this.#needs;
+    const { records, moves, places, versions } = this.#needs;
     const record = records.find(pulled);
     if (record && record.seq >= pulled.seq) return null;
     records.unreadable.delete(pulled.rid);
@@ -95,9 +96,9 @@ export class IncomingRecords {
       updated_at: Math.max(pulled.updatedAt, record?.updated_at ?? 0),
       aside: 0,
     } as const;
-    if (moves.livesElsewhere(pulled)) {
+    if (places.livesElsewhere(pulled)) {
       // What stood in the other folder may have gone up already, and still be known to no other version.
-      if (moves.outranksOtherSharedFolder(pulled)) return this.#take(pulled, seen, effects, true);
+      if (places.outranksOtherSharedFolder(pulled)) return this.#take(pulled, seen, effects, true);
       if (this.#hasUnsentEdit(pulled)) this.#keepLoser(pulled, 'remote', effects);
       // Only a person's own move may be pushed over what the team has written since.
       const aside = isWhole(pulled.payload) ? 1 : 0;
@@ -166,13 +167,13 @@ export class IncomingRecords {
   }
 
   #decide(remote: PulledRecord, record: SyncRecord | null): Decision {
-    const { rows, moves, versions } = this.#needs;
+    const { rows, places, versions } = this.#needs;
     const { payload, rowTimeMs } = rows.payloadOf(remote);
     // A clean record has no change to defend, even where its row differs from what was pulled last.
     const localTime = record?.dirty ? localChangeTime(record, rowTimeMs) : 0;
     const decision = decideIncoming({ record, localHash: contentHash(payload), localTime, remote });
     if (decision === 'adopt') return decision;
-    if (moves.hasPutBack(remote)) return 'keep_local';
+    if (places.hasPutBack(remote)) return 'keep_local';
     if (remote.kind === 'folder' && remote.space === PERSONAL) {
       // Sharing cannot be taken back, so it wins whatever the clocks say. A rename or delete follows it into the team's space.
       const [isSharedHere, isSharedThere] = [payload?.movedTo, remote.payload?.movedTo].map(isRecord);

@@ -4,7 +4,7 @@ import { localChangeTime, pushClock } from '../conflicts.ts';
 import { byKind, contentHash, isWhole, PERSONAL, TOMBSTONE_HASH } from '../syncPayload.ts';
 import type { FolderWrites } from './folderWrites.ts';
 import type { OverruledTexts } from './overruledTexts.ts';
-import type { StoreGround } from './pulledRecord.ts';
+import type { StoreGround } from './storeGround.ts';
 import { SyncEffects } from './syncEffects.ts';
 import type { RecordKey, SyncRecord } from './syncRecords.ts';
 

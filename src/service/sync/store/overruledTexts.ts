@@ -11,8 +11,8 @@ import { clearedTexts } from './clearedTexts.ts';
 import { commonId } from './commonId.ts';
 import type { FolderWrites } from './folderWrites.ts';
 import { overwriteNote } from './overwriteNote.ts';
-import type { StoreGround } from './pulledRecord.ts';
 import { replaceSpeakers } from './replaceSpeakers.ts';
+import type { StoreGround } from './storeGround.ts';
 import type { SyncEffects } from './syncEffects.ts';
 import type { NoteRow } from './syncedRows.ts';
 

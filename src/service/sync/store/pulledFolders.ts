@@ -1,8 +1,9 @@
 import { type Fields, isRecord, textOf, textOrNull } from '../../../shared/looseJson.ts';
 import { contentHash, PERSONAL } from '../syncPayload.ts';
 import type { FolderWrites } from './folderWrites.ts';
-import type { Applied, PulledRecord, RowVersion, StoreGround } from './pulledRecord.ts';
+import type { Applied, PulledRecord, RowVersion } from './pulledRecord.ts';
 import { type SpaceMoves, teamSpaceOf } from './spaceMoves.ts';
+import type { StoreGround } from './storeGround.ts';
 import type { SyncEffects } from './syncEffects.ts';
 import { type FolderRow, isBuiltInId, spaceOf, syncedNameOf } from './syncedRows.ts';
 

@@ -1,10 +1,6 @@
-import type { DatabaseManager } from '../../storage/databaseManager.ts';
 import type { RemoteVersion } from '../conflicts.ts';
 import type { SyncRecordPayload } from '../syncPayload.ts';
-import type { SyncedRows } from './syncedRows.ts';
-import type { RecordKey, SyncRecords } from './syncRecords.ts';
-import type { UnknownFields } from './unknownFields.ts';
-import type { Versions } from './versions.ts';
+import type { RecordKey } from './syncRecords.ts';
 
 export interface RowVersion extends RecordKey {
   /** Null for a delete. */
@@ -22,12 +18,3 @@ export interface PulledRecord extends RowVersion, RemoteVersion {
  * - `settled`: it was a move or a delete, or was declined. Pushing this device's view would undo another's.
  */
 export type Applied = 'written' | 'partial' | 'settled';
-
-/** What every part of the sync store works on. */
-export interface StoreGround {
-  database: DatabaseManager;
-  records: SyncRecords;
-  rows: SyncedRows;
-  unknown: UnknownFields;
-  versions: Versions;
-}

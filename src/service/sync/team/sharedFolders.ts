@@ -121,7 +121,7 @@ export class SharedFolders {
     const isLost = this.#spaces.isLost(spaceId);
     logger.info('A shared folder left this device', { isLost }, 'sync');
     this.#spaces.drop(spaceId);
-    emit(isLost ? store.moves.takeBack(spaceId) : store.moves.forgetSpace(spaceId, nameLeftBehind));
+    emit(isLost ? store.left.takeBack(spaceId) : store.left.forgetSpace(spaceId, nameLeftBehind));
   }
 
   /** Null for somebody who has nothing to do with a team. */

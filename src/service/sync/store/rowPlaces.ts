@@ -1,0 +1,128 @@
+import { type Fields, isRecord } from '../../../shared/looseJson.ts';
+import type { Store } from '../../storage/store.ts';
+import { PERSONAL, TOMBSTONE_HASH } from '../syncPayload.ts';
+import type { PulledRecord } from './pulledRecord.ts';
+import { type NoteRow, type SyncedRows, spaceOf } from './syncedRows.ts';
+import type { RecordKey, SyncRecord, SyncRecords } from './syncRecords.ts';
+import type { Versions } from './versions.ts';
+
+interface PlacesGround {
+  database: Store;
+  records: SyncRecords;
+  rows: SyncedRows;
+  versions: Versions;
+}
+
+/** Whoever has made it. */
+export const lastChangeOf = (record: SyncRecord | null): number =>
+  Math.max(record?.updated_at ?? 0, record?.changed_at ?? 0);
+
+/** Where rows lie on this device, and whether a version that comes from a space may speak of them. */
+export class RowPlaces {
+  readonly #ground: PlacesGround;
+
+  constructor(ground: PlacesGround) {
+    this.#ground = ground;
+  }
+
+  /** A team's record must neither pull a private row into the team's folder nor write over it. */
+  livesElsewhere({ kind, local_id, space }: RecordKey): boolean {
+    const { rows, records } = this.#ground;
+    if (space === PERSONAL) return false;
+    if (kind === 'folder') {
+      const folder = rows.findFolder(local_id);
+      return folder !== null && spaceOf(folder) !== space;
+    }
+    const note = rows.findNote(local_id);
+    // What was deleted for good here has to go up as that first, or this person's other devices would hear of a move
+    const isUnsent = (home: string) => records.find({ space: home, kind, local_id })?.dirty === 1;
+    if (!note) return isUnsent(PERSONAL) && !isUnsent(space);
+    const here = rows.spaceOfNote(note);
+    if (here === space || this.#isLeaving(note)) return false;
+    // A shared folder in which all is deleted is offered to nobody, and a device that deleted a note for good has no row of it.
+    // There nothing stands in the team's way, so nothing does here.
+    if (note.deleted_at && (here !== PERSONAL || this.isGoneForGood({ kind, local_id }))) return false;
+    return !this.#isEvicted(note);
+  }
+
+  /** This person's other device has taken it into a shared folder whose key had not arrived here by then. */
+  #isLeaving(note: NoteRow): boolean {
+    const own = this.#sharedRecordOf(note.client_note_id);
+    return own !== null && own.seq > 0 && own.dirty === 0 && !this.#ground.versions.standsIn(own);
+  }
+
+  /** Turns the cursor back to before the versions that were set aside for a row which is no longer in their way, or is older. */
+  takeUpSetAside(space: string): void {
+    const { database, records } = this.#ground;
+    const mayLand = (aside: SyncRecord) =>
+      !this.livesElsewhere(aside) || this.#isNewerThanShared(aside.local_id, aside.updated_at ?? 0);
+    for (const record of records.findSetAside(space).filter(mayLand)) {
+      database.operation('Error taking up a record that was set aside', () => {
+        records.setCursor(space, Math.min(records.getCursor(space), Math.max(0, record.seq - 1)));
+        records.write(record, { seq: 0, updated_at: null, aside: 0 });
+      });
+    }
+  }
+
+  /**
+   * A move or a delete speaks only for the space that it came from. A note that has just slid into a team's space with
+   * its folder is still the personal one's: it may have left that folder before it was shared. So is one that this person is
+   * taking out.
+   */
+  speaksFor({ kind, local_id, space }: RecordKey, note: NoteRow): boolean {
+    const { rows, records } = this.#ground;
+    const here = rows.spaceOfNote(note);
+    if (here === space || space !== PERSONAL) return here === space;
+    return !records.find({ space: here, kind, local_id })?.seq || this.#isLeaving(note);
+  }
+
+  /**
+   * This person's other device has taken the note out of the team's folder, and this one has put it there since. The note's own
+   * record will say so, which is still to go up.
+   */
+  hasPutBack({ kind, local_id, space, payload }: PulledRecord): boolean {
+    const { rows, records } = this.#ground;
+    const movedTo = kind === 'note' && space !== PERSONAL && payload?.movedTo;
+    if (!isRecord(movedTo) || !this.isOwn(movedTo)) return false;
+    const isUnsent = records.find({ space: PERSONAL, kind, local_id })?.edited === 1;
+    return isUnsent && rows.spaceOfRow({ kind, local_id }) === space;
+  }
+
+  /** A note that two devices moved into two shared folders stands whole in both. All devices take the newer one. */
+  outranksOtherSharedFolder({ kind, local_id, payload, updatedAt }: PulledRecord): boolean {
+    const isWhole = kind === 'note' && payload !== null && !isRecord(payload.movedTo);
+    return isWhole && this.#isNewerThanShared(local_id, updatedAt);
+  }
+
+  #isNewerThanShared(noteId: string, time: number): boolean {
+    const own = this.#sharedRecordOf(noteId);
+    // Without a clock it has only just arrived there, and that space's version is still to be pulled.
+    return own !== null && (own.updated_at !== null || own.edited === 1) && time > lastChangeOf(own);
+  }
+
+  /** Null for a note that lies in no shared folder here. */
+  #sharedRecordOf(noteId: string) {
+    const { rows, records } = this.#ground;
+    const note = rows.findNote(noteId);
+    const space = note ? rows.spaceOfNote(note) : PERSONAL;
+    return space === PERSONAL ? null : records.find({ space, kind: 'note', local_id: noteId });
+  }
+
+  /** This person has deleted it so among their own notes, perhaps before another of their devices gave it to a team. */
+  isGoneForGood({ kind, local_id }: Omit<RecordKey, 'space'>): boolean {
+    return this.#ground.records.find({ space: PERSONAL, kind, local_id })?.body_hash === TOMBSTONE_HASH;
+  }
+
+  isOwn(movedTo: Fields): boolean {
+    const { self } = this.#ground.rows;
+    return self !== null && movedTo.by === self;
+  }
+
+  markEvicted(note: Pick<NoteRow, 'id'>): void {
+    this.#ground.database.sql('INSERT OR IGNORE INTO sync_evicted (note_id) VALUES (?)').run(note.id);
+  }
+  #isEvicted(note: Pick<NoteRow, 'id'>): boolean {
+    const evicted = this.#ground.database.sql('SELECT 1 FROM sync_evicted WHERE note_id = ?');
+    return evicted.get(note.id) !== undefined;
+  }
+}
