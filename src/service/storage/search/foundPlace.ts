@@ -6,7 +6,12 @@ import {
 import { findText, UNSPACED } from '../../../shared/search/findText.ts';
 import { foldLetters } from '../../../shared/search/letters.ts';
 import { buildParticipants } from '../../../shared/transcripts/buildParticipants.ts';
-import { parseTranscript, type SpeakerNames } from '../../../shared/transcripts/transcriptEntries.ts';
+import {
+  parseTranscript,
+  resolveSpeaker,
+  type SpeakerNames,
+} from '../../../shared/transcripts/transcriptEntries.ts';
+import { translate } from '../../core/i18nMain.ts';
 
 interface Place extends Omit<FoundPlace, 'of'> {
   /** How much of the query stands there. */
@@ -59,12 +64,16 @@ type NameOf = (
   line: Pick<Partial<TranscriptSegment>, 'speaker' | 'speakerName' | 'source'>,
 ) => string | null | undefined;
 
-/** For a language model, which would take an answer without a speaker for the words of whoever spoke before. */
+/**
+ * For a language model, which would take an answer without a speaker for the words of whoever spoke before. Unnamed voices
+ * are called as on the note's page.
+ */
 const speakerOf =
   (names: SpeakerNames): NameOf =>
-  ({ speaker, speakerName, source }) => {
-    const isUser = speaker === YOU_SPEAKER_KEY || source === 'mic';
-    return speakerName || names.get(speaker ?? '') || (isUser ? 'You' : 'Somebody');
+  (line) => {
+    const isUser = line.speaker === YOU_SPEAKER_KEY || line.source === 'mic';
+    const isNamed = line.speakerName || names.has(line.speaker ?? '');
+    return isUser && !isNamed ? 'You' : resolveSpeaker(line, names, translate);
   };
 
 /** With those who speak, where they are asked for. */

@@ -106,7 +106,9 @@ test('titles come first, then the words as they are, then what begins with them,
 test('where nothing holds all of a question, the notes come that hold the most telling of it', async () => {
   for (let note = 0; note < 20; note++) add(`Diary ${note}`, 'what did we say about the day');
   add('Prices', 'Ask for the price.');
+  add('Herr Müller');
   expect(await search('What did Jonas say about the price of it?')).toEqual(['Prices']);
+  expect(await search('Angebote Mueller')).toEqual(['Herr Müller']);
   expect(await search('zebra')).toEqual([]);
 });
 
@@ -141,6 +143,10 @@ test('a hit shows the passage that holds the words, and says where it stands', a
   });
   expect((await bed.database.noteSearch.searchNotes('boards forty'))[0]?.passage).toContain(
     'Mei: cost forty each',
+  );
+  bed.database.sql('DELETE FROM speaker_mappings').run();
+  expect((await bed.database.noteSearch.searchNotes('boards forty'))[0]?.passage).toContain(
+    'Speaker 1: cost forty each',
   );
   expect((await bed.database.noteSearch.searchNoteList('boards wanted'))[0]?.found).toMatchObject({
     of: 'content',

@@ -45,15 +45,28 @@ const asTheyAre = (query: string): string =>
     .map((word) => `"${word}"`)
     .join(' ');
 
-/** Numbers in one piece, and "Gruenwald" for "Grünwald", as whoever has no key for an umlaut writes it, or the other way. */
-export function otherSpellings(query: string): string[] {
-  const joined = joinNumbers(query);
+/** "Gruenwald" for "Grünwald", as whoever has no key for an umlaut writes it, or the other way. */
+function respelled(query: string): string[] {
   const short = query.replace(/([aou])e/gi, '$1');
   const long = query.normalize('NFC').replace(/[äöü]/gi, (letter) => `${foldLetters(letter)}e`);
-  return [
-    ...(joined === query ? [] : [matchWords(searchWords(joined))]),
-    ...[short, long].filter((spelling) => spelling !== query).map(asTheyAre),
-  ];
+  return [short, long].filter((spelling) => spelling !== query);
+}
+
+/** With numbers in one piece, or with other umlauts. */
+export function otherSpellings(query: string): string[] {
+  const joined = joinNumbers(query);
+  return [...(joined === query ? [] : [matchWords(searchWords(joined))]), ...respelled(query).map(asTheyAre)];
+}
+
+/** For each word by itself, in the language of the full-text index. */
+export function matchEachWord(query: string): string[] {
+  const words = searchWords(query);
+  const others = respelled(query)
+    .map(searchWords)
+    .filter(({ length }) => length === words.length);
+  return words.map((word, at) =>
+    [matchWords([word]), ...others.map((spelled) => `"${spelled[at]}"`)].join(' OR '),
+  );
 }
 
 export const buildNoteSearchQuery = (input: unknown): string => matchWords(searchWords(input));

@@ -1,6 +1,6 @@
 import { editDistance } from '../../../shared/editDistance.ts';
 import type { Store } from '../store.ts';
-import { matchWords, otherSpellings, searchWords } from './noteSearchQuery.ts';
+import { matchEachWord, matchWords, otherSpellings, searchWords } from './noteSearchQuery.ts';
 import { firstTiers, partsTier, type SearchTier } from './searchTiers.ts';
 import { WordIndex } from './wordIndex.ts';
 
@@ -57,22 +57,22 @@ export class WordSearch {
     if (found.length < limit)
       add(partsTier(words, (part) => this.#wordsWith(part, MOST_PARTS / words.length)));
     const holdAll = found.length > 0 || words.length === 1;
-    return { ids: holdAll ? found : this.#holdingSome(table, words, limit), holdAll };
+    return { ids: holdAll ? found : this.#holdingSome(table, query, limit), holdAll };
   }
 
   /**
    * For a question in whole sentences. Rare words tell the most, and it doesn't matter how much else a text holds: what was
    * asked for may be one sentence of an hour's talk.
    */
-  #holdingSome(table: SearchedTable, words: readonly string[], limit: number): number[] {
+  #holdingSome(table: SearchedTable, query: string, limit: number): number[] {
     const { name, condition, scope = {} } = table;
     const total = this.#store.sql<number>(`SELECT COUNT(*) FROM ${name}`).pluck().get() ?? 0;
     const holding = this.#store
       .sql<number>(`SELECT rowid FROM ${name}_fts WHERE ${name}_fts MATCH ?`)
       .pluck();
     const scores = new Map<number, number>();
-    for (const word of words) {
-      const ids = holding.all(matchWords([word]));
+    for (const match of matchEachWord(query).slice(0, MOST_WORDS)) {
+      const ids = holding.all(match);
       for (const id of ids) scores.set(id, (scores.get(id) ?? 0) + Math.log((total + 1) / ids.length));
     }
     // The index itself would take longer to look them up
