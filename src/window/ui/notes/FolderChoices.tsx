@@ -6,6 +6,7 @@ import { useFolders } from '../../notes/store/index.ts';
 import { Input, NameInput } from '../kit/controls/index.ts';
 import { CheckIcon, PlusIcon } from '../kit/icons/index.ts';
 import { DropdownMenuItem, DropdownMenuSeparator } from '../kit/menus/index.ts';
+import { SharedMark } from './SharedMark.tsx';
 
 const SEARCH_ABOVE = 5;
 
@@ -46,7 +47,7 @@ export function FolderChoices({ note, onChoose, onCreate }: FolderChoicesProps) 
   useTypedSearch(field);
   const folders = useFolders()
     .filter(({ space_id }) => space_id === note.space_id)
-    .map((folder) => ({ id: folder.id, name: folderDisplayName(folder, t) }));
+    .map((folder) => ({ folder, id: folder.id, name: folderDisplayName(folder, t) }));
   const wanted = search.trim().toLowerCase();
   const found = folders.filter(({ name }) => name.toLowerCase().includes(wanted));
   const chosenByEnter = wanted && found.find(({ id }) => id !== note.folder_id);
@@ -71,7 +72,7 @@ export function FolderChoices({ note, onChoose, onCreate }: FolderChoicesProps) 
         />
       )}
       <div className="kit-scroll max-h-64">
-        {found.map(({ id, name }) => (
+        {found.map(({ folder, id, name }) => (
           <DropdownMenuItem
             key={id}
             disabled={id === note.folder_id}
@@ -79,6 +80,7 @@ export function FolderChoices({ note, onChoose, onCreate }: FolderChoicesProps) 
             {...(chosenByEnter && chosenByEnter.id === id && { 'data-highlighted': '' })}
           >
             <bdi className="truncate">{name}</bdi>
+            <SharedMark folder={folder} />
             {id === note.folder_id && <CheckIcon size={14} className="kit-row-end" />}
           </DropdownMenuItem>
         ))}

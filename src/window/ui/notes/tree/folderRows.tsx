@@ -24,6 +24,7 @@ import {
 } from '../../kit/icons/index.ts';
 import { DropdownMenuItem, DropdownMenuSeparator } from '../../kit/menus/index.ts';
 import { onFirstClick } from '../../kit/onFirstClick.ts';
+import { SharedMark } from '../SharedMark.tsx';
 import { SectionHeading } from './SectionHeading.tsx';
 import {
   NameRow,
@@ -155,7 +156,7 @@ export function FolderItemRow({ row, tree }: RowProps<FolderRow>) {
         }}
       />
       <bdi className="truncate">{name}</bdi>
-      {shared && <UsersIcon size={12} role="img" aria-label={sharedText} />}
+      <SharedMark folder={folder} />
       {tree.drag.dragState.dropSuccessKey === key && <CheckIcon size={13} className="text-success" />}
     </TreeItem>
   );
