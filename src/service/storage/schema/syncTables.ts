@@ -184,6 +184,8 @@ export const syncTables: TableGroup = {
       const wanted = `CREATE TRIGGER ${name} ${body}`;
       if (standing.get(name) !== wanted) db.exec(`DROP TRIGGER IF EXISTS ${name}; ${wanted}`);
     }
+    // An earlier version reads anew then what it remembers of each note
+    db.exec("DELETE FROM sync_meta WHERE key = 'hasParts'");
     if (joined.has('sync_versions'))
       db.exec(`
         INSERT INTO sync_versions (kind, local_id, names, space) SELECT 'note', local_id, '[]', r.space FROM sync_records r
