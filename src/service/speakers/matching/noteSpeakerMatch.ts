@@ -1,6 +1,5 @@
 import type { NoteItem } from '../../../shared/bridge/noteRecords.ts';
 import type { SpeakerMapping } from '../../../shared/bridge/speakerRecords.ts';
-import type { StoredTranscriptSegment } from '../../../shared/meetings/transcript/segmentFields.ts';
 import { MAPPING_SOURCES } from '../../../shared/speakers/constants.ts';
 import {
   applyConfirmedSpeaker,
@@ -15,6 +14,7 @@ import {
 import { voiceOf } from '../../../shared/speakers/voiceVector.ts';
 import type { DatabaseManager } from '../../storage/databaseManager.ts';
 import type { Rejections } from '../../storage/speakers/speakerCorrections.ts';
+import type { NoteSpeakerEmbeddingRow } from '../../storage/speakers/speakers.ts';
 import {
   callVoicesOf,
   isNamed,
@@ -95,16 +95,19 @@ function clearGuesses(transcript: Transcript, voice: string, reopened: boolean):
   }
 }
 
-/** The user has said that the voice is not theirs, or has taken back what it was suggested for. */
-const isOutdated = (
-  { suggestedProfileId: id }: StoredTranscriptSegment,
-  embedding: Uint8Array,
+/** Somebody is suggested whom the user has refused for this voice, or who was known by what they have unlearned. */
+function isWronglySuggested(
+  transcript: Transcript,
+  { speaker_id, embedding }: NoteSpeakerEmbeddingRow,
   { people }: Doubts,
   rejections: Rejections | null,
-): boolean => {
+): boolean {
+  const suggested = new Set(segmentsOf(transcript, speaker_id).map((line) => line.suggestedProfileId));
   const voice = voiceOf(embedding);
-  return id !== undefined && (people?.has(id) || (voice !== null && isRejectedVoice(voice, id, rejections)));
-};
+  return [...suggested].some(
+    (id) => id !== undefined && (people?.has(id) || (voice && isRejectedVoice(voice, id, rejections))),
+  );
+}
 
 /** Decides which saved people a note's call voices are. Only reads; null for a note that has nothing to name. */
 export function planNoteSpeakerMatch(
@@ -141,14 +144,12 @@ export function planNoteSpeakerMatch(
 
   const set: ProfileMatch[] = [];
   const remove: string[] = [];
-  for (const { speaker_id: voice, embedding } of voices) {
+  for (const heard of voices) {
+    const voice = heard.speaker_id;
     const match = matches.find(({ speakerId }) => speakerId === voice);
     const mapping = reopened.get(voice);
     if (match) showMatch(transcript, match, { reopened: mapping !== undefined });
-    else if (
-      mapping ||
-      segmentsOf(transcript, voice).some((line) => isOutdated(line, embedding, doubts, rejections))
-    )
+    else if (mapping || isWronglySuggested(transcript, heard, doubts, rejections))
       clearGuesses(transcript, voice, mapping !== undefined);
     const stands =
       mapping?.profile_id === match?.profile.id && mapping?.source === MAPPING_SOURCES.AUTO_PROFILE;

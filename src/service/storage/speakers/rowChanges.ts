@@ -41,8 +41,8 @@ export function recordChanges<Answer>(database: Database, work: () => Answer) {
   const answer = work();
   const after = allRows(database);
   const changes = [...new Map([...before, ...after])].flatMap(([place, { table }]): RowChange[] => {
-    const [was, is] = [before, after].map((rows) => rows.get(place)?.row ?? null);
-    return isDeepStrictEqual(was, is) ? [] : [{ table, before: was ?? null, after: is ?? null }];
+    const change = { table, before: before.get(place)?.row ?? null, after: after.get(place)?.row ?? null };
+    return isDeepStrictEqual(change.before, change.after) ? [] : [change];
   });
   return { answer, changes };
 }
@@ -67,19 +67,20 @@ function write(database: Database, table: Table, row: Row): void {
 export function takeBackChanges(database: Database, changes: readonly RowChange[]): void {
   const find = (table: Table, row: Row) =>
     database.sql<Row>(`SELECT * FROM ${table} WHERE ${whereKey(table)}`).get(row) ?? null;
-  const lacksPerson = ({ profile_id: id }: Row) =>
-    typeof id === 'number' && !find('speaker_profiles', { id });
-  const namedByHand = database.sql(
-    "SELECT 1 FROM speaker_mappings WHERE profile_id = ? AND source IN ('user', 'voices')",
-  );
-  const isNeeded = (table: Table, { id }: Row) =>
-    table === 'speaker_profiles' && namedByHand.get(id) !== undefined;
+  const exists = (select: string, value: unknown) => database.sql(select).get(value) !== undefined;
+  /** Its person or its note is gone for good. */
+  const isOrphan = (table: Table, { profile_id, note_id }: Row) =>
+    (typeof profile_id === 'number' && !exists('SELECT 1 FROM speaker_profiles WHERE id = ?', profile_id)) ||
+    (table === 'speaker_mappings' && !exists('SELECT 1 FROM notes WHERE id = ?', note_id));
+  const isNamedElsewhere = (table: Table, { id }: Row) =>
+    table === 'speaker_profiles' &&
+    exists("SELECT 1 FROM speaker_mappings WHERE profile_id = ? AND source IN ('user', 'voices')", id);
   database.operation('Error taking changes back', () => {
     for (const { table, before, after } of changes)
-      if (before && isDeepStrictEqual(find(table, before), after) && !lacksPerson(before))
+      if (before && isDeepStrictEqual(find(table, before), after) && !isOrphan(table, before))
         write(database, table, before);
     for (const { table, before, after } of changes.toReversed())
-      if (!before && after && isDeepStrictEqual(find(table, after), after) && !isNeeded(table, after))
+      if (!before && after && isDeepStrictEqual(find(table, after), after) && !isNamedElsewhere(table, after))
         database.sql(`DELETE FROM ${table} WHERE ${whereKey(table)}`).run(after);
   });
 }
