@@ -25,7 +25,7 @@ static const Mode modes[] = {
     {"--active-window", print_active_window, true},
     {"--atspi-selection", print_accessible_selection, false},
     {"--atspi-target", print_accessible_target, false},
-    {"--letters-of-v", print_letters_of_v, true},
+    {"--key-of-v", print_key_of_v, true},
     {"--media-play-pause", press_media_key, true},
     {"--uinput", press_with_uinput, false},
 };

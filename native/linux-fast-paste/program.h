@@ -31,8 +31,8 @@ bool wants_insert(const char *class);
 
 int print_active_window(Display *display, const Request *request);
 int press_with_xtest(Display *display, const Request *request);
-/* By their numbers: what other alphabets have on the key of the letter V. */
-int print_letters_of_v(Display *display, const Request *request);
+/* By its number in the kernel. */
+int print_key_of_v(Display *display, const Request *request);
 int press_media_key(Display *display, const Request *request);
 /* Without a display server. */
 int print_accessible_target(Display *display, const Request *request);

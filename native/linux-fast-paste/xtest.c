@@ -144,14 +144,11 @@ int press_media_key(Display *display, const Request *request) {
   return press(display, (KeySym[]){XF86XK_AudioPlay, NoSymbol});
 }
 
-/* With Ctrl, programs take each of them for a V. Where no layout has that letter, its usual key counts. */
-int print_letters_of_v(Display *display, const Request *request) {
+/* With Ctrl, programs take it for a V in every layout. Where none has that letter, its usual key counts. */
+int print_key_of_v(Display *display, const Request *request) {
   (void)request;
-  enum { USUAL_KEY = 55, LATIN = 0x3ff };
-  const KeyCode found = XKeysymToKeycode(display, XK_v), code = found ? found : USUAL_KEY;
-  for (int layout = 0; layout < XkbNumKbdGroups; layout++) {
-    KeySym letter = XkbKeycodeToKeysym(display, code, layout, 0);
-    if (letter > LATIN) printf("%lu\n", letter);
-  }
+  enum { USUAL_KEY = 55, FIRST_KEY = 8 };
+  const KeyCode found = find_key(display, XK_v);
+  printf("%d\n", (found ? found : USUAL_KEY) - FIRST_KEY);
   return 0;
 }

@@ -467,6 +467,7 @@ export {
   portalToken,
 } from './freedesktop/portal.ts';
 export {
+  askOnce,
   type BusOptions,
   type Call,
   hasScreenReader,

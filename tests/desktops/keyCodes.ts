@@ -4,11 +4,15 @@ export const X11_OFFSET = 8;
 /** By which the kernel tells keys apart. */
 const KEY_CODES: Record<string, number> = {
   Escape: 1,
+  q: 16,
+  w: 17,
   Return: 28,
   ctrl: 29,
+  a: 30,
   s: 31,
   shift: 42,
   z: 44,
+  x: 45,
   v: 47,
   F8: 66,
 };

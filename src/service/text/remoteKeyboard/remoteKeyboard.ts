@@ -5,9 +5,9 @@ import { type Environment, PRODUCT_SLUG } from '../../../shared/brand.ts';
 import type { TypingAccess, TypingPermission } from '../../../shared/bridge/textInsertion.ts';
 import type { Logger } from '../../../shared/logger.ts';
 import { messageOf } from '../../../shared/messageOf.ts';
+import { askOnce, hasScreenReader } from '../../../shell/index.ts';
 import type { TextDesktop } from '../linuxDesktop.ts';
 import type { OutsidePrograms } from '../outsidePrograms.ts';
-import type { PasteChord } from '../paste/linuxPasteTarget.ts';
 import { KeyboardConsent } from './keyboardConsent.ts';
 import {
   KeyboardRefused,
@@ -29,8 +29,8 @@ const CLOSES_AFTER_USE = { gnome: true, kde: false };
 const asksForKeys = (desktop: TextDesktop | null): desktop is keyof typeof CLOSES_AFTER_USE =>
   desktop !== null && desktop in CLOSES_AFTER_USE;
 
-/** From this version on the desktop remembers what its user has answered. */
-const REMEMBERING_VERSION = 2;
+/** Versions before take a chord key by key: what the user types meanwhile would become a command. */
+const OLDEST_VERSION = 2;
 /** The next text may follow at once, and the last keys are still on their way. */
 const LINGER_MS = 1500;
 /** He is to read the question and to answer it. One that he has left unanswered holds up no further text so long. */
@@ -40,11 +40,11 @@ const UNASKED_MS = 1000;
 /** The window that asked him gives the focus back a moment after he has answered. */
 const FOCUS_MS = 300;
 
-const [SHIFT, CONTROL, INSERT, ESCAPE, V] = [0xffe1, 0xffe3, 0xff63, 0xff1b, 0x76];
-type Chord = PasteChord | 'copy' | 'escape';
-/** No letters: the desktop drops one that the active layout lacks. Nor would Ctrl+C only copy in a terminal. */
+/** By their numbers in the kernel. */
+const [SHIFT, CONTROL, INSERT, ESCAPE, V] = [42, 29, 110, 1, 47];
+type Chord = 'terminal' | 'plain' | 'copy' | 'escape';
+/** No letters, which lie elsewhere in each layout. Nor would Ctrl+C only copy in a terminal. */
 const KEYS: Record<Chord, readonly number[]> = {
-  insert: [SHIFT, INSERT],
   terminal: [SHIFT, INSERT],
   plain: [SHIFT, INSERT],
   copy: [CONTROL, INSERT],
@@ -52,11 +52,10 @@ const KEYS: Record<Chord, readonly number[]> = {
 };
 /** Screen readers keep Insert for their own commands. These go with the key of V, whatever it writes. */
 const MODIFIERS_OF_V: Partial<typeof KEYS> = {
-  insert: [CONTROL, SHIFT],
   terminal: [CONTROL, SHIFT],
   plain: [CONTROL],
 };
-const LETTERS_MS = 500;
+const KEY_OF_V_MS = 500;
 
 /** The keyboard that GNOME and KDE lend to a program on Wayland, once its user has agreed. */
 export class RemoteKeyboard {
@@ -80,14 +79,9 @@ export class RemoteKeyboard {
 
   async permission(): Promise<TypingPermission> {
     if (this.#open) return 'granted';
-    if ((await this.#readVersion()) === 0) return 'unavailable';
+    if (!(await this.#isLent())) return 'unavailable';
     if (await this.#consent.isRefused()) return 'refused';
     return (await this.#consent.token()) === null ? 'unasked' : 'granted';
-  }
-
-  /** Whether the desktop asks its user only once, and not after each start. */
-  async isRemembered(): Promise<boolean> {
-    return (await this.#readVersion()) >= REMEMBERING_VERSION;
   }
 
   async access(): Promise<TypingAccess> {
@@ -114,9 +108,8 @@ export class RemoteKeyboard {
   press(chord: Chord, afterQuestion?: () => Promise<void>): Promise<void> {
     const press = async (session: KeyboardSession) => {
       const modifiers = MODIFIERS_OF_V[chord];
-      const usesLetter = modifiers !== undefined && (await session.hasScreenReader());
-      // The desktop leaves out those that the active layout does not have
-      return session.press(usesLetter ? [...modifiers, V, ...(await this.#lettersOfV())] : KEYS[chord]);
+      const usesLetter = modifiers !== undefined && (await askOnce(hasScreenReader));
+      return session.press(usesLetter ? [...modifiers, await this.#keyOfV()] : KEYS[chord]);
     };
     const succeeds = (session: KeyboardSession) =>
       press(session).then(
@@ -145,7 +138,7 @@ export class RemoteKeyboard {
 
   stop(): void {
     clearTimeout(this.#closing);
-    void this.#open?.close();
+    this.#open?.close();
     this.#open = null;
   }
 
@@ -164,9 +157,7 @@ export class RemoteKeyboard {
   #closeWhenIdle(): void {
     clearTimeout(this.#closing);
     const { desktop } = this.#needs;
-    // A desktop that remembers no answer would ask anew
-    const mayClose =
-      asksForKeys(desktop) && CLOSES_AFTER_USE[desktop] && this.#version >= REMEMBERING_VERSION;
+    const mayClose = asksForKeys(desktop) && CLOSES_AFTER_USE[desktop];
     if (!mayClose || this.#isAwaited || this.#users > 0) return;
     this.#closing = setTimeout(() => this.stop(), LINGER_MS);
   }
@@ -186,7 +177,8 @@ export class RemoteKeyboard {
     };
     try {
       const userMs = USER_MS[this.#wasUnanswered ? 'again' : 'first'];
-      const session = await openKeyboardSession({ token: await this.#consent.token(), userMs }, onClosed);
+      const question = { token: await this.#consent.token(), userMs };
+      const session = await openKeyboardSession(this.#helper ?? '', question, onClosed);
       this.#wasUnanswered = false;
       await this.#consent.keep(session.token === null ? {} : { token: session.token });
       this.#open = session;
@@ -198,18 +190,22 @@ export class RemoteKeyboard {
     }
   }
 
-  /** In other alphabets. */
-  async #lettersOfV(): Promise<number[]> {
+  async #keyOfV(): Promise<number> {
     const { programs } = this.#needs;
     const helper = programs.helper('linux-fast-paste');
-    if (helper === null) return [];
-    const { stdout } = await programs.run(helper, ['--letters-of-v'], { timeoutMs: LETTERS_MS });
-    return stdout.split('\n').map(Number).filter(Boolean);
+    if (helper === null) return V;
+    const { stdout } = await programs.run(helper, ['--key-of-v'], { timeoutMs: KEY_OF_V_MS });
+    return Number(stdout) || V;
   }
 
-  async #readVersion(): Promise<number> {
-    if (asksForKeys(this.#needs.desktop)) this.#version ||= await readPortalVersion();
-    return this.#version;
+  get #helper(): string | null {
+    return this.#needs.programs.helper('linux-lent-keyboard');
+  }
+
+  async #isLent(): Promise<boolean> {
+    if (!asksForKeys(this.#needs.desktop) || this.#helper === null) return false;
+    this.#version ||= await readPortalVersion();
+    return this.#version >= OLDEST_VERSION;
   }
 
   #tell(message: string, error: unknown): void {
@@ -218,4 +214,4 @@ export class RemoteKeyboard {
 }
 
 /** What those need who press keys. */
-export type LentKeyboard = Pick<RemoteKeyboard, 'permission' | 'isRemembered' | 'press'>;
+export type LentKeyboard = Pick<RemoteKeyboard, 'permission' | 'press'>;

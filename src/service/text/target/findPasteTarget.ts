@@ -17,8 +17,7 @@ export interface FindTargetNeeds {
   logger: Logger;
 }
 
-/** On a busy machine too: who is looked for in vain is taken for another program. */
-const LIMIT_MS = { windows: 700, accessibility: 4000 } as const;
+const WINDOWS_MS = 700;
 
 /** The window that has the focus now. Null where the system does not tell, and on macOS, which goes by processes. */
 export async function findPasteTarget(needs: FindTargetNeeds): Promise<PasteTarget | null> {
@@ -29,7 +28,7 @@ export async function findPasteTarget(needs: FindTargetNeeds): Promise<PasteTarg
 async function findWindowsTarget({ programs }: FindTargetNeeds): Promise<WindowsTarget | null> {
   const helper = programs.helper('windows-fast-paste.exe');
   if (helper === null) return null;
-  const { code, stdout } = await programs.run(helper, ['--detect-only'], { timeoutMs: LIMIT_MS.windows });
+  const { code, stdout } = await programs.run(helper, ['--detect-only'], { timeoutMs: WINDOWS_MS });
   const id = /TARGET\s+(\S+)/.exec(stdout)?.[1];
   if (code !== 0 || id === undefined) return null;
   const value = (name: string) => new RegExp(`^${name} (.*)$`, 'm').exec(stdout)?.[1]?.trim() || null;
@@ -50,7 +49,7 @@ const findX11Target: Look = async ({ programs }) => {
 };
 
 const findAccessibleTarget: Look = async ({ programs }) => {
-  const id = await findAccessibleProgram(programs, LIMIT_MS.accessibility);
+  const id = await findAccessibleProgram(programs);
   return id === null ? null : { kind: 'atspi-pid', id };
 };
 

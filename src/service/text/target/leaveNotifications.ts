@@ -3,8 +3,6 @@ import type { RemoteKeyboard } from '../remoteKeyboard/remoteKeyboard.ts';
 import { findAccessibleProgram } from './accessibleProgram.ts';
 import { processName } from './processName.ts';
 
-const ACCESSIBILITY_MS = 1000;
-
 interface LeaveNeeds {
   programs: Pick<OutsidePrograms, 'run' | 'helper'>;
   keyboard: Pick<RemoteKeyboard, 'permission' | 'press'>;
@@ -16,7 +14,7 @@ interface LeaveNeeds {
  */
 export async function leaveNotifications({ programs, keyboard }: LeaveNeeds): Promise<void> {
   if ((await keyboard.permission()) !== 'granted') return;
-  const inFront = await findAccessibleProgram(programs, ACCESSIBILITY_MS);
+  const inFront = await findAccessibleProgram(programs);
   // Nobody is in front when the list has lost its focus together with the answered one
   const name = inFront && (await processName(inFront));
   if (name === null || name === 'gnome-shell') await keyboard.press('escape');

@@ -1,5 +1,5 @@
 import type { LentKeyboard } from '../../remoteKeyboard/remoteKeyboard.ts';
-import type { PasteChord } from '../linuxPasteTarget.ts';
+import type { LinuxPasteTarget } from '../linuxPasteTarget.ts';
 import type { PasteAdvice, PasteWay } from './desktopKeys.ts';
 import type { KeyTools } from './keyTools.ts';
 
@@ -14,12 +14,12 @@ export interface ConsentedKeys {
  */
 export async function* consentedWays(
   { tools, keyboard }: ConsentedKeys,
-  chord: PasteChord,
+  { chord, isTerminal }: LinuxPasteTarget,
 ): AsyncGenerator<PasteWay> {
   const portal: PasteWay = {
     method: 'portal',
     chord,
-    press: (afterQuestion) => keyboard.press(chord, afterQuestion),
+    press: (afterQuestion) => keyboard.press(isTerminal ? 'terminal' : 'plain', afterQuestion),
   };
   const permission = await keyboard.permission();
   if (permission === 'granted') yield portal;

@@ -6,9 +6,6 @@ import { RESTORE_DELAYS } from '../pasteDelays.ts';
 import { adviseConsent, type ConsentedKeys, consentedWays } from './consentedWays.ts';
 import type { DesktopKeys, PasteWay } from './desktopKeys.ts';
 
-/** An unknown program gets keys that paste in terminals too, but they cost a marked text its mark. */
-const ACCESSIBILITY_MS = 1000;
-
 export class GnomeKeys implements DesktopKeys {
   readonly restoreAfterMs = RESTORE_DELAYS.linux;
   readonly #needs: ConsentedKeys & { programs: OutsidePrograms };
@@ -19,10 +16,7 @@ export class GnomeKeys implements DesktopKeys {
 
   async findTarget(): Promise<LinuxPasteTarget> {
     const { programs } = this.#needs;
-    const [window, native] = await Promise.all([
-      findActiveWindow(programs),
-      findAccessibleProgram(programs, ACCESSIBILITY_MS),
-    ]);
+    const [window, native] = await Promise.all([findActiveWindow(programs), findAccessibleProgram(programs)]);
     // While a native program is in front, a window of the desktop's own may be named, which has no class
     const isX11Program = window.windowClass !== null;
     return describeTarget(isX11Program ? window : { ...unknownWindow, pid: Number(native) || null }, {
@@ -32,10 +26,10 @@ export class GnomeKeys implements DesktopKeys {
 
   async *ways(target: LinuxPasteTarget): AsyncGenerator<PasteWay> {
     const { tools, keyboard } = this.#needs;
-    // Older versions ask anew after each start, but not about X11 programs. Newer ones ask about these keys too, and
-    // lose them meanwhile
-    if (target.targetWindowId !== null && !(await keyboard.isRemembered())) yield* tools.xtest(target);
-    yield* consentedWays(this.#needs, target.chord);
+    // Newer versions ask about these keys too, and lose them meanwhile
+    const isOld = (await keyboard.permission()) === 'unavailable';
+    if (target.targetWindowId !== null && isOld) yield* tools.xtest(target);
+    yield* consentedWays(this.#needs, target);
   }
 
   advise() {

@@ -21,7 +21,7 @@ export class KdeKeys implements DesktopKeys {
   }
 
   ways(target: LinuxPasteTarget): AsyncGenerator<PasteWay> {
-    return consentedWays(this.#needs, target.chord);
+    return consentedWays(this.#needs, target);
   }
 
   advise() {

@@ -1,0 +1,94 @@
+import { afterAll, beforeAll, describe, expect, it } from 'vitest';
+import { createTextInsertion, type TextInsertion } from '../../src/service/text/createTextInsertion.ts';
+import { delay } from '../../src/shared/async/delay.ts';
+import { SECRET_MARKS } from '../../src/shared/clipboardForms.ts';
+import { getLinuxSessionInfo } from '../../src/shared/linuxSession.ts';
+import { silentLogger } from '../../src/shared/logger.ts';
+import { X11Clipboard } from '../../src/shell/x11/clipboard.ts';
+import { XServer } from '../../src/shell/x11/server.ts';
+import { startGnome } from './gnome.ts';
+import { startKde } from './kde.ts';
+import { openTextField } from './textField.ts';
+import type { WaylandDesktop } from './waylandSession.ts';
+
+const TEXTS = 30;
+const SAID = '(said)';
+/** With Ctrl each is a command, and the first marks all that stands there for the next text to replace. */
+const LETTERS = ['a', 'q', 'w', 'z', 'x'];
+const PAUSE_MS = 60;
+const PASSWORD = 'pass';
+
+describe.each<[string, () => Promise<WaylandDesktop>]>([
+  ['GNOME', startGnome],
+  ['KDE', startKde],
+])('a text that arrives on %s', (_, startDesktop) => {
+  let desktop: WaylandDesktop;
+  let text: TextInsertion;
+  let server: XServer;
+
+  beforeAll(async () => {
+    desktop = await startDesktop();
+    desktop.enter();
+    server = await XServer.connect();
+    text = createTextInsertion({
+      platform: 'linux',
+      isAccessibilityTrusted: () => true,
+      isScreenLocked: () => false,
+      isHotkeyHeld: () => false,
+      ownWindows: () => [],
+      session: () => getLinuxSessionInfo(process.env),
+      shell: { clipboard: new X11Clipboard(server) },
+      logger: silentLogger,
+    });
+    const asking = text.keyboard.request();
+    await desktop.agree?.();
+    expect(await asking).toMatchObject({ permission: 'granted' });
+  });
+  afterAll(async () => {
+    await text?.stop();
+    server?.stop();
+    await desktop?.stop();
+  });
+
+  const readScreenOut = (isOn: boolean) =>
+    desktop.run('gdbus', [
+      ...['call', '--session', '--dest', 'org.a11y.Bus', '--object-path', '/org/a11y/bus'],
+      ...['--method', 'org.freedesktop.DBus.Properties.Set'],
+      ...['org.a11y.Status', 'ScreenReaderEnabled', `<${isOn}>`],
+    ]);
+
+  it.each([
+    ['', false],
+    [' beside a screen reader', true],
+  ])('loses no letter of a user who types on, and starts no command%s', async (_where, hasScreenReader) => {
+    await readScreenOut(hasScreenReader);
+    const closeField = await openTextField(desktop, 'wayland');
+    let isDone = false;
+    const typing = (async () => {
+      let typed = '';
+      for (; !isDone; await delay(PAUSE_MS)) {
+        const letter = LETTERS[typed.length % LETTERS.length] as string;
+        await desktop.key(letter);
+        typed += letter;
+      }
+      return typed;
+    })();
+    for (let number = 0; number < TEXTS; number++) await text.clipboard.pasteText(SAID);
+    isDone = true;
+    const typed = await typing;
+    const written = await closeField();
+    expect([written.split(SAID).length - 1, written.replaceAll(SAID, '')]).toEqual([TEXTS, typed]);
+  });
+
+  it('gives a password back as the secret as which it was copied', async () => {
+    const forms = [`text/plain\\n${PASSWORD.length}\\n${PASSWORD}`, `${SECRET_MARKS[0]}\\n6\\nsecret`];
+    const copy = `printf '${forms.join('')}' | resources/bin/linux-clipboard --keep`;
+    await desktop.run('sh', ['-c', `{ ${copy} || ${copy}-on-x11; } >/dev/null 2>&1`]);
+    const closeField = await openTextField(desktop, 'wayland');
+    await (await text.clipboard.pasteText(SAID)).restoreComplete;
+    expect(await closeField()).toBe(SAID);
+    const offered = async () => (await desktop.run('timeout', ['5', 'wl-paste', '--list-types'])).split('\n');
+    await expect.poll(offered).toEqual(expect.arrayContaining([SECRET_MARKS[1], 'text/plain']));
+    expect(await desktop.run('timeout', ['5', 'wl-paste', '--no-newline'])).toBe(PASSWORD);
+  });
+});
