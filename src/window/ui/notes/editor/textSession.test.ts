@@ -79,3 +79,14 @@ it('takes back what its user has written, and nothing of what others have writte
   while (editor.can().undo()) editor.commands.undo();
   expect(text()).toBe('N\n\nA\n\nTheirs');
 });
+
+it('lets an input method finish its word before it shows what came meanwhile', async () => {
+  const { editor, type, show, text } = writeIn('A|');
+  const { dom } = editor.view;
+  dom.dispatchEvent(new CompositionEvent('compositionstart'));
+  show('Theirs\n\nA');
+  type('B');
+  expect(editor.getText()).toBe('AB');
+  dom.dispatchEvent(new CompositionEvent('compositionend'));
+  await expect.poll(text).toBe('Theirs\n\nAB');
+});

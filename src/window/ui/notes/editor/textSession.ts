@@ -3,6 +3,7 @@ import { Placeholder } from '@tiptap/extensions';
 import { Fragment, type Slice } from '@tiptap/pm/model';
 import { Selection } from '@tiptap/pm/state';
 import type { EditorView } from '@tiptap/pm/view';
+import { joinTexts } from '../../../../shared/notes/joinTexts.ts';
 import type { MentionPerson } from '../../../../shared/notes/mentionMarkdown.ts';
 import { changeDocument } from '../../../notes/markdown/changeDocument.ts';
 import { readDocument, writeBlocks } from '../../../notes/markdown/noteMarkdown.ts';
@@ -59,6 +60,8 @@ export class TextSession {
   host: TextHost;
   /** What both the editor and its host have. */
   #known: string;
+  /** Came from outside while an input method was writing, which would lose its word. */
+  #waiting: string | null = null;
 
   constructor(markdown: string, host: TextHost) {
     this.host = host;
@@ -80,6 +83,7 @@ export class TextSession {
           'aria-multiline': 'true',
           role: 'textbox',
         },
+        handleDOMEvents: { compositionend: () => void setTimeout(() => this.#showWaiting()) },
         handleScrollToSelection: scrollClear,
         handlePaste: (_view, { clipboardData }, slice) => this.#isAllLost(clipboardData, slice),
         handleDrop: (_view, { dataTransfer }, slice) => this.#isAllLost(dataTransfer, slice),
@@ -96,8 +100,12 @@ export class TextSession {
   /** A text from outside, which is not told back. */
   show(markdown: string): void {
     if (markdown === this.#known) return;
-    this.#known = markdown;
     const { state, view, schema } = this.editor;
+    if (view.composing) {
+      this.#waiting = markdown;
+      return;
+    }
+    this.#known = markdown;
     const { content, adopt } = readDocument(markdown);
     const read = schema.nodeFromJSON(content);
     const change = changeDocument(state, read, view.hasFocus());
@@ -110,9 +118,22 @@ export class TextSession {
     adopt(doc.copy(Fragment.from(blocks)));
   }
 
+  /** With what has been written meanwhile. */
+  #showWaiting(): void {
+    if (this.#waiting === null || this.editor.view.composing) return;
+    const { text } = joinTexts(this.#known, this.#written(), this.#waiting);
+    this.#waiting = null;
+    this.show(text);
+    this.host.onChange?.(text);
+  }
+
+  #written(): string {
+    return writeBlocks(this.editor.state.doc.content);
+  }
+
   #tellChange(): void {
-    const markdown = writeBlocks(this.editor.state.doc.content);
-    if (markdown === this.#known) return;
+    const markdown = this.#written();
+    if (markdown === this.#known || this.#waiting !== null) return;
     this.#known = markdown;
     this.host.onChange?.(markdown);
   }
