@@ -4,7 +4,7 @@ import { OFF_STATUS } from '../../shared/account/offStatus.ts';
 import { SerialQueue } from '../../shared/async/serialQueue.ts';
 import { singleFlight } from '../../shared/async/singleFlight.ts';
 import { attempt } from '../../shared/attempt.ts';
-import type { SyncStatus, TeamSummary } from '../../shared/bridge/accountRecords.ts';
+import type { OverruledNote, SyncStatus, TeamSummary } from '../../shared/bridge/accountRecords.ts';
 import type { Logger } from '../../shared/logger.ts';
 import { parseJson, recordsOf, textOf } from '../../shared/looseJson.ts';
 import { messageOf } from '../../shared/messageOf.ts';
@@ -390,19 +390,20 @@ export class SyncEngine {
   }
 
   /** Kept until a window has said so. Of one note that is told once, with what it lost last. */
-  #noteOverruled(added: NonNullable<SyncStatus['overruled']>): void {
+  #noteOverruled(added: readonly OverruledNote[]): void {
     const byNote = new Map([...this.#overruled(), ...added].map((one) => [one.noteId, one]));
     const overruled = [...byNote.values()].slice(-MOST_OVERRULED_TOLD);
     this.#store.records.setMeta('overruled', JSON.stringify(overruled));
     this.setStatus({ overruled });
   }
 
-  #overruled(): NonNullable<SyncStatus['overruled']> {
+  #overruled(): OverruledNote[] {
     const stored = recordsOf(parseJson(this.#store.records.getMeta('overruled') ?? ''));
-    return stored.map(({ noteId, title, keptId }) => ({
+    return stored.map(({ noteId, title, keptId, mayReturn }) => ({
       noteId: Number(noteId),
       title: textOf(title),
       keptId: Number(keptId),
+      mayReturn: mayReturn === true,
     }));
   }
 

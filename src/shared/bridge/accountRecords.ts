@@ -69,6 +69,14 @@ export interface SyncSharedStatus {
 
 export type SyncTrouble = 'signed_out' | 'storage_full' | 'deleted' | 'failing';
 
+export interface OverruledNote {
+  noteId: number;
+  title: string;
+  keptId: number;
+  /** Not where the text was private, and others read the note by now. */
+  mayReturn: boolean;
+}
+
 export interface SyncStatus {
   state: 'off' | 'needs_setup' | 'locked' | 'syncing' | 'idle' | 'error';
   reason: 'signed_out' | null;
@@ -85,7 +93,7 @@ export interface SyncStatus {
   /** Why this device syncs no more, where waiting does not help. */
   trouble?: SyncTrouble | null;
   /** Notes whose text gave way to another device's, and where it is kept, since a window last said so. */
-  overruled?: Array<{ noteId: number; title: string; keptId: number }>;
+  overruled?: OverruledNote[];
   shared?: SyncSharedStatus | null;
 }
 

@@ -191,7 +191,7 @@ export class PulledNotes {
     const [copy, sent] = [columnsOf({ ...payload, title }), columnsOf(versions.commonOf(note) ?? {})];
     const isOwn = NOTE_TEXTS.some((text) => listOf(texts).includes(text) && copy[text] === sent[text]);
     if (isOwn && records.find(key)?.changed_at)
-      effects.overruled.push({ noteId: note.id, title: note.title, keptId });
+      effects.overruled.push({ noteId: note.id, title: note.title, keptId, mayReturn: true });
   }
 
   /** Answers whether the transcript was written too. */

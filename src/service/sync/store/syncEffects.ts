@@ -1,4 +1,4 @@
-import type { SyncStatus } from '../../../shared/bridge/accountRecords.ts';
+import type { OverruledNote } from '../../../shared/bridge/accountRecords.ts';
 
 export type NoteState = 'absent' | 'live' | 'trashed';
 
@@ -8,7 +8,7 @@ export class SyncEffects {
   readonly notes = new Map<number, NoteState>();
   readonly folders = new Set<number>();
   /** What this person has written, and a conflict has put into Recently deleted. */
-  readonly overruled: NonNullable<SyncStatus['overruled']> = [];
+  readonly overruled: OverruledNote[] = [];
   dictionary = false;
   snippets = false;
   speakersChanged = false;

@@ -76,6 +76,8 @@ it('leaves to its writer what was typed, or put into a folder, before he knew th
       'Trips/Rome: Flight at nine',
       '(Personal/Rome (earlier version): Flight at nine\n\nI would rather stay)',
     ]);
+  const { overruled } = await desk.bridge.syncGetStatus();
+  expect(overruled).toEqual([expect.objectContaining({ title: 'Rome', mayReturn: false })]);
 });
 
 it("keeps a note's former name, its owner's instructions and its file to the owner", async () => {
