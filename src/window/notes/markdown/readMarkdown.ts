@@ -141,11 +141,33 @@ const readBlocks = (nodes: RootContent[], markdown: string): ReadBlock[] =>
 const readChildren = (nodes: RootContent[], markdown: string): JSONContent[] =>
   readBlocks(nodes, markdown).map(({ json }) => json);
 
+/** What may reach over an empty line, or change how others are read: code, HTML, and what links and footnotes point to. */
+const REACHES_FAR = /^[ \t>]*(?:`{3}|~{3}|<)|\]:/m;
+/** Where nothing does, such a line begins a block of its own. */
+const BEGINS_ANEW = /(?<=\n[ \t]*\n)(?=\p{L})/u;
+
+/** Those of the text that was read last. Of a long one that others write in, little is new each time. */
+let readLast = new Map<string, ReadBlock[]>();
+
+function readParts(markdown: string): ReadBlock[] {
+  const read = new Map<string, ReadBlock[]>();
+  let place = 0;
+  const blocks = markdown.split(REACHES_FAR.test(markdown) ? /$^/ : BEGINS_ANEW).flatMap((part) => {
+    const own = readLast.get(part) ?? readBlocks(fromMarkdown(part, OPTIONS).children, part);
+    read.set(part, own);
+    const from = place;
+    place += part.length;
+    return own.map(({ json, start, end }) => ({ json, start: from + start, end: from + end }));
+  });
+  if (read.size > 1) readLast = read;
+  return blocks;
+}
+
 /** Each two line ends beyond those that part two blocks stand for an empty paragraph. */
 export function readMarkdown(markdown: string): ReadBlock[] {
   if (isTooKnotted(markdown))
     return [{ json: { type: 'sourceBlock', content: plain(markdown) }, start: 0, end: markdown.length }];
-  const blocks = readBlocks(fromMarkdown(markdown, OPTIONS).children, markdown);
+  const blocks = readParts(markdown);
   return blocks.flatMap((block, index) => {
     const gap = markdown.slice(blocks[index - 1]?.end ?? 0, block.start);
     const pairs = Math.floor((gap.split('\n').length - 1) / 2);
