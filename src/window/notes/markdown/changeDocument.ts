@@ -161,11 +161,11 @@ function placeIn(
   return other.end - Math.min(line.end - pos, other.node.content.size - Math.min(start, end.b));
 }
 
-/** Where somebody is writing, he stays in his own line. */
-export function changeDocument(state: EditorState, read: Node, isWriting: boolean): Transaction {
+/** Where somebody has begun to write, he stays in his own line. */
+export function changeDocument(state: EditorState, read: Node, hasWriter: boolean): Transaction {
   const { doc, tr, selection, storedMarks } = state;
   const { $anchor, $head, $from, empty } = selection;
-  const next = isWriting ? keepOwnLine(read, doc, selection) : read;
+  const next = hasWriter ? keepOwnLine(read, doc, selection) : read;
   const pairs = pairsOf(linesOf(doc), linesOf(next), $head.parent);
   changeLines(tr, next, pairs);
   if (selection instanceof TextSelection) {

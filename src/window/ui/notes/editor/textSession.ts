@@ -108,9 +108,10 @@ export class TextSession {
     this.#known = markdown;
     const { content, adopt } = readDocument(markdown);
     const read = schema.nodeFromJSON(content);
-    const change = changeDocument(state, read, view.hasFocus());
+    const hasWriter = visited.has(this.editor);
+    const change = changeDocument(state, read, hasWriter);
     const isAtEnd = state.selection.eq(Selection.atEnd(state.doc));
-    if (isAtEnd && !visited.has(this.editor)) change.setSelection(Selection.atEnd(change.doc));
+    if (isAtEnd && !hasWriter) change.setSelection(Selection.atEnd(change.doc));
     view.dispatch(change.setMeta('preventUpdate', true));
     const { doc, selection } = this.editor.state;
     // The line on which somebody is about to write may be one more
