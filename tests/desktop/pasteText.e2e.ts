@@ -44,14 +44,14 @@ it.each([
   },
 );
 
-it('waits with the old clipboard for a program that is busy', async () => {
+it.each([1500, 8000])('waits with the old clipboard for a program that hangs for %i ms', async (hangsMs) => {
   await user.write({ text: 'copied before' });
   const file = join(desktop.home, 'busy.txt');
   await open('Zenity', 'zenity --entry > "$1"', file);
   const pid = Number(await desktop.run('xdotool', ['getactivewindow', 'getwindowpid']));
   process.kill(pid, 'SIGSTOP');
   const pasting = text.clipboard.pasteText('dictated');
-  await delay(1500);
+  await delay(hangsMs);
   process.kill(pid, 'SIGCONT');
   await (await pasting).restoreComplete;
   await press('Return');
