@@ -44,6 +44,7 @@ test.each([
   [[BUSY], 'A transcript is being rebuilt. Try again when it’s done.', undefined],
   [[null, undone(0, 1)], 'Couldn’t undo the change', undefined],
   [[BUSY, undone(2, 0)], 'Other meetings put back', undefined],
+  [[{ success: false, error: 'not-found' }], 'Other meetings put back', undefined],
   [[undone(0, 3)], 'Other meetings put back', 'Kept 3 names you changed since'],
 ])('an undo that is answered %j says: %s', (answers, title, description) => {
   const toast = undoResultToast(answers, i18n.t, 'en');

@@ -54,7 +54,9 @@ export function undoResultToast(
   locale: string,
 ): ToastOptions {
   const done = answers.flatMap((answer) => (answer?.success ? answer : []));
-  if (done.length < answers.length && sumOf(done.map(({ restored }) => restored)) === 0) {
+  // Another name for the voice has taken it back meanwhile
+  const isGone = answers.every((answer) => answer?.success === false && answer.error === 'not-found');
+  if (!isGone && done.length < answers.length && sumOf(done.map(({ restored }) => restored)) === 0) {
     const isBusy = answers.some(isTranscriptBusyRefusal);
     const title = t(isBusy ? 'notes.transcript.busy.refused' : 'notes.speaker.correction.undoFailed');
     return { title, variant: 'destructive' };
