@@ -7,6 +7,7 @@ import {
   secondsBetween,
   timelineOrigin,
 } from '../../../shared/meetings/audioMeta.ts';
+import { serializeTranscriptSegments } from '../../../shared/meetings/transcript/transcriptSegments.ts';
 import { centroidOf, toBlob } from '../../../shared/speakers/voiceVector.ts';
 import type { DatabaseManager } from '../../storage/databaseManager.ts';
 import { buildNoteSegments, type NoteSegments } from '../alignment/buildNoteSegments.ts';
@@ -89,7 +90,7 @@ function replaceTranscript(
   { embeddings }: PassResult,
   { database }: SavingNeeds,
 ): NoteItem | null {
-  const transcript = JSON.stringify(call);
+  const transcript = serializeTranscriptSegments(call);
   // After a crash nobody has said yet that it was a call
   const isCall = note_type === 'personal' && transcriptHasSystemAudio(transcript);
   const changes = { transcript, ...(isCall && { note_type: 'meeting' as const }) };
@@ -113,7 +114,7 @@ function splitOff(
   { callEndedAt }: PassResult,
   { database: { notes }, afterCallTitle }: SavingNeeds,
 ): NoteItem {
-  const [title, transcript] = [afterCallTitle(meeting), JSON.stringify(lines)];
+  const [title, transcript] = [afterCallTitle(meeting), serializeTranscriptSegments(lines)];
   const type = resolveRecordedNoteType({
     currentType: meeting.note_type,
     systemAudioHeard: false,
