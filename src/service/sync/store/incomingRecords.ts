@@ -1,4 +1,4 @@
-import { isRecord } from '../../../shared/looseJson.ts';
+import { fieldsOf, isRecord } from '../../../shared/looseJson.ts';
 import { type Decision, decideIncoming, localChangeTime } from '../conflicts.ts';
 import { joinVersions, spokenIn } from '../noteParts.ts';
 import { byKind, contentHash, isWhole, PERSONAL } from '../syncPayload.ts';
@@ -99,7 +99,8 @@ export class IncomingRecords {
     if (places.livesElsewhere(pulled)) {
       // What stood in the other folder may have gone up already, and still be known to no other version.
       if (places.outranksOtherSharedFolder(pulled)) return this.#take(pulled, seen, effects, true);
-      if (this.#hasUnsentEdit(pulled)) this.#keepLoser(pulled, 'remote', effects);
+      const note = this.#hasUnsentEdit(pulled) ? this.#needs.rows.noteOf(pulled) : null;
+      if (note && isWhole(pulled.payload)) this.#needs.overruled.keepLast(note, pulled, effects);
       // Only a person's own move may be pushed over what the team has written since.
       const aside = isWhole(pulled.payload) ? 1 : 0;
       records.write(pulled, { ...seen, aside, ...(!record?.edited && { dirty: 0 }) });
@@ -180,9 +181,20 @@ export class IncomingRecords {
       if (isSharedHere !== isSharedThere) return isSharedThere ? 'apply' : 'stale';
     }
     if (decision !== 'apply' && decision !== 'keep_local') return decision;
+    if (this.#isOwnMoveAlone(remote)) return 'apply';
     if (remote.payload === null) return remote.kind === 'note' && payload?.deletedAt ? 'apply' : decision;
     // Whatever differs here was written since
     return record?.dirty && versions.wasSentHere(remote) ? 'stale' : decision;
+  }
+
+  /** This person's other device has moved a note in which this one has only typed. */
+  #isOwnMoveAlone(remote: PulledRecord): boolean {
+    const { rows, places, versions } = this.#needs;
+    const note = rows.noteOf(remote);
+    const movedTo = fieldsOf(remote.payload?.movedTo);
+    if (!note || note.deleted_at || rows.spaceOfNote(note) !== remote.space || !places.isOwn(movedTo))
+      return false;
+    return versions.commonOf(note)?.folderId === rows.payloadOf(remote).payload?.folderId;
   }
 
   #take(
@@ -238,7 +250,7 @@ export class IncomingRecords {
     const isOwn = loser === 'local';
     const here = rows.spaceOfNote(note);
     // What was written before its note came to a team, or while sync was off, is no part of what the team has had
-    const ownPlace = records.find({ ...pulled, space: here })?.seq ? here : PERSONAL;
+    const ownPlace = space !== PERSONAL && records.find({ ...pulled, space: here })?.seq ? here : PERSONAL;
     const place = isOwn ? ownPlace : space;
     overruled.keep(
       { note, loser: isOwn ? own : payload, winner: isOwn ? payload : own, space: place, isOwn },

@@ -17,7 +17,7 @@ interface PlacesGround {
 export const lastChangeOf = (record: SyncRecord | null): number =>
   Math.max(record?.updated_at ?? 0, record?.changed_at ?? 0);
 
-/** Where rows lie on this device, and whether a version that comes from a space may speak of them. */
+/** Where rows lie on this device, and whether a version that comes from a space may speak of them. `movedNotes.test.ts` has the cases. */
 export class RowPlaces {
   readonly #ground: PlacesGround;
 
@@ -27,16 +27,14 @@ export class RowPlaces {
 
   /** A team's record must neither pull a private row into the team's folder nor write over it. */
   livesElsewhere({ kind, local_id, space }: RecordKey): boolean {
-    const { rows, records } = this.#ground;
+    const { rows } = this.#ground;
     if (space === PERSONAL) return false;
     if (kind === 'folder') {
       const folder = rows.findFolder(local_id);
       return folder !== null && spaceOf(folder) !== space;
     }
     const note = rows.findNote(local_id);
-    // What was deleted for good here has to go up as that first, or this person's other devices would hear of a move
-    const isUnsent = (home: string) => records.find({ space: home, kind, local_id })?.dirty === 1;
-    if (!note) return isUnsent(PERSONAL) && !isUnsent(space);
+    if (!note) return false;
     const here = rows.spaceOfNote(note);
     if (here === space || this.#isLeaving(note)) return false;
     // A shared folder in which all is deleted is offered to nobody, and a device that deleted a note for good has no row of it.

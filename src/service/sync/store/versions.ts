@@ -1,6 +1,6 @@
 import { randomBytes } from 'node:crypto';
 import type { Flag } from '../../../shared/bridge/values.ts';
-import { type Fields, fieldsOf, listOf, parseJson } from '../../../shared/looseJson.ts';
+import { type Fields, fieldsOf, isText, listOf, parseJson } from '../../../shared/looseJson.ts';
 import type { Store } from '../../storage/store.ts';
 import { columnsOf, fieldsFrom, type SyncedNote, speakersIn } from '../noteFields.ts';
 import { isWhole, PERSONAL } from '../syncPayload.ts';
@@ -44,9 +44,12 @@ function fromStored(common: string): Fields {
   return { ...fieldsFrom(row), createdAt, folderId, speakers: speakersIn({ speakers: row.speakers }) };
 }
 
+/** Another device has written them. */
+const namesIn = (value: unknown): string[] => listOf(value).filter(isText).slice(0, MOST_NAMES);
+
 /**
- * What was a version written over? Each names itself, and those that its writer had seen, the newest first. So nobody has to guess
- * whose words he knew. The names are random: teams read them, and what stood there may have been private then.
+ * Knows what each version was written over: it names itself, and those that its writer had seen, the newest first. So nobody has
+ * to guess whose words he knew. The names are random, as teams read them, and what stood there may have been private then.
  */
 export class Versions {
   readonly #store: Store;
@@ -69,14 +72,14 @@ export class Versions {
 
   /** Whether the version went up from here, and the answer was lost. */
   wasSentHere(version: RowVersion): boolean {
-    const [name] = listOf(version.payload?.seen);
+    const [name] = namesIn(version.payload?.seen);
     return name !== undefined && name === this.#find(version)?.sent;
   }
 
   /** Whether the version's writer had seen the one that stands here. */
   isKnownTo(version: RowVersion): boolean {
     const [newest] = this.#namesOf(version);
-    const seen = listOf(version.payload?.seen);
+    const seen = namesIn(version.payload?.seen);
     return newest === undefined || seen.includes(newest) || seen.length >= MOST_NAMES;
   }
 
@@ -102,12 +105,13 @@ export class Versions {
   /** A version has come. The row holds it now, or what was written over it. */
   land(version: RowVersion): void {
     const { payload } = version;
-    if (isWhole(payload)) this.#stand(version, payload, [...listOf(payload.seen), ...this.#namesOf(version)]);
+    if (isWhole(payload))
+      this.#stand(version, payload, [...namesIn(payload.seen), ...this.#namesOf(version)]);
     else this.leave(version);
   }
 
   wentUp(key: RecordKey, value: Fields): void {
-    if (isWhole(value)) this.#stand(key, value, listOf(value.seen));
+    if (isWhole(value)) this.#stand(key, value, namesIn(value.seen));
     else this.leave(key);
   }
 
@@ -122,7 +126,7 @@ export class Versions {
     if (common) this.#write(row, { common: asStored({ ...fromStored(common), ...spoken }) });
   }
 
-  #stand(key: RecordKey, payload: Fields, seen: readonly unknown[]): void {
+  #stand(key: RecordKey, payload: Fields, seen: readonly string[]): void {
     const names = JSON.stringify([...new Set(seen)].slice(0, MOST_NAMES));
     const isWrittenOn = key.kind === 'note' && this.#records.findEdited(key).length > 0;
     this.#write(key, {
@@ -142,7 +146,7 @@ export class Versions {
   }
 
   #namesOf(row: RowKey): string[] {
-    return listOf(parseJson(this.#find(row)?.names ?? '')).map(String);
+    return namesIn(parseJson(this.#find(row)?.names ?? ''));
   }
 
   #write({ kind, local_id }: RowKey, fields: Partial<StoredVersion>): void {

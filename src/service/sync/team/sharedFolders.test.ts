@@ -97,7 +97,7 @@ it.each([true, false])(
     for (const device of [ada, adasOther])
       expect(device.notes()).toEqual([
         'Personal/My plan: first',
-        '(Launch/Plan (earlier version): a whole page)',
+        `(${isTold ? 'Personal' : 'Launch'}/Plan (earlier version): a whole page)`,
       ]);
   },
 );
