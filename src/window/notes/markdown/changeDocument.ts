@@ -37,13 +37,13 @@ const THE_OWN = '\n';
 const isCode = ({ type }: Node) => type.spec.code === true;
 
 /** The lines that stand in both, be it with other words. */
-function pairsOf(lines: readonly Line[], others: readonly Line[], own?: Node): LinePair[] {
-  const isKept = others.some(({ node }) => node === own);
+function pairsOf(lines: readonly Line[], nextLines: readonly Line[], own?: Node): LinePair[] {
+  const isKept = nextLines.some(({ node }) => node === own);
   const textsOf = (all: readonly Line[]) =>
     all.map(({ node }) => (isKept && node === own ? THE_OWN : node.textContent.trimEnd()));
-  const places = alignLines(textsOf(lines), textsOf(others));
+  const places = alignLines(textsOf(lines), textsOf(nextLines));
   return lines.flatMap((line, index): LinePair[] => {
-    const other = others[places[index] ?? -1];
+    const other = nextLines[places[index] ?? -1];
     const isSame =
       other?.home === line.home &&
       isCode(other.node) === isCode(line.node) &&
@@ -98,50 +98,46 @@ function changeMarkup(tr: Transaction, next: Node): void {
 }
 
 /** A line, or the end of the document. */
-type Edge = Pick<Line, 'index' | 'start'> & Partial<Line>;
+type Edge = Pick<Line, 'index' | 'start'>;
 
-/** What stands below a line, down to the next that stays. */
-interface Gap {
-  above: Line;
-  below: Edge;
-  first: Line | undefined;
-  last: Line | undefined;
+interface Change {
+  tr: Transaction;
+  next: Node;
+  lines: readonly Line[];
+  nextLines: readonly Line[];
 }
 
-function gapIn(lines: readonly Line[], above: Line, below: Edge): Gap {
-  const [first, ...others] = lines.slice(above.index + 1, below.index);
-  return { above, below, first, last: others.at(-1) ?? first };
-}
-
-/** Those that are gone, with one of the line ends around them. */
-function goneFrom({ above, below, first, last }: Gap): [from: number, to: number] | null {
-  if (!first || !last) return [above.end, above.end];
-  if (first.home === below.home) return [first.start, below.start];
-  return last.home === above.home ? [above.end, last.end] : null;
-}
-
-/** New lines come right behind the one above. Amid a line end that the user has typed, he would take them back with that. */
-function fillGap(tr: Transaction, gap: Gap, nextGap: Gap, next: Node): void {
-  const gone = goneFrom(gap);
-  const { above, below, last } = nextGap;
-  const { end } = gap.above;
-  const sizeOf = (of: Gap) => of.below.start - of.above.end;
-  if (!gap.last && !last && sizeOf(gap) === sizeOf(nextGap)) return;
-  if (gone && last?.home === above.home) {
-    if (gone[0] < gone[1]) tr.delete(...gone);
-    tr.step(new ReplaceStep(end, end, next.slice(above.end, last.end)));
-  } else tr.step(new ReplaceStep(end, gap.below.start, next.slice(above.end, below.start)));
+/**
+ * What stands between a line and the next that stays. New lines come right behind the upper one: amid a line end that the
+ * user has typed, he would take them back with that.
+ */
+function fillGap(
+  { tr, next, nextLines }: Change,
+  [above, nextAbove]: LinePair,
+  [below, nextBelow]: readonly [Edge, Edge],
+): void {
+  const isNoneGone = above.index + 1 === below.index;
+  const isNoneNew = nextAbove.index + 1 === nextBelow.index;
+  const isSameSize = below.start - above.end === nextBelow.start - nextAbove.end;
+  if (isNoneGone && isNoneNew && isSameSize) return;
+  const last = nextLines[nextBelow.index - 1];
+  if (isNoneGone && !isNoneNew && last?.home === above.home)
+    tr.step(new ReplaceStep(above.end, above.end, next.slice(nextAbove.end, last.end)));
+  else tr.step(new ReplaceStep(above.end, below.start, next.slice(nextAbove.end, nextBelow.start)));
 }
 
 /** Leaves each line alone that stands in both, so the user takes back his own changes alone, and not this one. */
-function changeLines(tr: Transaction, next: Node, pairs: readonly LinePair[]): void {
-  const [lines, others] = [linesOf(tr.doc), linesOf(next)];
-  let below: Edge = { index: lines.length, start: tr.doc.content.size };
-  let nextBelow: Edge = { index: others.length, start: next.content.size };
-  for (const [line, other] of pairs.toReversed()) {
-    fillGap(tr, gapIn(lines, line, below), gapIn(others, other, nextBelow), next);
+function changeLines(change: Change, pairs: readonly LinePair[]): void {
+  const { tr, next, lines, nextLines } = change;
+  let below: readonly [Edge, Edge] = [
+    { index: lines.length, start: tr.doc.content.size },
+    { index: nextLines.length, start: next.content.size },
+  ];
+  for (const pair of pairs.toReversed()) {
+    const [line, other] = pair;
+    fillGap(change, pair, below);
     replace(tr, line.start, line.node.content, other.node.content);
-    [below, nextBelow] = [line, other];
+    below = pair;
   }
   changeMarkup(tr, next);
   replace(tr, 0, tr.doc.content, next.content);
@@ -166,8 +162,9 @@ export function changeDocument(state: EditorState, read: Node, hasWriter: boolea
   const { doc, tr, selection, storedMarks } = state;
   const { $anchor, $head, $from, empty } = selection;
   const next = hasWriter ? keepOwnLine(read, doc, selection) : read;
-  const pairs = pairsOf(linesOf(doc), linesOf(next), $head.parent);
-  changeLines(tr, next, pairs);
+  const [lines, nextLines] = [linesOf(doc), linesOf(next)];
+  const pairs = pairsOf(lines, nextLines, $head.parent);
+  changeLines({ tr, next, lines, nextLines }, pairs);
   if (selection instanceof TextSelection) {
     const [anchor, head] = [$anchor, $head].map(($place) =>
       tr.doc.resolve(placeIn(pairs, $place, !empty && $place === $from) ?? tr.mapping.map($place.pos)),
