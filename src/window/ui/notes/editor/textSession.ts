@@ -100,12 +100,16 @@ export class TextSession {
   /** A text from outside, which is not told back. */
   show(markdown: string): void {
     if (markdown === this.#known) return;
-    const { state, view, schema } = this.editor;
-    if (view.composing) {
+    if (this.#waiting === null && !this.editor.view.composing) this.#put(markdown);
+    else {
       this.#waiting = markdown;
-      return;
+      this.#showWaiting();
     }
+  }
+
+  #put(markdown: string): void {
     this.#known = markdown;
+    const { state, view, schema } = this.editor;
     const { content, adopt } = readDocument(markdown);
     const read = schema.nodeFromJSON(content);
     const hasWriter = visited.has(this.editor);
@@ -119,12 +123,12 @@ export class TextSession {
     adopt(doc.copy(Fragment.from(blocks)));
   }
 
-  /** With what has been written meanwhile. */
+  /** Joined to what has been written meanwhile. */
   #showWaiting(): void {
     if (this.#waiting === null || this.editor.view.composing) return;
     const { text } = joinTexts(this.#known, this.#written(), this.#waiting);
     this.#waiting = null;
-    this.show(text);
+    this.#put(text);
     this.host.onChange?.(text);
   }
 
@@ -133,8 +137,12 @@ export class TextSession {
   }
 
   #tellChange(): void {
+    if (this.#waiting !== null) {
+      this.#showWaiting();
+      return;
+    }
     const markdown = this.#written();
-    if (markdown === this.#known || this.#waiting !== null) return;
+    if (markdown === this.#known) return;
     this.#known = markdown;
     this.host.onChange?.(markdown);
   }
