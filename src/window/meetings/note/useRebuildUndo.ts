@@ -15,6 +15,8 @@ export function useRebuildUndo(
   const [before, setBefore] = useState<string | null>(null);
   // It lacks the new lines, and the pass that follows them would offer it once more
   if (isRecording && before !== null) setBefore(null);
+  // The user may go on with it until the pass begins
+  if (state === 'queued' && before !== null && before !== transcript) setBefore(transcript);
   const isReplaced = state === 'done' && before !== null && before !== transcript;
   async function undo(): Promise<void> {
     const answer = await bridge.updateNote(id, { transcript: before }).catch(() => null);
