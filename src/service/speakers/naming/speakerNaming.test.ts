@@ -202,6 +202,22 @@ describe('naming a voice', () => {
       expect(bed.database.speakers.getProfile(profile_id)).toBeTruthy();
   });
 
+  it('on another day, after a slip, leaves nobody who was known by that voice alone', async () => {
+    bed.person('Ann', ANN);
+    const heard = like(ANN, 0.6, 1);
+    const [older, here] = [bed.meeting([heard]), bed.meeting([heard])];
+    await name(here, 'Bo');
+    expect(bed.labels(older)).toEqual(['Bo']);
+    bed.restart();
+    await bed.ask('setSpeakerMapping', here, 'speaker_0', 'Ann', null, 1);
+    await bed.settle();
+    expect(await bed.ask('getSpeakerProfiles')).toMatchObject([{ display_name: 'Ann' }]);
+    expect(bed.labels(older)).toEqual(['Ann']);
+    await bed.ask('takeBackSpeakerMappings', here, ['speaker_0']);
+    await bed.settle();
+    expect(bed.labels(older)).toEqual(['Bo']);
+  });
+
   it('that was misspelled before it proved to be somebody else’s leaves nobody of that name', async () => {
     bed.person('Cy', voice(3));
     const here = bed.meeting([ANN]);

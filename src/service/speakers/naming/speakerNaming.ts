@@ -200,6 +200,7 @@ export class SpeakerNaming {
       const { profileId, name, person, formerNames } = database.operation('Error naming a speaker', () =>
         this.#save(naming, prior),
       );
+      if (prior && prior.profile_id !== profileId) this.#forgetMisheard(prior);
       this.#learnCalendarGroupMembers(noteId);
       if (person && formerNames.length > 0)
         this.#announceSpeakerNotes(
@@ -295,6 +296,17 @@ export class SpeakerNaming {
         .getProfileMappings(profile.id)
         .every((other) => other.note_id === prior.note_id || isAutomaticSource(mappingSource(other, null)));
     return isNamedHereAlone && likeness >= settings.speakerConfirmThreshold ? profile : null;
+  }
+
+  /** Whom the user knew by this voice alone, which is somebody else's after all. Later meetings would hear them in it. */
+  #forgetMisheard({ profile_id, source }: SpeakerMapping): void {
+    const { speakers } = this.#needs.database;
+    const person = source === MAPPING_SOURCES.USER ? speakers.getProfile(profile_id) : null;
+    const named = person ? speakers.getProfileMappings(person.id) : [];
+    if (person?.sample_count !== 1 || !named.every((voice) => isAutomaticSource(mappingSource(voice, null))))
+      return;
+    speakers.deleteProfile(person.id);
+    this.#automatic.retroactiveMapping({ named, people: new Set([person.id]) });
   }
 
   /** The user's own rename is saved already, and stands whatever happens here. */

@@ -195,6 +195,11 @@ export class Speakers {
     remove.run({ profileId });
   }
 
+  /** For good. Where they are named, only the name stays. */
+  deleteProfile(profileId: number): void {
+    this.#store.sql('DELETE FROM speaker_profiles WHERE id = ?').run(profileId);
+  }
+
   renameSpeakerProfile(profileId: number, name: string): boolean {
     const profile = trimmed(name) ? this.getProfile(profileId) : null;
     if (profile) this.updateProfile(profile, { display_name: trimmed(name) });
