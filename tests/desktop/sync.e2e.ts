@@ -157,7 +157,7 @@ it('shares a folder with a teammate, who reads nothing new once removed', { time
   await ben.page.locator('#sync code').waitFor();
   await look(ben.page, 'team.dark', 'team');
 
-  // Both write into it, and hers is there already when his device hears of it
+  // Both change the same words, and hers are there already when his device hears of it
   await laptop.bridge.updateNote(1, { content: 'Zyzzyva, says Ada' }, BY_HAND);
   const [plans] = ben.rows<{ id: number }>("SELECT id FROM notes WHERE title = 'Plans'");
   await ben.bridge.updateNote(plans?.id ?? 0, { content: 'Zyzzyva, says Ben' }, BY_HAND);
@@ -166,7 +166,9 @@ it('shares a folder with a teammate, who reads nothing new once removed', { time
   expect(notesOf(laptop)).toContain('Plans: Zyzzyva, says Ben');
   await laptop.page.keyboard.press('Escape'); // from the settings
   await press(laptop.page, 'Undo');
-  await expect.poll(() => notesOf(laptop), PATIENTLY).toContain('Plans: Zyzzyva, says Ada');
+  await expect
+    .poll(() => notesOf(laptop), PATIENTLY)
+    .toContain('Plans: Zyzzyva, says Ben\n\nZyzzyva, says Ada');
   await openSettings(laptop.page, 'account');
 
   // Starting over gives Ben a new team key, which Ada must check before it gets the folder's. Her desk knows no other
