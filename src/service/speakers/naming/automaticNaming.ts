@@ -31,14 +31,16 @@ import {
 import type { NamingNeeds } from './namingNeeds.ts';
 
 interface Unlearned {
+  people: readonly number[];
   /** Voices that were named by it. */
-  named?: readonly SpeakerMapping[];
-  people?: ReadonlySet<number>;
+  named: readonly SpeakerMapping[];
 }
 
 /** Names voices without the user: from saved profiles, and in a meeting of two from the calendar. */
 export class AutomaticNaming {
   readonly #needs: NamingNeeds;
+  /** Until the next turn, when older notes are matched. */
+  #unlearned: Unlearned | null = null;
 
   constructor(needs: NamingNeeds) {
     this.#needs = needs;
@@ -79,9 +81,18 @@ export class AutomaticNaming {
    * A profile has changed: it may now name voices in older meetings. A busy note is matched when its pass saves it. What was
    * named or suggested by what a person has unlearned is decided again.
    */
-  retroactiveMapping({ named = [], people }: Unlearned = {}): void {
+  retroactiveMapping({ named = [], people = [] }: Partial<Unlearned> = {}): void {
+    const isWaiting = this.#unlearned !== null;
+    const before = this.#unlearned ?? { named: [], people: [] };
+    this.#unlearned = { named: [...before.named, ...named], people: [...before.people, ...people] };
+    if (!isWaiting) setImmediate(() => this.#matchOlderNotes());
+  }
+
+  #matchOlderNotes(): void {
     const { database, isTranscriptLocked, logger } = this.#needs;
-    const doubted = groupBy(named, ({ note_id }) => note_id);
+    const doubted = groupBy(this.#unlearned?.named ?? [], ({ note_id }) => note_id);
+    const people = new Set(this.#unlearned?.people);
+    this.#unlearned = null;
     // One note a turn: a year of meetings would hold up everything else for seconds.
     const matchNext = (noteIds: number[]) => {
       const noteId = noteIds.shift();
@@ -90,14 +101,12 @@ export class AutomaticNaming {
       if (!isTranscriptLocked(noteId)) this.matchNoteSpeakerProfilesNow(noteId, { voices, people });
       setImmediate(matchNext, noteIds);
     };
-    setImmediate(() => {
-      try {
-        const unnamed = database.speakers.getNotesWithUnmappedSpeakers();
-        setImmediate(matchNext, [...new Set([...doubted.keys(), ...unnamed])]);
-      } catch (error) {
-        logger.warn('Retroactive speaker mapping failed', { error: messageOf(error) });
-      }
-    });
+    try {
+      const unnamed = database.speakers.getNotesWithUnmappedSpeakers();
+      setImmediate(matchNext, [...new Set([...doubted.keys(), ...unnamed])]);
+    } catch (error) {
+      logger.warn('Retroactive speaker mapping failed', { error: messageOf(error) });
+    }
   }
 
   #tellMatched(note: NoteItem, { set, remove, matches, context }: NoteSpeakerMatchPlan): void {

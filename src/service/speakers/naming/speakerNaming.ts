@@ -227,7 +227,7 @@ export class SpeakerNaming {
     if (correction) this.undoSpeakerCorrection(correction.id);
     const named = namedVoices(database.speakers, changes).filter((voice) => !known.has(keyOf(voice)));
     takeBackChanges(database, changes);
-    this.#automatic.retroactiveMapping({ named, people: new Set(people.map(({ id }) => id)) });
+    this.#automatic.retroactiveMapping({ named, people: people.map(({ id }) => id) });
     const names = people.flatMap(({ after }) => after?.display_name ?? []);
     for (const { id, after } of people) {
       const person = database.speakers.getProfile(id);
@@ -306,7 +306,7 @@ export class SpeakerNaming {
     if (person?.sample_count !== 1 || !named.every((voice) => isAutomaticSource(mappingSource(voice, null))))
       return;
     speakers.deleteProfile(person.id);
-    this.#automatic.retroactiveMapping({ named, people: new Set([person.id]) });
+    this.#automatic.retroactiveMapping({ named, people: [person.id] });
   }
 
   /** The user's own rename is saved already, and stands whatever happens here. */
