@@ -15,8 +15,8 @@ import { AudioActivityDetector } from './microphone/audioActivityDetector.ts';
 import type { CaptureListener, Captures } from './microphone/microphoneSources.ts';
 
 const OWN = 1;
-const CALL = 'audio:sustained-audio';
-const NEXT_CALL = 'next-call:microphone';
+const CALL = 'audio:7';
+const NEXT_CALL = 'next-call:7';
 const bed = storageTestBed();
 const pass = (seconds: number) => vi.advanceTimersByTimeAsync(seconds * 1000);
 beforeEach(() => void vi.useFakeTimers());
@@ -170,6 +170,13 @@ describe('the microphone', () => {
     expect(shown).toHaveBeenCalledTimes(prompts);
   });
 
+  test('of the next tab has a card of its own, also where that of the last one still stands', async () => {
+    const { use, prompt } = openDesktop();
+    await use([7.1], 10);
+    await use([7.1, 7.2], 5);
+    expect([prompt(), await use([7.2], 3).then(prompt)]).toEqual(['audio:7.1', 'audio:7.2']);
+  });
+
   test.each([
     ['a muted call, whose others are still heard', [7], 1],
     ['the next call of a program that has fallen silent', [OWN], 2],
@@ -205,12 +212,12 @@ describe('the microphone', () => {
     const { facts, use, prompt, engine } = openDesktop();
     facts.names = ['zoom'];
     await use([], 29, { isComplete: false, unnamed: 'device' });
-    expect([prompt(), await pass(3).then(prompt)]).toEqual([undefined, CALL]);
-    await engine.handleNotificationResponse(CALL, 'dismiss');
+    expect([prompt(), await pass(3).then(prompt)]).toEqual([undefined, 'audio:unnamed']);
+    await engine.handleNotificationResponse('audio:unnamed', 'dismiss');
     facts.names = [];
     await use([], 61, { isComplete: false });
     await use([], 2, { isComplete: false, unnamed: 'device' });
-    expect(prompt()).toBe(CALL);
+    expect(prompt()).toBe('audio:unnamed');
   });
 
   test('is sampled once its listener is lost', async () => {
@@ -325,8 +332,8 @@ describe('a prompt', () => {
       expect(later.prompt()).toBeUndefined();
       await later.use([], 61);
       await later.use([8], 5);
-      expect(later.prompt()).toBe(CALL);
-      await later.engine.handleNotificationResponse(CALL, 'dismiss');
+      expect(later.prompt()).toBe('audio:8');
+      await later.engine.handleNotificationResponse('audio:8', 'dismiss');
       await pass(3);
       later.engine.handleCalendarReminder({ ...event, start_time: new Date().toISOString() });
       expect(later.prompt()).toBe('calendar:e');
@@ -375,7 +382,7 @@ describe('a prompt', () => {
     input.change({ onboardingActive: false });
     await use([], 1);
     await use([8], 5);
-    expect(prompt()).toBe(CALL);
+    expect(prompt()).toBe('audio:8');
   });
 });
 
@@ -478,8 +485,8 @@ describe('a call that begins while the one before is still recorded', () => {
     await use([], 12);
     const beganAt = Date.now() - lateBy;
     await use(pids, 20, {}, beganAt);
-    expect(window.data).toMatchObject({ detectionId: NEXT_CALL, variant: 'another' });
-    await engine.handleNotificationResponse(NEXT_CALL, 'start');
+    expect(window.data).toMatchObject({ detectionId: `next-call:${pids[0]}`, variant: 'another' });
+    await engine.handleNotificationResponse(`next-call:${pids[0]}`, 'start');
     expect(opened.at(-1)).toMatchObject({ noteId: 2, endsRunning: true });
     expect(engine.endRecordingSession('s')).toEqual({ at: endedAt, next: { noteId: 2, beganAt } });
   });
@@ -512,8 +519,8 @@ describe('a call that begins while the one before is still recorded', () => {
     expect(prompt()).toBeUndefined();
     const beganAt = Date.now();
     await use([7.2], 2);
-    expect(prompt()).toBe(NEXT_CALL);
-    await engine.handleNotificationResponse(NEXT_CALL, 'start');
+    expect(prompt()).toBe('next-call:7.2');
+    await engine.handleNotificationResponse('next-call:7.2', 'start');
     expect(engine.endRecordingSession('s')).toEqual({ at: beganAt, next: { noteId: 2, beganAt } });
   });
 
@@ -583,7 +590,7 @@ test.each([
     await use([], 61);
     await use([8], 5);
     expect(window.data?.variant).toBe(owner.destroyed ? 'underway' : 'detected');
-    await engine.handleNotificationResponse(CALL, 'start');
+    await engine.handleNotificationResponse('audio:8', 'start');
     engine.setMeetingModeActive(false);
     await engine.startManualMeeting();
     expect(opened.map(({ noteId }) => noteId)).toEqual(owner.destroyed ? [1, 1, 1] : [1, 2, 3]);

@@ -22,6 +22,7 @@ import {
 import type { MeetingProcessDetector } from './meetingProcessDetector.ts';
 import { type Detection, MeetingPrompts, type MeetingPromptsNeeds } from './meetingPrompts.ts';
 import type { AudioActivityDetector } from './microphone/audioActivityDetector.ts';
+import { keyOfCall } from './microphone/callUses.ts';
 import { NextRecording } from './nextRecording.ts';
 import { RecordedCall, type WantedCall } from './recordedCall.ts';
 
@@ -110,7 +111,7 @@ export class MeetingDetectionEngine implements RecordingWatcher {
     audio.on('external-mic-state-changed', () => this.#followCall());
     audio.on('sustained-audio-detected', (call) => {
       if (this.#preferences.audioDetection)
-        this.#takeIn({ source: 'audio', key: 'sustained-audio', ...call }, 'notifyMeetingDetection');
+        this.#takeIn({ source: 'audio', key: keyOfCall(call.uses), ...call }, 'notifyMeetingDetection');
     });
   }
 

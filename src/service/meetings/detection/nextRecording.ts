@@ -1,6 +1,7 @@
 import type { CallEnd } from '../recordingWatcher.ts';
 import type { MeetingEvent, MeetingOpening } from './meetingNotes.ts';
 import type { Detection } from './meetingPrompts.ts';
+import { keyOfCall } from './microphone/callUses.ts';
 import { SUSTAINED_EVENT_DRIVEN_MS } from './microphone/sustainedActivity.ts';
 import type { MicrophoneHold, NextCall, RecordedCall } from './recordedCall.ts';
 
@@ -113,7 +114,7 @@ export class NextRecording {
   #ask(next: NextCall): void {
     this.#askedAbout = next;
     const times = { detectedAt: Date.now(), activeSince: next.beganAt };
-    this.#needs.ask({ source: 'next-call', key: 'microphone', ...times });
+    this.#needs.ask({ source: 'next-call', key: keyOfCall(next.uses), ...times });
   }
 
   #joinedSince({ since: wantedAt, wasFree }: WaitingMeeting): NextCall | null {

@@ -8,6 +8,10 @@ export interface MicrophoneUse {
 /** With the moment in which it began. */
 export type CurrentUse = MicrophoneUse & { since: number };
 
+/** What its prompt is known by. */
+export const keyOfCall = (uses: readonly MicrophoneUse[]): string =>
+  uses.map(({ id }) => id).join() || 'unnamed';
+
 /** A call that changes its microphone, or is joined from its own preview, has two for a moment. */
 const CHANGES_WITHIN_MS = 2000;
 
