@@ -97,7 +97,7 @@ function readDictations(database: DatabaseManager, start: Date, end: Date) {
   };
 }
 
-const wordsOf = (talk: readonly Talk[] = []): number => sumOf(talk, ({ words }) => words);
+const countWords = (talk: readonly Talk[] = []): number => sumOf(talk, ({ words }) => words);
 const secondsOf = (talk: readonly Talk[] = []): number => Math.round(sumOf(talk, ({ seconds }) => seconds));
 const byDay = (talk: readonly PlacedTalk[]) => groupBy(talk, ({ at }) => localDateKey(at));
 
@@ -164,12 +164,12 @@ export async function buildInsightsDigest(
     range,
     start: start.toISOString(),
     end: now.toISOString(),
-    you: { words: wordsOf(ownTalk), seconds: secondsOf(ownTalk) },
+    you: { words: countWords(ownTalk), seconds: secondsOf(ownTalk) },
     dictation: dictations.totals,
     days: dateKeysBetween(start, now).map((date) => ({
       date,
-      youWords: wordsOf(said.get(date)),
-      dictationWords: wordsOf(dictated.get(date)),
+      youWords: countWords(said.get(date)),
+      dictationWords: countWords(dictated.get(date)),
     })),
     rhythm: rhythmOf([...ownTalk, ...dictations.talk]),
     fillers: fillersOf(notes),

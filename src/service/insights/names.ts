@@ -17,13 +17,14 @@ const plainLetters = (text: string): string =>
     .toLowerCase()
     .replace(/[^a-z]/g, '');
 const capitalized = (word: string): string => word.charAt(0).toUpperCase() + word.slice(1).toLowerCase();
-const soundOf = (letter: string): number => SOUNDEX_LETTERS.findIndex((alike) => alike.includes(letter)) + 1;
+const soundexDigit = (letter: string): number =>
+  SOUNDEX_LETTERS.findIndex((alike) => alike.includes(letter)) + 1;
 
 /** Names that sound alike share a code. */
 export function soundex(word: string): string {
   const [first, ...rest] = plainLetters(word).toUpperCase();
   if (!first) return '';
-  const sounds = [first, ...rest.filter((letter) => !'HW'.includes(letter))].map(soundOf);
+  const sounds = [first, ...rest.filter((letter) => !'HW'.includes(letter))].map(soundexDigit);
   const digits = sounds.filter((sound, index) => index > 0 && sound !== 0 && sound !== sounds[index - 1]);
   return (first + digits.join('')).slice(0, SOUNDEX_LENGTH).padEnd(SOUNDEX_LENGTH, '0');
 }

@@ -1,15 +1,14 @@
 import type { AnalyticsMode } from '../bridge/home.ts';
 import type { InferenceMode } from '../config/inferenceScopes.ts';
+import { isUnspaced } from '../unspaced.ts';
 
 // How a dictation is counted. Counters made when it ends and those rebuilt from the history must agree.
 
-const EAST_ASIAN = /[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}\p{Script=Hangul}]/u;
-
 const countByWhiteSpace = (text: string): number => text.split(/\s+/).filter(Boolean).length;
 
-/** Chinese and Japanese are written without spaces, so their words have to be found. */
+/** Where no blanks part them, words have to be found. */
 export function countSpokenWords(text: string): number {
-  if (!EAST_ASIAN.test(text)) return countByWhiteSpace(text);
+  if (!isUnspaced(text)) return countByWhiteSpace(text);
   const segments = new Intl.Segmenter('und', { granularity: 'word' }).segment(text);
   return [...segments].filter(({ isWordLike }) => isWordLike).length || countByWhiteSpace(text);
 }

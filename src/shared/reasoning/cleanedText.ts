@@ -1,6 +1,6 @@
 import { hasTextContent } from '../looseJson.ts';
 import { differenceOf } from './differenceOf.ts';
-import { wordsOf } from './spokenWords.ts';
+import { stemsOf } from './spokenWords.ts';
 import { withoutRemark } from './withoutRemark.ts';
 
 const TRANSCRIPT_TAG = /<\/?transcript>/gi;
@@ -13,8 +13,8 @@ const SPOKEN_SHARE = 0.75;
 
 /** Whether the user has begun like this himself, perhaps after an "um". */
 function isSpoken(label: string, spoken: string): boolean {
-  const words = [...wordsOf(label)];
-  const begin = [...wordsOf(spoken)].slice(0, 2 * words.length);
+  const words = [...stemsOf(label)];
+  const begin = [...stemsOf(spoken)].slice(0, 2 * words.length);
   return words.filter((word) => begin.includes(word)).length >= SPOKEN_SHARE * words.length;
 }
 

@@ -115,7 +115,7 @@ const BARE_VERB = new RegExp(
 export const plainOf = (text: string) =>
   text.trim().normalize('NFKC').replaceAll("'", '’').replaceAll('、', ',').replaceAll('。', '.');
 
-const UNSPACED = /[\p{sc=Han}\p{sc=Hiragana}\p{sc=Katakana}]/u;
+const EAST_ASIAN = /[\p{sc=Han}\p{sc=Hiragana}\p{sc=Katakana}]/u;
 /** No order ends so. */
 export const JAPANESE_TOLD = /(?:,.*る|です|(?<!願いし)ます|ません|ました|だ|った|した)[.]?$/u;
 
@@ -134,7 +134,7 @@ export const asksForText = (text: string): boolean => TEXT_ORDER.test(plainOf(te
 /** Whether this tells more of somebody who was named before it. A verb that was misheard does not. */
 export function goesOnTelling(text: string): boolean {
   const plain = plainOf(text);
-  return UNSPACED.test(plain)
+  return EAST_ASIAN.test(plain)
     ? JAPANESE_TOLD.test(plain) || /^[^.!?]+,/.test(plain)
     : [TELLS, GOES_ON, OF_PEOPLE].some((beginning) => beginning.test(plain));
 }

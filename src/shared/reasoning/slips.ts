@@ -1,6 +1,4 @@
-import { wordsInOrder } from './spokenWords.ts';
-
-export const stemsOf = (words: string) => new Set(wordsInOrder(words).map(({ stem }) => stem));
+import { stemsOf } from './spokenWords.ts';
 
 /** With these a speaker takes back what he has just said, or speaks of his own words: "what I wanted to say is". */
 export const CORRECTIONS = stemsOf(`

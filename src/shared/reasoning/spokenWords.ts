@@ -1,7 +1,7 @@
+import { isUnspaced, UNSPACED_LETTER } from '../unspaced.ts';
+
 /** Scripts without blanks between words are compared by character. */
-const UNSPACED = '\\p{Script=Han}\\p{Script=Hiragana}\\p{Script=Katakana}\\p{Script=Thai}';
-const WORD = new RegExp(`[${UNSPACED}]|[[\\p{L}\\p{M}]--[${UNSPACED}]]+`, 'gv');
-const IS_UNSPACED = new RegExp(`^[${UNSPACED}]`, 'v');
+const WORD = new RegExp(`${UNSPACED_LETTER}|[[\\p{L}\\p{M}]--${UNSPACED_LETTER}]+`, 'gv');
 const IS_WORD_SIGN = /^\p{Script=Han}/u;
 const DIGIT = /\p{N}/gu;
 const MARK = /[\p{P}\p{S}]|\n+/gu;
@@ -22,7 +22,7 @@ export interface SpokenWord {
 }
 
 function weightOf(word: string): number {
-  if (IS_UNSPACED.test(word)) return IS_WORD_SIGN.test(word) ? 1 : 0.5;
+  if (isUnspaced(word)) return IS_WORD_SIGN.test(word) ? 1 : 0.5;
   return Math.min(MOST_WEIGHT, Math.max(0, word.length - EMPTY_LETTERS));
 }
 
@@ -35,8 +35,8 @@ export const wordsInOrder = (text: string): SpokenWord[] =>
     weight: weightOf(word),
   }));
 
-/** Each once, as a stutter or a correction says many twice. */
-export const wordsOf = (text: string): Set<string> =>
+/** Each word by its stem and once, as a stutter or a correction says many twice. */
+export const stemsOf = (text: string): Set<string> =>
   new Set(wordsInOrder(text.normalize('NFKC')).map(({ stem }) => stem));
 
 /** How much was said for the figures of a text, and for those of its marks that nobody sets by himself: "open bracket". */

@@ -1,3 +1,4 @@
+import { isUnspaced } from '../unspaced.ts';
 import { foldLetters, letterPattern } from './letters.ts';
 
 export interface Occurrence {
@@ -15,16 +16,14 @@ const FEW = 3;
 /** A longer text was pasted, and only its words are looked for. */
 const LONGEST_WHOLE = 200;
 const MOST_WORDS = 30;
-/** Of scripts that put nothing between their words. */
-export const UNSPACED = /[\p{scx=Han}\p{scx=Hiragana}\p{scx=Katakana}]/u;
 
-const isTelling = (word: string) => word.length >= TELLING_LENGTH || UNSPACED.test(word);
+const isTelling = (word: string) => word.length >= TELLING_LENGTH || isUnspaced(word);
 
-const wordsOf = (query: string): string[] => [...new Set(foldLetters(query).match(WORD))];
+const foldedWords = (query: string): string[] => [...new Set(foldLetters(query).match(WORD))];
 
 /** The words that tell one text from another. */
 export function tellingWords(query: string): string[] {
-  const words = wordsOf(query);
+  const words = foldedWords(query);
   const telling = words.filter(isTelling);
   return (telling.length > 0 ? telling : words).slice(0, MOST_WORDS);
 }
@@ -67,7 +66,7 @@ export function findText(texts: readonly string[], query: string): Occurrence[] 
   const typed = query.trim();
   if (!foldLetters(typed)) return [];
   const whole = typed.length > LONGEST_WHOLE ? [] : occurrences(texts, letterPattern(typed));
-  const words = wordsOf(typed).slice(0, MOST_WORDS);
+  const words = foldedWords(typed).slice(0, MOST_WORDS);
   if (whole.length > 0 || words.length === 0) return whole;
   return withoutCommon(texts, occurrences(texts, wordPattern(words)));
 }

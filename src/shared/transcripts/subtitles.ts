@@ -1,3 +1,5 @@
+import { isUnspaced } from '../unspaced.ts';
+
 /** One subtitle, in seconds. */
 export interface Cue {
   start: number;
@@ -10,15 +12,14 @@ const LINE_WIDTH = 42;
 const LINES = 2;
 
 const SENTENCE_END = /(?<=[.!?…]["'”’»)]*\s+|[。！？][”’」』）]*)/u;
-const EAST_ASIAN = /[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}]/u;
 const WIDE = /[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}ー、。，！？「」『』（）]/gu;
 
 const widthOf = (text: string): number => text.trimEnd().replace(WIDE, 'xx').length;
 
-/** What no line may break: a word with its punctuation. Chinese and Japanese words have to be found. */
+/** What no line may break: a word with its punctuation. Where no blanks part them, words have to be found. */
 function unbreakable(text: string): string[] {
   return (text.match(/\S+\s*/g) ?? []).flatMap((token) => {
-    if (!EAST_ASIAN.test(token)) return token;
+    if (!isUnspaced(token)) return token;
     const words: string[] = [];
     for (const { segment, isWordLike } of new Intl.Segmenter('und', { granularity: 'word' }).segment(token))
       if (isWordLike || words.length === 0) words.push(segment);

@@ -15,8 +15,10 @@ import {
   isPlainOrder,
   mayBeOrder,
 } from '../../shared/reasoning/orderWords.ts';
-import { FILLERS, stemsOf } from '../../shared/reasoning/slips.ts';
+import { FILLERS } from '../../shared/reasoning/slips.ts';
+import { stemsOf } from '../../shared/reasoning/spokenWords.ts';
 import { spokenName } from '../../shared/speech/soundsSame.ts';
+import { UNSPACED_LETTER } from '../../shared/unspaced.ts';
 import { findSnippetTriggerRanges } from '../text/index.ts';
 
 /** These call somebody who is in the room. "K" is what may be heard of "hey". */
@@ -36,10 +38,8 @@ const OPENINGS = stemsOf(`
   goedemorgen goedemiddag en nu alsjeblieft  dzień dobry i teraz proszę  صباح الخير مرحبا الآن من فضلك`);
 
 const WIDE_MARKS = '、，。！？；：（）「」『』';
-/** Chinese and Japanese have no blanks: there the name, the marks and a change of script part the words. */
-const UNSPACED = String.raw`\u3040-\u30ff\u3400-\u4dbf\u4e00-\u9fff`;
 /** More than a word. */
-const UNSPACED_PHRASE = new RegExp(`[${UNSPACED}]{3}`);
+const UNSPACED_PHRASE = new RegExp(`${UNSPACED_LETTER}{3}`, 'v');
 const PAUSE = /[,،、，!！?？:：]["')\]「」『』（）]*$/;
 const SENTENCE_END = /[.!?…。！？]["')\]」』）]*$/;
 const CALLED_AT_END = new RegExp(
@@ -85,25 +85,26 @@ export interface SpokenOrder {
   order: string;
 }
 
-const plainOf = (text: string) => text.replace(/[\p{P}\s]/gu, '').toLowerCase();
+const withoutMarks = (text: string) => text.replace(/[\p{P}\s]/gu, '').toLowerCase();
 
-function wordsOf(text: string, name: string): Word[] {
+/** Without blanks, the name, the marks and a change of script part the words. */
+function wordsAround(name: string, text: string): Word[] {
   const called = literalPattern(name);
-  const unspaced = `(?=[${UNSPACED}])(?:${called}|(?:(?!${called})[${UNSPACED}])+)`;
+  const unspaced = `(?=${UNSPACED_LETTER})(?:${called}|(?:(?!${called})${UNSPACED_LETTER})+)`;
   const word = new RegExp(
-    `(?:${unspaced}|[^\\s,${UNSPACED}${WIDE_MARKS}]+)(?:[,${WIDE_MARKS}]+["')\\]]?| [,،](?= ))?`,
-    'gi',
+    `(?:${unspaced}|[^\\s,${UNSPACED_LETTER}${WIDE_MARKS}]+)(?:[,${WIDE_MARKS}]+["'\\)\\]]?| [,،](?= ))?`,
+    'giv',
   );
   return [...text.matchAll(word)].map(({ 0: raw, index }) => ({
     raw,
-    plain: plainOf(raw),
+    plain: withoutMarks(raw),
     start: index,
     end: index + raw.length,
   }));
 }
 
 /** A word without its later vowels, which are what speech recognition gets wrong in a name that it does not know. */
-const soundOf = (word: string): string =>
+const nameSound = (word: string): string =>
   spokenName(latinLetters(word).replace(/^h/, ''))
     .replace(/^[aou]/, 'o')
     .replace(/^[ei]/, 'e')
@@ -118,13 +119,13 @@ type Likeness = 'same' | 'parted' | 'alike' | null;
  * its first sound may be another, where else "Irvane" is somebody else.
  */
 function compareNames(words: Word[], name: string, isGreeted: boolean): Likeness {
-  const wanted = plainOf(name);
+  const wanted = withoutMarks(name);
   if (wanted.length < 2) return null;
   const heard = words.map(({ plain }) => plain).join('');
   if (heard === wanted) return words.length <= name.split(/\s+/).length ? 'same' : 'parted';
   if (wanted.length <= 4) return null;
   const isNear = editDistance(heard, wanted) <= (wanted.length <= 6 ? 1 : 2);
-  const [sound, heardSound] = [soundOf(wanted), soundOf(heard)];
+  const [sound, heardSound] = [nameSound(wanted), nameSound(heard)];
   const isAlike = isNear
     ? isGreeted || heardSound[0] === sound[0]
     : sound.length >= SURE_SOUND && heardSound === sound;
@@ -173,11 +174,11 @@ function locateAddress({
   language = null,
 }: HeardText) {
   let rule: AddressRule = 'not named';
-  const words = wordsOf(text, name);
+  const words = wordsAround(name, text);
   const triggers = findSnippetTriggerRanges(text, snippets);
-  const taught = new Set(taughtWords.flatMap((entry) => entry.split(/\s+/)).map(plainOf));
+  const taught = new Set(taughtWords.flatMap((entry) => entry.split(/\s+/)).map(withoutMarks));
   const widest = Math.max(2, name.split(/\s+/).length);
-  const isOwn = (plain: string) => name === PRODUCT_NAME && plain === plainOf(name);
+  const isOwn = (plain: string) => name === PRODUCT_NAME && plain === withoutMarks(name);
   const beginsAt = (index: number) => index === 0 || SENTENCE_END.test(words[index - 1]?.raw ?? '');
 
   for (const [first, word] of words.entries()) {

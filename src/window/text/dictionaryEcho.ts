@@ -4,7 +4,7 @@
 const COMPOSITION_THRESHOLD = 0.9;
 const USAGE_THRESHOLD = 0.7;
 
-const wordsOf = (text: string | null): string[] =>
+const plainWords = (text: string | null): string[] =>
   (text ?? '')
     .toLowerCase()
     .replace(/[^\p{L}\p{N}\p{White_Space}]/gu, '')
@@ -16,8 +16,8 @@ const countShared = (words: ReadonlySet<string>, others: ReadonlySet<string>): n
 
 /** The text is the whole prompt, or nearly so. */
 export function matchesDictionaryPrompt(text: string | null, prompt: string | null): boolean {
-  const heard = wordsOf(text);
-  const given = wordsOf(prompt);
+  const heard = plainWords(text);
+  const given = plainWords(prompt);
   if (heard.length === 0 || given.length === 0) return false;
   if (heard.join(' ') === given.join(' ')) return true;
   const [heardSet, givenSet] = [new Set(heard), new Set(given)];

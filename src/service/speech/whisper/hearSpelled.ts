@@ -4,7 +4,7 @@ import type { LocalTranscriptionResult } from '../localTranscriptionResult.ts';
 import { languageCode } from './languageNames.ts';
 import { namesToHearAgain, spellNames, takeNames } from './taughtNames.ts';
 import type { InferenceOptions } from './whisperInference.ts';
-import { parseWhisperResult, surenessOf, surenessOfAll, wordsHeard } from './whisperResult.ts';
+import { parseWhisperResult, surenessOfAll, surenessOfWords, wordsHeard } from './whisperResult.ts';
 
 interface Names {
   /** Sentences that show the recogniser how to write. */
@@ -33,7 +33,7 @@ export async function hearSpelled(
   const taught = { names, assistantName, known, isGerman: language === 'german' };
   const hearingOf = (answer: unknown, text: string) => ({
     text: spellNames(text, taught),
-    sureness: surenessOf(answer),
+    sureness: surenessOfWords(answer),
     surenessOfAll: surenessOfAll(answer),
   });
 

@@ -20,7 +20,7 @@ export const withoutSigns = (word: string): string =>
   word.replace(/^[^\p{L}\p{N}]+/u, '').replace(SIGNS_BEHIND, '');
 
 /** The words of a text, each with the signs and the blank behind it. */
-export const wordsOf = (text: string): string[] => text.split(BEFORE_WORD);
+export const splitWords = (text: string): string[] => text.split(BEFORE_WORD);
 
 export interface Sound {
   letters: string;

@@ -6,7 +6,15 @@ import { editDistance } from '../../../shared/editDistance.ts';
 import { isPlainOrder } from '../../../shared/reasoning/orderWords.ts';
 import { SURE_OF_WORD } from '../../../shared/speech/howHeard.ts';
 import { sumOf } from '../../../shared/sumOf.ts';
-import { difference, type Run, runsOf, SIGNS_BEHIND, soundOf, withoutSigns, wordsOf } from './heardWords.ts';
+import {
+  difference,
+  type Run,
+  runsOf,
+  SIGNS_BEHIND,
+  soundOf,
+  splitWords,
+  withoutSigns,
+} from './heardWords.ts';
 
 /** How much of a name may sound otherwise where it is the same all the same: "Kettering and Suns". */
 const SAME_NAME = 0.1;
@@ -55,7 +63,7 @@ interface NameRun extends Run {
 
 /** Those that sound like one of these names. */
 function runsLike(runs: readonly Run[], names: readonly string[], most: number): NameRun[] {
-  const wanted = names.map((name) => ({ name, sound: soundOf(name), count: wordsOf(name).length }));
+  const wanted = names.map((name) => ({ name, sound: soundOf(name), count: splitWords(name).length }));
   return runs.flatMap((run) =>
     wanted.flatMap(({ name, sound, count }) => {
       // It may fall into more words than it has, or into a character for each of its syllables
@@ -76,7 +84,7 @@ function writtenAt(start: number, words: readonly string[], name: string): strin
  * "Branigan", "Key Cloak". Ordinary words are what they are, unless each has a capital.
  */
 export function spellNames(text: string, { names, known, isGerman = false }: Taught): string {
-  const words = wordsOf(text);
+  const words = splitWords(text);
   const isName = ({ words }: Run) =>
     words.some((word) => !isOrdinary(withoutSigns(word), known)) ||
     (words.length > 1 && words.every((word) => /^\p{Lu}/u.test(word)));
@@ -121,7 +129,7 @@ export function namesToHearAgain(heard: Hearing, { names, assistantName = '', kn
   const missing = names.filter(
     (name) => !areOrdinary(name.toLowerCase().split(' ')) && !heard.text.includes(name),
   );
-  const words = wordsOf(heard.text);
+  const words = splitWords(heard.text);
   const begins = (at: number) => at <= 0 || BEGINS_ANEW.test(words[at - 1] ?? '');
   const doubted = runsOf(words).filter((run) => leastSure(heard, run.words) < SURE_OF_WORD);
   const found = runsLike(doubted, missing, MAY_BE_NAME).filter(
@@ -151,7 +159,7 @@ function mayBeCalled(
 ): boolean {
   const at = others.findIndex((word) => word.includes(assistantName));
   const heard = changed.find(({ otherFrom, otherTo }) => otherFrom <= at && at < otherTo);
-  const words = wordsOf(first.text).slice(heard?.from, heard?.to);
+  const words = splitWords(first.text).slice(heard?.from, heard?.to);
   return (
     heard === undefined ||
     BEGINS_ANEW.test(others[at] ?? '') ||
@@ -170,14 +178,14 @@ export function takeNames(
   { names, assistantName = '' }: Pick<Taught, 'names' | 'assistantName'>,
 ): string {
   if (second.surenessOfAll <= first.surenessOfAll) return first.text;
-  const [words, others] = [wordsOf(first.text), wordsOf(second.text)];
+  const [words, others] = [splitWords(first.text), splitWords(second.text)];
   const isSame = (word: string, other: string) => withoutSigns(word) === withoutSigns(other);
   const changed = changedStretches(words, others, isSame);
   const isCalled = assistantName !== '' && mayBeCalled(first, others, assistantName, changed);
   const taken = changed.flatMap(({ from, to, otherFrom, otherTo }) => {
     const [heard, again] = [words.slice(from, to).join(''), others.slice(otherFrom, otherTo).join('')];
     const isNamed = (name: string) => {
-      const more = wordsOf(name).length - 1;
+      const more = splitWords(name).length - 1;
       const around = others.slice(Math.max(0, otherFrom - more), otherTo + more);
       return around.join('').includes(name);
     };

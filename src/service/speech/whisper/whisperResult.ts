@@ -50,7 +50,7 @@ export function parseWhisperResult(output: unknown): LocalTranscriptionResult {
  * How sure the model was of each word that it wrote, from 0 to 1 by the least sure of its pieces. Signs say nothing of the word
  * that they stand behind. Empty where the engine doesn't tell.
  */
-export function surenessOf(answer: unknown): Map<string, number> {
+export function surenessOfWords(answer: unknown): Map<string, number> {
   const words: Array<[word: string, sureness: number]> = [];
   for (const piece of recordsOf(fieldsOf(answer).segments).flatMap(({ words }) => recordsOf(words))) {
     const letters = textOf(piece.word);

@@ -81,13 +81,13 @@ function changedIn(before: string, after: string): string {
 }
 
 /** Without Markdown's marks: a list that becomes a numbered one loses nothing. */
-const wordsOf = (text: string): string => text.replace(/[^\p{L}\p{N}]+/gu, ' ').trim();
+const withoutMarks = (text: string): string => text.replace(/[^\p{L}\p{N}]+/gu, ' ').trim();
 const SENTENCE_ENDS = /[\n.,:;!?。，、؟،]+/;
 
 /** Letters of sentences that stand nowhere in a text. */
 function lostIn(text: string, passage: string): number {
-  const words = wordsOf(text);
-  const left = passage.split(SENTENCE_ENDS).filter((sentence) => words.includes(wordsOf(sentence)));
+  const words = withoutMarks(text);
+  const left = passage.split(SENTENCE_ENDS).filter((sentence) => words.includes(withoutMarks(sentence)));
   return passage.length - left.join('').length;
 }
 

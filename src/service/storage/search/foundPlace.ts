@@ -3,7 +3,7 @@ import {
   type TranscriptSegment,
   YOU_SPEAKER_KEY,
 } from '../../../shared/meetings/transcript/segmentFields.ts';
-import { findText, UNSPACED } from '../../../shared/search/findText.ts';
+import { findText } from '../../../shared/search/findText.ts';
 import { foldLetters } from '../../../shared/search/letters.ts';
 import { buildParticipants } from '../../../shared/transcripts/buildParticipants.ts';
 import {
@@ -11,6 +11,7 @@ import {
   resolveSpeaker,
   type SpeakerNames,
 } from '../../../shared/transcripts/transcriptEntries.ts';
+import { isUnspaced } from '../../../shared/unspaced.ts';
 import { translate } from '../../core/i18nMain.ts';
 
 interface Place extends Omit<FoundPlace, 'of'> {
@@ -40,7 +41,7 @@ export function densestPlace(text: string, query: string, length: number): Place
     const word = foldLetters(text.slice(index, index + size));
     const isPart =
       ENDS_IN_WORD.test(text.slice(Math.max(0, index - 2), index)) &&
-      !UNSPACED.test(text.slice(index - 1, index + 1));
+      !isUnspaced(text.slice(index - 1, index + 1));
     return { index, word, worth: isPart ? word.length / 2 : word.length };
   });
   const reach = length * (1 - LEAD);

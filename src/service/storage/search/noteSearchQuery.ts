@@ -1,11 +1,9 @@
 import { foldLetters, groupedNumbersOf, joinNumbers } from '../../../shared/search/letters.ts';
+import { isUnspaced, UNSPACED_LETTER } from '../../../shared/unspaced.ts';
 
 const WORD = /[\p{L}\p{N}][\p{L}\p{M}\p{N}]*/gu;
 
-/** These scripts put no blanks between words. */
-const UNSPACED =
-  /([\p{scx=Han}\p{scx=Hiragana}\p{scx=Katakana}\p{scx=Thai}\p{scx=Lao}\p{scx=Khmer}\p{scx=Myanmar}]+)/u;
-export const isUnspaced = (word: string): boolean => UNSPACED.test(word);
+const UNSPACED = new RegExp(`(${UNSPACED_LETTER}+)`, 'v');
 
 /** Nobody knows where a word ends, so each letter is indexed with the next one. */
 const pairsOf = (clause: string): string[] => {

@@ -1,9 +1,10 @@
 import { delay } from '../../../shared/async/delay.ts';
 import { singleFlight } from '../../../shared/async/singleFlight.ts';
 import { buildParticipants } from '../../../shared/transcripts/buildParticipants.ts';
+import { isUnspaced } from '../../../shared/unspaced.ts';
 import type { Store } from '../store.ts';
 import { spokenText } from './foundPlace.ts';
-import { indexedWords, isUnspaced } from './noteSearchQuery.ts';
+import { indexedWords } from './noteSearchQuery.ts';
 
 /** A search may read so long first. Mostly nothing is left by then. */
 const LONGEST_WAIT_MS = 100;

@@ -1,8 +1,9 @@
 import type { NoteItem, NoteText } from '../../../shared/bridge/noteRecords.ts';
+import { UNSPACED_LETTER } from '../../../shared/unspaced.ts';
 
 const TYPED = ['content', 'enhanced_content'] as const satisfies readonly NoteText[];
 /** Languages without blanks count by the letter. */
-const WORDS = /[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}\p{Script=Thai}]|[\p{L}\p{N}]+/gu;
+const WORDS = new RegExp(`${UNSPACED_LETTER}|[\\p{L}\\p{N}]+`, 'gv');
 /** Who mends a word or two leaves nothing to miss. */
 const FEWEST_LOST = 5;
 

@@ -1,5 +1,5 @@
 // Whose order it is that a tool follows. Also a note of the user's own may hold somebody else's: a mail, a page of the web.
-import { wordsOf } from '../../../shared/reasoning/spokenWords.ts';
+import { stemsOf } from '../../../shared/reasoning/spokenWords.ts';
 import type { Reading } from './agentTool.ts';
 import { lackingWords, type Sentence, sentencesOf, type Word, wordsIn } from './textChange.ts';
 
@@ -15,8 +15,8 @@ const SAID_SHARE = 0.75;
 
 /** Whether the user has said it in this conversation. The model may bend a word, but no figure. */
 function saidBy({ said = '' }: Reading): (word: Word) => boolean {
-  const [exact, stems] = [new Set(wordsIn(said).map(({ text }) => text)), wordsOf(said)];
-  const isBent = (text: string) => !FIGURE.test(text) && [...wordsOf(text)].every((stem) => stems.has(stem));
+  const [exact, stems] = [new Set(wordsIn(said).map(({ text }) => text)), stemsOf(said)];
+  const isBent = (text: string) => !FIGURE.test(text) && [...stemsOf(text)].every((stem) => stems.has(stem));
   return ({ text }) => exact.has(text) || isBent(text);
 }
 

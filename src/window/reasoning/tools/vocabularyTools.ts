@@ -32,7 +32,7 @@ const report = (say: Say, separator: string, lists: Partial<Record<ResultText, r
     .flatMap((name) => (lists[name]?.length ? say(name, { items: quoted(lists[name]) }) : []))
     .join(separator);
 
-const wordsOf = (given: unknown) =>
+const givenWords = (given: unknown) =>
   [...new Set(listOf(given).map((word) => textOf(word).trim()))].filter(Boolean);
 const listOfWords = (description: string) => ({
   ...described('array', description),
@@ -53,12 +53,12 @@ export const updateDictionaryTool = (getVocabulary: GetVocabulary, reading: Read
     const { customDictionary, updateCustomDictionary } = getVocabulary();
     const present = new Set(customDictionary.map((word) => word.toLowerCase()));
     const isPresent = (word: string) => present.has(word.toLowerCase());
-    const removed = wordsOf(input.remove).filter(isPresent);
-    const notFound = wordsOf(input.remove).filter((word) => !isPresent(word));
+    const removed = givenWords(input.remove).filter(isPresent);
+    const notFound = givenWords(input.remove).filter((word) => !isPresent(word));
     // Or correcting the case of a word would only remove it.
     for (const word of removed) present.delete(word.toLowerCase());
-    const added = wordsOf(input.add).filter((word) => !isPresent(word));
-    const alreadyPresent = wordsOf(input.add).filter(isPresent);
+    const added = givenWords(input.add).filter((word) => !isPresent(word));
+    const alreadyPresent = givenWords(input.add).filter(isPresent);
     if (added.length + removed.length === 0) {
       const reasons = { notInDictionary: notFound, alreadyInDictionary: alreadyPresent };
       return failedWith((say) => report(say, '. ', reasons) || say('nothingToChange'));
@@ -130,9 +130,9 @@ export const updateSnippetsTool = (getVocabulary: GetVocabulary, reading: Readin
     const { snippets, setSnippets } = getVocabulary();
     const stored = triggersOf(snippets);
     const additions = snippetsOf(input.add);
-    const removed = stored.filter(isAmong(wordsOf(input.remove)));
+    const removed = stored.filter(isAmong(givenWords(input.remove)));
     const replaced = stored.filter(isAmong(triggersOf(additions)));
-    const notFound = wordsOf(input.remove).filter((trigger) => !isAmong(stored)(trigger));
+    const notFound = givenWords(input.remove).filter((trigger) => !isAmong(stored)(trigger));
     if (additions.length + removed.length === 0) {
       return failedWith(
         (say) =>
