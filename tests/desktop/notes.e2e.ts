@@ -179,10 +179,14 @@ it('keeps what is typed while others write into the note, and a table that it do
   const table = '| a | b |\n|---|---|\n| 1 | 2 |';
   const id = await openNewNote('Call', `${table}\n\nSo:`);
   const typing = hands.type(' one two three four five six');
-  for (const round of [1, 2, 3])
-    await orvane.bridge.updateNote(id, { title: `Call ${round}`, transcript: '[]' });
+  for (const round of [1, 2, 3]) {
+    const over = (await orvane.bridge.getNote(id))?.content ?? '';
+    const theirs = { title: `Call ${round}`, transcript: '[]', content: `${over}\n\nLine ${round}` };
+    await orvane.bridge.updateNote(id, theirs, { over });
+  }
   await typing;
-  await expect.poll(() => stored('Call 3')?.content).toBe(`${table}\n\nSo: one two three four five six`);
+  const texts = [table, 'So: one two three four five six', 'Line 1', 'Line 2', 'Line 3'];
+  await expect.poll(() => stored('Call 3')?.content).toBe(texts.join('\n\n'));
 });
 
 it('goes on where the caret was after a save, and never shows the text from before it', async () => {
