@@ -1,4 +1,4 @@
-import { afterAll, beforeAll, describe, expect, it } from 'vitest';
+import { afterAll, beforeAll, expect, it } from 'vitest';
 import { createTextInsertion, type TextInsertion } from '../../src/service/text/createTextInsertion.ts';
 import { delay } from '../../src/shared/async/delay.ts';
 import { SECRET_MARKS } from '../../src/shared/clipboardForms.ts';
@@ -6,8 +6,6 @@ import { getLinuxSessionInfo } from '../../src/shared/linuxSession.ts';
 import { silentLogger } from '../../src/shared/logger.ts';
 import { X11Clipboard } from '../../src/shell/x11/clipboard.ts';
 import { XServer } from '../../src/shell/x11/server.ts';
-import { startGnome } from './gnome.ts';
-import { startKde } from './kde.ts';
 import { openTextField } from './textField.ts';
 import type { WaylandDesktop } from './waylandSession.ts';
 
@@ -18,10 +16,8 @@ const LETTERS = ['a', 'q', 'w', 'z', 'x'];
 const PAUSE_MS = 60;
 const PASSWORD = 'pass';
 
-describe.each<[string, () => Promise<WaylandDesktop>]>([
-  ['GNOME', startGnome],
-  ['KDE', startKde],
-])('a text that arrives on %s', (_, startDesktop) => {
+/** On a desktop that asks its user before a program may press keys. */
+export function typeWhileTextsArrive(startDesktop: () => Promise<WaylandDesktop>): void {
   let desktop: WaylandDesktop;
   let text: TextInsertion;
   let server: XServer;
@@ -60,7 +56,7 @@ describe.each<[string, () => Promise<WaylandDesktop>]>([
   it.each([
     ['', false],
     [' beside a screen reader', true],
-  ])('loses no letter of a user who types on, and starts no command%s', async (_where, hasScreenReader) => {
+  ])('loses no letter of a user who types on, and starts no command%s', async (_, hasScreenReader) => {
     await readScreenOut(hasScreenReader);
     const closeField = await openTextField(desktop, 'wayland');
     let isDone = false;
@@ -91,4 +87,4 @@ describe.each<[string, () => Promise<WaylandDesktop>]>([
     await expect.poll(offered).toEqual(expect.arrayContaining([SECRET_MARKS[1], 'text/plain']));
     expect(await desktop.run('timeout', ['5', 'wl-paste', '--no-newline'])).toBe(PASSWORD);
   });
-});
+}

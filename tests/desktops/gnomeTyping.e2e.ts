@@ -1,0 +1,4 @@
+import { startGnome } from './gnome.ts';
+import { typeWhileTextsArrive } from './typeWhileTextsArrive.ts';
+
+typeWhileTextsArrive(startGnome);

@@ -1,0 +1,4 @@
+import { startKde } from './kde.ts';
+import { typeWhileTextsArrive } from './typeWhileTextsArrive.ts';
+
+typeWhileTextsArrive(startKde);
