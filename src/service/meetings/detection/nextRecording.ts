@@ -80,7 +80,8 @@ export class NextRecording {
     const { next, endedAt, isHeld } = call;
     if (waiting) {
       waiting.wasFree ||= !isHeld;
-      const joined = next === waiting.earlier ? this.#joinedSince(waiting) : next;
+      const other = next === waiting.earlier ? this.#joinedSince(waiting) : next;
+      const joined = isHeld ? other : null;
       if (joined || endedAt !== null)
         this.#timer = setTimeout(() => this.beginWaiting(joined), SUSTAINED_EVENT_DRIVEN_MS);
     } else if (isHeld && next && next !== this.#askedAbout)
