@@ -56,6 +56,8 @@ export interface Reading {
   hasSeenMore?: boolean;
   /** Notes of any kind. */
   hasNotes?: boolean;
+  /** By note, the text over which it writes another. */
+  noteTexts?: Readonly<Record<number, string>>;
   /** The user's own, without what he has pasted into it. */
   question?: string;
   /** All that he himself has said in this conversation. */

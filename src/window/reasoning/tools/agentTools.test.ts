@@ -104,11 +104,12 @@ it("writes a note's new text where it read the old, so a summary never replaces 
     own_notes: 'Typed',
   });
   await use('update_note', { id: 2, content: 'Summary and Bob' });
-  await use('update_note', { id: 1, content: 'Typed and Bob' });
-  const act = { act: expect.any(String) };
+  for (const content of ['Typed and Bob', 'Bob']) await use('update_note', { id: 1, content });
+  const over = (text: string) => ({ act: expect.any(String), over: text });
   expect(sent('updateNote')).toEqual([
-    [2, { enhanced_content: 'Summary and Bob' }, act],
-    [1, { content: 'Typed and Bob' }, act],
+    [2, { enhanced_content: 'Summary and Bob' }, over('Typed')],
+    [1, { content: 'Typed and Bob' }, over('Typed')],
+    [1, { content: 'Bob' }, over('Typed and Bob')],
   ]);
 });
 

@@ -217,6 +217,7 @@ export const getNoteTool = (bridge: NotesBridge, reading: Reading): AgentTool =>
     if (!note) return notFound(input.id);
     await noteReading(reading, bridge, [note]);
     const { id, note_type: type, folder_id } = note;
+    reading.noteTexts = { ...reading.noteTexts, [id]: note.content };
     const title = nameOf(note);
     const data = {
       ...{ id, title, ...writtenTextsOf(note), type, folder_id },
@@ -334,8 +335,10 @@ export const updateNoteTool = (
       ...(content && written(note, content)),
       ...(folder && { folder_id: folder.id }),
     };
-    const { success, keptId } = await bridge.updateNote(note.id, updates, { act });
+    const over = reading.noteTexts?.[note.id] ?? note.content;
+    const { success, keptId } = await bridge.updateNote(note.id, updates, { act, over });
     if (!success) return failed('updateNoteFailed');
+    reading.noteTexts = { ...reading.noteTexts, [note.id]: updates.content ?? over };
     const undo = {
       noteId: note.id,
       before: { title: note.title, folder_id: note.folder_id },
