@@ -45,7 +45,7 @@ export const nameSegments = (
 export const dropSuggestions = (segments: Segments, speakerIds: readonly string[]): TranscriptSegment[] =>
   segments.map((segment) =>
     speakerIds.includes(segment.speaker ?? '')
-      ? applyTranscriptSpeakerPatch(segment, NO_SUGGESTION)
+      ? applyTranscriptSpeakerPatch(segment, { ...NO_SUGGESTION, speakerStatus: undefined })
       : segment,
   );
 
