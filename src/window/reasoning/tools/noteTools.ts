@@ -97,7 +97,8 @@ async function makeFolder(bridge: NotesBridge, givenName: string): Promise<Folde
   return made ?? failedWith((say) => error || say('createFolderFailed', { name }));
 }
 
-export type ReadNote = Pick<NoteItem, 'id' | 'folder_id' | 'note_type'> & { transcript?: string | null };
+export type ReadNote = Pick<NoteItem, 'id' | 'folder_id' | 'note_type'> &
+  Partial<Pick<NoteItem, 'content' | 'transcript'>>;
 
 /** Notes that are handed to the model. Those of a team, a call or a file may hold orders of somebody else. */
 export async function noteReading(
@@ -107,6 +108,8 @@ export async function noteReading(
 ): Promise<void> {
   if (notes.length === 0) return;
   reading.hasNotes = true;
+  const texts = notes.flatMap(({ id, content }) => (content === undefined ? [] : [[id, content]]));
+  reading.noteTexts = { ...reading.noteTexts, ...Object.fromEntries(texts) };
   if (reading.hasOthersWords) return;
   const shared = (await bridge.getFolders()).filter((folder) => folder.shared_space_id).map(({ id }) => id);
   reading.hasOthersWords = notes.some(
@@ -217,7 +220,6 @@ export const getNoteTool = (bridge: NotesBridge, reading: Reading): AgentTool =>
     if (!note) return notFound(input.id);
     await noteReading(reading, bridge, [note]);
     const { id, note_type: type, folder_id } = note;
-    reading.noteTexts = { ...reading.noteTexts, [id]: note.content };
     const title = nameOf(note);
     const data = {
       ...{ id, title, ...writtenTextsOf(note), type, folder_id },
