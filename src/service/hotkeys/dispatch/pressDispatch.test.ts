@@ -129,6 +129,25 @@ describe('a held key', () => {
     expect(take()).toEqual([PREPARE, 'show at the cursor']);
   });
 
+  test('ends what was begun by a click, and begins the next dictation before the last is known to have ended', () => {
+    const { dispatch, input, take } = aDispatch({ mode: 'push', lifecycle: 'recording' });
+    const press = dispatch.createHotkeyCallback();
+    const hold = (milliseconds: number) => {
+      press('F8', 'down');
+      vi.advanceTimersByTime(milliseconds);
+      press('F8', 'up');
+      return take();
+    };
+    expect(hold(50)).toEqual(['capture target', 'cancel placement', 'show', ['onToggleDictation']]);
+    input.change({ lifecycle: 'processing' });
+    press('F8', 'down');
+    vi.advanceTimersByTime(200);
+    input.change({ lifecycle: 'recording' });
+    press('F8', 'up');
+    take();
+    expect(hold(200)).toEqual([PREPARE, 'show at the cursor', ...START, ['onStopDictation']]);
+  });
+
   test('is the only one that ends its dictation', () => {
     const { dispatch, take } = aDispatch({ mode: 'push', platform: 'win32' });
     dispatch.startPushToTalk('F8');

@@ -47,8 +47,13 @@ const TOGGLES = {
 /** The one place where a press becomes a dictation. A press that a gate refuses vanishes without a message. */
 export class PressDispatch {
   readonly #needs: PressDispatchNeeds;
+  /** Whether what is being recorded was begun by holding a key. */
+  #isHeldDictation = false;
   readonly #pushToTalk = new PushToTalk({
-    start: () => this.sendStartDictation(),
+    start: () => {
+      this.#isHeldDictation = true;
+      this.sendStartDictation();
+    },
     stop: () => this.#tellPill('onStopDictation'),
     cancel: () => {
       this.sendCancelDictationPreparation();
@@ -66,6 +71,7 @@ export class PressDispatch {
     this.#needs = needs;
     needs.input.on('changed', (now, before) => {
       if (now.screenLocked !== before.screenLocked) this.#tellPill('onScreenLockChanged', now.screenLocked);
+      if (before.lifecycle === 'recording' && now.lifecycle !== 'recording') this.#isHeldDictation = false;
     });
   }
 
@@ -188,8 +194,14 @@ export class PressDispatch {
   }
 
   #hold(endsOn: (released: string) => boolean): void {
-    if (this.#pushToTalk.active || !this.#accepts('dictation')) return;
-    const { platform, pill } = this.#needs;
+    if (this.#pushToTalk.active) return;
+    const { platform, pill, input } = this.#needs;
+    // Begun by a click on the pill, it ends with a press as with another click
+    if (input.isDictating() && !this.#isHeldDictation) {
+      this.#toggle('dictation');
+      return;
+    }
+    if (!this.#accepts('dictation')) return;
     this.#prepare('dictation');
     // Elsewhere the target is looked up when the hold turns into a dictation
     const targetPidPromise = platform === 'darwin' ? this.#captureTarget() : undefined;
