@@ -36,9 +36,13 @@ function keptWords({ text }: ArchivedSession, model: string, asked: AskedFor): R
   return mayReplaceWordsOf(text?.by, model) ? 'edits' : 'all';
 }
 
+/** Whoever wrote down what was said knows that something is missing. */
+export const hasHoles = ({ sessions }: MeetingAudioMeta): boolean =>
+  sessions.some(({ text }) => text?.isWhole === false);
+
 /** Whether some of what was said has no words yet. */
-export const lacksWords = (note: Pick<NoteItem, 'transcript'>, { sessions }: MeetingAudioMeta): boolean =>
-  !hasTranscript(note) || sessions.some(({ text }) => text?.isWhole === false);
+export const lacksWords = (note: Pick<NoteItem, 'transcript'>, meta: MeetingAudioMeta): boolean =>
+  !hasTranscript(note) || hasHoles(meta);
 
 /** A line is stamped by a provider, or when its text came back, so it may lie a little outside of its recording. */
 const LINE_SLACK_MS = 120_000;

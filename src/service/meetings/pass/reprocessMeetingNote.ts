@@ -10,9 +10,9 @@ import type { LogMeetingEvent } from '../capture/records.ts';
 import { assertNotCancelled, TimeLimitError } from '../engines/runHelper.ts';
 import {
   type AskedFor,
+  hasHoles,
   hasLinesWithoutAudio,
   keepNoteWords,
-  lacksWords,
   textAfterPass,
 } from './keepNoteWords.ts';
 import type { PassOptions, PassProgress } from './passOptions.ts';
@@ -72,7 +72,7 @@ class Job {
     if (!before || 'skipped' in before) return before;
     this.#fallBackToBuiltIn();
     const { reason, sessionId, sessions } = evaluateArchiveCoverage(this.#meta);
-    if (reason && !(hasSoundsInPlace(reason) && lacksWords(before, this.#meta)))
+    if (reason && !(hasSoundsInPlace(reason) && hasHoles(this.#meta)))
       return this.#refuse(reason, { sessionId, sessions });
     if (!this.#plan.requestId && hasLinesWithoutAudio(before, this.#meta))
       return this.#refuse('lines-without-audio');

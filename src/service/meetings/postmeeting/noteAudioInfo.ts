@@ -9,6 +9,7 @@ import { positiveIdOrNull } from '../../storage/values.ts';
 import type { MeetingAudioArchive } from '../archive/meetingAudioArchive.ts';
 import { evaluateArchiveCoverage } from '../archive/meetingAudioCoverage.ts';
 import { playbackPath } from '../archive/meetingPlayback.ts';
+import { hasHoles } from '../pass/keepNoteWords.ts';
 import { readStage } from '../pass/stageCache.ts';
 import type { PassEngines } from './passEngines.ts';
 import type { ReprocessQueue } from './reprocessQueue.ts';
@@ -34,7 +35,7 @@ export function getMeetingAudioStatus(noteId: number, needs: NoteAudioNeeds): Me
     reprocessedAt: meta?.reprocessedAt ?? null,
     reprocessSkipped: meta && skipReasonOf(meta),
     reprocessing: needs.queue.holds(noteId),
-    lacksWords: !!meta?.sessions.some(({ text }) => text?.isWhole === false) && !needs.engines.canRunPass(),
+    lacksWords: meta !== null && hasHoles(meta) && !needs.engines.canRunPass(),
     busy: needs.queue.transcriptBusyState(noteId),
   };
 }
