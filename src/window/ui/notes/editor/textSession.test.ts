@@ -40,6 +40,12 @@ it.each([
   ['a tick', '- [ ] Hello|', '- [x] Hello', '- [x] Hello there'],
   ['a heading of his line', 'A\n\nHello|\n\nB', 'A\n\n## Hello\n\nB', 'A\n\n## Hello there\n\nB'],
   [
+    'in the same code',
+    '```\na\nHello|\nb\n```',
+    '```\nN\na\nHello \nb\nBelow it all\n```',
+    '```\nN\na\nHello there\nb\nBelow it all\n```',
+  ],
+  [
     'in a table',
     '| a |\n| - |\n\nHello|',
     '| a |\n| - |\n| b |\n\nHello',
