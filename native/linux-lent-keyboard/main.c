@@ -7,9 +7,11 @@
  */
 #include "keyboard.h"
 #include <glib-unix.h>
+#include <signal.h>
 #include <stdio.h>
 #include <stdlib.h>
 #include <string.h>
+#include <sys/prctl.h>
 
 enum { MOST_WORDS = 8 };
 
@@ -50,6 +52,8 @@ static gboolean obey(gint input, GIOCondition condition, gpointer data) {
 }
 
 int main(void) {
+  /* While the user reads the question nobody notices that the pipe has ended. */
+  prctl(PR_SET_PDEATHSIG, SIGTERM);
   /* A line that was read ahead would wait for the next one. */
   setvbuf(stdin, NULL, _IONBF, 0);
   g_unix_fd_add(0, G_IO_IN | G_IO_HUP, obey, NULL);

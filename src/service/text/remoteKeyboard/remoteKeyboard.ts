@@ -172,13 +172,15 @@ export class RemoteKeyboard {
   }
 
   async #start(): Promise<KeyboardSession> {
+    const helper = this.#helper;
+    if (helper === null) throw new Error('The helper for the keyboard is missing');
     const onClosed = () => {
       this.#open = null;
     };
     try {
       const userMs = USER_MS[this.#wasUnanswered ? 'again' : 'first'];
       const question = { token: await this.#consent.token(), userMs };
-      const session = await openKeyboardSession(this.#helper ?? '', question, onClosed);
+      const session = await openKeyboardSession(helper, question, onClosed);
       this.#wasUnanswered = false;
       await this.#consent.keep(session.token === null ? {} : { token: session.token });
       this.#open = session;
