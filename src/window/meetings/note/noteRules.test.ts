@@ -33,6 +33,7 @@ test('the corrections of one renaming are told as one', () => {
 });
 
 const BUSY = { success: false, error: 'TRANSCRIPT_BUSY' } as const;
+const GONE = { success: false, error: 'not-found' } as const;
 const undone = (restored: number, skipped: number) => ({
   success: true as const,
   restored,
@@ -44,7 +45,7 @@ test.each([
   [[BUSY], 'A transcript is being rebuilt. Try again when it’s done.', undefined],
   [[null, undone(0, 1)], 'Couldn’t undo the change', undefined],
   [[BUSY, undone(2, 0)], 'Other meetings put back', undefined],
-  [[{ success: false, error: 'not-found' }], 'Other meetings put back', undefined],
+  [[GONE], 'Other meetings put back', undefined],
   [[undone(0, 3)], 'Other meetings put back', 'Kept 3 names you changed since'],
 ])('an undo that is answered %j says: %s', (answers, title, description) => {
   const toast = undoResultToast(answers, i18n.t, 'en');
