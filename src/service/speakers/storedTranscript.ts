@@ -34,6 +34,15 @@ export function readTranscript(text: string | null | undefined): TranscriptSegme
     : null;
 }
 
+/** How an undo record names a line. The first version told its position, and no lasting id. */
+export interface RecordedLine {
+  id: string | null;
+  index?: number;
+}
+
+export const findRecorded = (transcript: Transcript, { id, index = -1 }: RecordedLine) =>
+  transcript.find((line) => line.id === id) ?? transcript[index];
+
 /** Naming speakers is no edit: the note keeps its place in every list. */
 export const saveTranscript = (notes: Notes, noteId: number, transcript: Transcript): NoteItem | null =>
   notes.updateNote(

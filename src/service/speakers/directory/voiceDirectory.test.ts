@@ -178,6 +178,22 @@ describe('confirming a card', () => {
     await bed.settle();
   });
 
+  it('is undone by a record that tells the positions of the lines', async () => {
+    const noteId = bed.meeting([ANN]);
+    const { applyId } = await done(
+      bed.ask('voiceDirectoryApply', { clusterId: await firstCard(), name: 'Ann' }),
+    );
+    const records = bed.database.sql<string>('SELECT members FROM voice_directory_applies').pluck().get();
+    const [member] = JSON.parse(records ?? '[]');
+    const segments = member.segments.map((line: object, index: number) => ({ ...line, index, id: null }));
+    bed.database
+      .sql('UPDATE voice_directory_applies SET members = ?')
+      .run(JSON.stringify([{ ...member, segments }]));
+    await done(bed.ask('voiceDirectoryUndo', { kind: 'apply', id: applyId }));
+    expect(bed.labels(noteId)).toEqual(['(unnamed)']);
+    await bed.settle();
+  });
+
   it.each<[string, object, (() => unknown)?]>([
     ['invalid', { name: '  ' }],
     ['invalid', { clusterId: 7 }],
