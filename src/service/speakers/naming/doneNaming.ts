@@ -26,6 +26,7 @@ export interface DoneNaming extends Naming {
   changes: readonly RowChange[];
   /** The voices that its people were known by then. Any other has got their name by what they learned. */
   known: ReadonlySet<string>;
+  /** Has a record of its own. */
   correction: SpeakerCorrection | null;
 }
 

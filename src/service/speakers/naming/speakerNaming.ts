@@ -206,11 +206,11 @@ export class SpeakerNaming {
         this.#announceSpeakerNotes(
           renamePerson(database, { id: person.id, display_name: name }, formerNames, noteId),
         );
-      const correction =
-        prior && naming.wasAutomatic ? this.#propagateSpeakerCorrection(prior, profileId) : null;
-      return { profileId, name, correction };
+      return { profileId, name };
     });
-    const { profileId, name, correction } = answer;
+    const { profileId, name } = answer;
+    const correction =
+      prior && naming.wasAutomatic ? this.#propagateSpeakerCorrection(prior, profileId) : null;
     const known = new Set(namedVoices(database.speakers, changes).map(keyOf));
     this.#done.set(keyOf(naming.naming), { ...naming, changes, known, correction });
     liveVoicesOf(noteId)?.mapSpeaker(speakerId, profileId, name, noteId);
