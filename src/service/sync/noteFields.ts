@@ -2,6 +2,7 @@ import type { NoteItem } from '../../shared/bridge/noteRecords.ts';
 import { type Fields, numberOrNull, recordsOf, textOf, textOrNull } from '../../shared/looseJson.ts';
 import { summarySourceHash } from '../../shared/notes/noteContentHash.ts';
 import { isNoteType } from '../storage/notes/noteList.ts';
+import { PERSONAL } from './syncPayload.ts';
 
 /** Different hands write one note, so what belongs together is decided for itself where two devices have changed it. */
 export type NotePart = 'title' | 'text' | 'summary' | 'transcript' | 'meeting' | 'folder';
@@ -69,7 +70,7 @@ export const fieldsOfPart = (part: NotePart): string[] =>
   COLUMNS.flatMap(([, row]) => (row.part === part ? [row.field] : []));
 
 /** What a row holds, as its record says it. */
-export const fieldsFrom = (note: SyncedNote): Fields =>
+const fieldsFrom = (note: SyncedNote): Fields =>
   Object.fromEntries(COLUMNS.map(([column, { field }]) => [field, note[column]]));
 
 /** How its owner asks a model, and which file it was. */
@@ -83,7 +84,7 @@ export const ownersFields = (note: SyncedNote | null) =>
 export const CHANGED_SINCE = 'changed';
 
 /** What a team gets of a row: nothing that the note was, or was called, before they could read it. */
-export function sharedFrom(note: SyncedNote): Fields {
+function sharedFrom(note: SyncedNote): Fields {
   const { title, auto_title, content, transcript, enhanced_at_content_hash: mark } = note;
   const isCurrent = !mark || mark === summarySourceHash(content, transcript);
   return fieldsFrom({
@@ -93,6 +94,9 @@ export function sharedFrom(note: SyncedNote): Fields {
     enhanced_at_content_hash: isCurrent ? mark : CHANGED_SINCE,
   });
 }
+
+export const fieldsIn = (space: string, note: SyncedNote): Fields =>
+  space === PERSONAL ? fieldsFrom(note) : sharedFrom(note);
 
 type Columns = { [Column in SyncedColumn]: ReturnType<(typeof NOTE_FIELDS)[Column]['read']> };
 

@@ -9,17 +9,20 @@ const HARD_SEEDS: Record<Company, number[]> = {
   rejoining: [201],
   sharing: [52, 61, 108, 258, 435],
   team: [17, 73, 418, 430, 505, 518, 755, 2169, 2180, 2238, 40262, 50003, 60023, 95047, 110185, 130046],
-  minutes: [71, 140, 271, 347, 610, 677, 869, 7060, 60011, 80236, 90024],
+  minutes: [71, 140, 271, 347, 610, 677, 869, 7060, 60011, 80236, 90024, 624],
   secrets: [
     18, 32, 190, 294, 40291, 80306, 80347, 95050, 120070, 130231, 130235, 200149, 200261, 300315, 300808,
     300938, 400528, 500754,
   ],
+  guests: [13, 51, 253, 320, 338],
 };
 
-const runs = (['alone', 'rejoining', 'sharing', 'team', 'minutes', 'secrets'] as const).flatMap((company) => {
-  const seeds = new Set([...Array.from({ length: RUNS }, (_, index) => index + 1), ...HARD_SEEDS[company]]);
-  return [...seeds].map((seed) => ({ seed, company }));
-});
+const runs = (['alone', 'rejoining', 'sharing', 'team', 'minutes', 'secrets', 'guests'] as const).flatMap(
+  (company) => {
+    const seeds = new Set([...Array.from({ length: RUNS }, (_, index) => index + 1), ...HARD_SEEDS[company]]);
+    return [...seeds].map((seed) => ({ seed, company }));
+  },
+);
 
 it.each(runs)('devices agree and lose no text: $company, seed $seed', async (run) => {
   const { story, ...outcome } = await playRandomRun(run.seed, run.company);
@@ -29,6 +32,7 @@ it.each(runs)('devices agree and lose no text: $company, seed $seed', async (run
     lostLines: [],
     linesOutOfReach: [],
     givenAway: [],
+    outlivedLines: [],
     latePushes: 0,
   });
 });

@@ -130,7 +130,7 @@ export class OverruledTexts {
   /** What was typed while nobody else could read it stays its writer's own, and the note is as it is given to the team. */
   keepPrivate(note: NoteRow, effects: SyncEffects): void {
     const { database, records, rows, versions } = this.#ground;
-    const [own, common] = [rows.noteFields(note), versions.commonOf(note)];
+    const [own, common] = [rows.noteFields(note), versions.commonOf(note, PERSONAL)];
     if (!common || isUnchanged(common, { ...own, folderId: common.folderId })) return;
     this.keep({ note, loser: own, winner: common, space: PERSONAL, isOwn: true, isPrivate: true }, effects);
     overwriteNote(database, note, common, { deleted_at: note.deleted_at }, effects);

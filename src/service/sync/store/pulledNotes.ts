@@ -98,7 +98,7 @@ export class PulledNotes {
 
   /** A transcript that was held back lands once its note is free, unless the pass has rewritten it meanwhile: then it is kept. */
   landHeldTranscripts(): SyncEffects {
-    const { database, rows, overruled, isTranscriptLocked } = this.#needs;
+    const { database, rows, overruled, versions, isTranscriptLocked } = this.#needs;
     const effects = new SyncEffects();
     const held = database
       .sql<Record<'local_id' | 'payload' | 'base_hash', string>>('SELECT * FROM sync_deferred')
@@ -113,8 +113,11 @@ export class PulledNotes {
         const standing = rows.noteFields(note);
         const isRewritten = transcriptHash(standing) !== base_hash;
         this.#noteLanded(note, version, isRewritten);
-        if (isRewritten) {
-          const space = rows.spaceOfNote(note);
+        // It may have been private, in a note that others read by now
+        const isPrivate = versions.spaceOf({ kind: 'note', local_id }) === PERSONAL;
+        const here = rows.spaceOfNote(note);
+        if (isRewritten || (isPrivate && here !== PERSONAL)) {
+          const space = isPrivate ? PERSONAL : here;
           const texts = ['transcript'] as const;
           return overruled.keep({ note, loser: version, winner: standing, space, texts }, effects);
         }
@@ -188,7 +191,10 @@ export class PulledNotes {
     const note = payload.deletedAt ? rows.findNote(textOf(noteId)) : null;
     if (!note) return;
     const key = { space: rows.spaceOfNote(note), kind: 'note', local_id: note.client_note_id } as const;
-    const [copy, sent] = [columnsOf({ ...payload, title }), columnsOf(versions.commonOf(note) ?? {})];
+    const [copy, sent] = [
+      columnsOf({ ...payload, title }),
+      columnsOf(versions.commonOf(note, key.space) ?? {}),
+    ];
     const isOwn = NOTE_TEXTS.some((text) => listOf(texts).includes(text) && copy[text] === sent[text]);
     if (isOwn && records.find(key)?.changed_at)
       effects.overruled.push({ noteId: note.id, title: note.title, keptId, mayReturn: true });

@@ -62,16 +62,9 @@ export class RowPlaces {
     }
   }
 
-  /**
-   * A move or a delete speaks only for the space that it came from. A note that has just slid into a team's space with
-   * its folder is still the personal one's: it may have left that folder before it was shared. So is one that this person is
-   * taking out.
-   */
-  speaksFor({ kind, local_id, space }: RecordKey, note: NoteRow): boolean {
-    const { rows, records } = this.#ground;
-    const here = rows.spaceOfNote(note);
-    if (here === space || space !== PERSONAL) return here === space;
-    return !records.find({ space: here, kind, local_id })?.seq || this.#isLeaving(note);
+  /** What a team says of a note holds in its own folder alone. */
+  speaksFor({ space }: RecordKey, note: NoteRow): boolean {
+    return space === PERSONAL || this.#ground.rows.spaceOfNote(note) === space;
   }
 
   /**
@@ -94,8 +87,7 @@ export class RowPlaces {
 
   #isNewerThanShared(noteId: string, time: number): boolean {
     const own = this.#sharedRecordOf(noteId);
-    // Without a clock it has only just arrived there, and that space's version is still to be pulled.
-    return own !== null && (own.updated_at !== null || own.edited === 1) && time > lastChangeOf(own);
+    return own !== null && time > lastChangeOf(own);
   }
 
   /** Null for a note that lies in no shared folder here. */

@@ -2,7 +2,7 @@ import type { FolderItem, NoteItem } from '../../../shared/bridge/noteRecords.ts
 import type { Fields } from '../../../shared/looseJson.ts';
 import { parseDbTimestamp } from '../../../shared/storage/dbTimestamp.ts';
 import type { Store } from '../../storage/store.ts';
-import { bySpeakerId, fieldsFrom, type SpeakerName, sharedFrom } from '../noteFields.ts';
+import { bySpeakerId, fieldsIn, type SpeakerName } from '../noteFields.ts';
 import { PERSONAL, PERSONAL_TARGET, type SyncRecordPayload } from '../syncPayload.ts';
 import type { RecordKey } from './syncRecords.ts';
 import type { KnownFields, UnknownFields } from './unknownFields.ts';
@@ -131,8 +131,7 @@ export class SyncedRows {
 
   /** All of a note that travels to this space, but for where it lies. */
   noteFields(note: NoteRow, space = PERSONAL): Fields {
-    const fields = space === PERSONAL ? fieldsFrom(note) : sharedFrom(note);
-    return { ...fields, createdAt: note.created_at, speakers: this.speakersOf(note.id) };
+    return { ...fieldsIn(space, note), createdAt: note.created_at, speakers: this.speakersOf(note.id) };
   }
 
   #contentOf({ kind, local_id, space }: RecordKey): [Dated, Fields] | null {
@@ -173,7 +172,13 @@ export class SyncedRows {
     // Teammates read markers, so none names a personal folder.
     if (spaceOf(folder) !== space)
       return [note, this.#marker(folder, folder?.shared_space_id ? { folderId } : {})];
-    return [note, { ...this.noteFields(note, space), folderId, folderName: folder && syncedNameOf(folder) }];
+    return [note, this.wholeNote(note, space)];
+  }
+
+  wholeNote(note: NoteRow, space: string): Fields {
+    const folder = this.folder(note.folder_id);
+    const [folderId, folderName] = [folder && stableIdOf(folder), folder && syncedNameOf(folder)];
+    return { ...this.noteFields(note, space), folderId, folderName };
   }
 
   /** What stays behind in a space that a row has left. */

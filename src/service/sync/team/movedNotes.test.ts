@@ -1,5 +1,6 @@
 import { expect, it } from 'vitest';
-import { ADA, settle, team } from '../testing/syncTestBed.ts';
+import { refusal } from '../../../../tests/servers/cloud/standInCloud.ts';
+import { ADA, BEN, settle, syncEach, team } from '../testing/syncTestBed.ts';
 import type { TestDevice } from '../testing/testDevice.ts';
 
 const remove = (device: TestDevice) => device.database.deletedNotes.deleteNotes([device.note('Note').id]);
@@ -27,6 +28,7 @@ const CASES = `
   Home   | types     | to Launch  | Launch/first (Personal/copy first, more) | Launch/first
   Home   | deletes   | types      | Home/first, more                         |
   Home   | deletes   | to Launch  | Launch/first                             | Launch/first
+  Home   | purges    | deletes    |                                          |
   Home   | purges    | types      | Home/first, more                         |
   Home   | purges    | to Launch  | Launch/first                             | Launch/first
   Home   | to Launch | types      | Launch/first (Home/copy first, more)     | Launch/first
@@ -78,3 +80,49 @@ it.each(cases)(
     expect(view(ben)).toBe(bens);
   },
 );
+
+it('lies in one folder in the end, though two devices have given it to two at the very same time', async () => {
+  const { ada, ben, cloud, syncing } = await team();
+  ada.write('Note', 'first', 'Home');
+  ada.write('Other', '', 'Later');
+  await ada.sync();
+  await ada.bridge.syncShareFolder(ada.folderId('Later'));
+  const other = await syncing(ADA);
+  await settle(ada, other, ben);
+  ada.move('Note', 'Launch');
+  other.move('Note', 'Later');
+  cloud.next(/push\?space/, async (answer) => {
+    const answered = await answer();
+    await other.sync();
+    return answered;
+  });
+  await settle(ada, other, ben);
+  for (const device of [ada, other, ben]) expect(device.notes()).toContain('Later/Note: first');
+});
+
+it('stays where it was put back before this device had heard from the team that it was out', async () => {
+  const { ada, ben, cloud, syncing } = await team();
+  const other = await syncing(ADA);
+  ada.move('Plan', 'Home');
+  await ada.sync();
+  cloud.next(/pull\?space/, () => refusal(404, 'try_later'));
+  await other.sync();
+  other.move('Plan', 'Launch');
+  await settle(other, ada, ben);
+  for (const device of [ada, other, ben]) expect(device.notes()).toEqual(['Launch/Plan: first']);
+});
+
+it('comes again to who was out of the team, once he has deleted the one that he had kept', async () => {
+  const { ada, ben, cloud } = await team();
+  ben.write('Note', 'first', 'Launch');
+  await settle(ben, ada);
+  cloud.removeMember(cloud.user(BEN));
+  await syncEach(ben, ben, ben);
+  ada.edit('Note', { content: 'second' });
+  cloud.teams[0]?.members.set(cloud.user(BEN), 'member');
+  await settle(ada, ben);
+  expect(ben.notes()).toContain('Launch (from Acme)/Note: first');
+  ACTS.purges?.(ben);
+  await settle(ben, ada);
+  expect(ben.notes()).toEqual(['Launch/Note: second', 'Launch/Plan: first']);
+});

@@ -95,10 +95,11 @@ it("keeps a note's former name, its owner's instructions and its file to the own
   ada.edit('Lawsuit', { title: 'Miller', content: OFFER });
   ada.move('Miller', 'Launch');
   await settle(ada, ben);
-  ben.edit('Miller', { content: `${OFFER}\n\nAgreed.` });
+  ben.edit('Miller', { title: 'Miller & Co' });
+  ada.edit('Miller', { content: `${OFFER}\n\nAgreed.` });
   await settle(ben, ada);
-  expect(ada.note('Miller')).toMatchObject({ ...own, content: `${OFFER}\n\nAgreed.` });
-  expect(ben.note('Miller')).toMatchObject({ enhanced_content: 'A summary', source_file: null });
+  expect(ada.note('Miller & Co')).toMatchObject({ ...own, content: `${OFFER}\n\nAgreed.` });
+  expect(ben.note('Miller & Co')).toMatchObject({ enhanced_content: 'A summary', source_file: null });
   const read = readByTeam(cloud, { email: BEN, recoveryKey: recoveryKeys.get(BEN) ?? '' });
   for (const word of ['late', 'lawyer', 'Lawsuit', 'down to 60']) expect(read).not.toContain(word);
 });

@@ -126,6 +126,7 @@ class RandomRun {
   /** Each line that was typed, the id of the note it went into, and on whose devices its writer looks for it. */
   readonly #typed = new Map<string, { noteId: string; devices: readonly TestDevice[] }>();
   readonly #purged = new Set<string>();
+  readonly #neverShown = new Set<string>();
   /** By teammate, the lines that stood nowhere any more when he came. */
   readonly #gone = new Map<TestDevice, Set<string>>();
   readonly #given = new GivenLines((device) => (this.#own.includes(device) ? 'Ada' : device.userData));
@@ -295,7 +296,8 @@ class RandomRun {
         ...this.#shownLines(),
         ...allNotes(device).flatMap((note) => linesOf(textOf(note))),
       ]);
-      this.#gone.set(device, new Set([...this.#readByTeam()].filter((line) => !known.has(line))));
+      const isGone = (line: string) => !known.has(line) && !this.#neverShown.has(line);
+      this.#gone.set(device, new Set([...this.#readByTeam()].filter(isGone)));
     }
     members?.set(user, 'member');
   }
@@ -349,7 +351,10 @@ class RandomRun {
     const devices = this.#own.includes(device) ? this.#own : [device];
     this.#typed.set(line, { noteId: note.client_note_id, devices });
     // No page lets a user do that
-    if (note.deleted_at) this.#purged.add(line);
+    if (note.deleted_at) {
+      this.#purged.add(line);
+      this.#neverShown.add(line);
+    }
     this.#given.typed(device, note, line);
     const isParagraph = this.#company === 'guests' && into === 'content' && this.#random() < 0.7;
     const text = isParagraph ? `${GAP}${line} was said here, and nobody will miss it` : line;
