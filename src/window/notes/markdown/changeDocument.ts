@@ -86,9 +86,11 @@ function keepOwnWords(next: Node, doc: Node, { $head }: Selection): Node {
   }
   if (pairs.some(([{ block }]) => block === own)) return next;
   const above = pairs.findLast(([{ start }]) => start < $head.start());
-  const depth = above ? $head.sharedDepth(above[0].start) : 0;
-  let line = isBlankLine(own) ? own : own.type.schema.node('paragraph');
-  for (let around = $head.depth - 1; around > depth; around--)
+  // Where somebody has deleted the words around the caret, there is no list to go on with
+  const isBegun = isBlankLine(own);
+  const depth = above && isBegun ? $head.sharedDepth(above[0].start) : 0;
+  let line = isBegun ? own : own.type.schema.node('paragraph');
+  for (let around = isBegun ? $head.depth - 1 : 0; around > depth; around--)
     line = $head.node(around).copy(Fragment.from(line));
   return put(line, above ? next.resolve(above[1].start).after(depth + 1) : 0);
 }
@@ -99,7 +101,7 @@ function replace(tr: Transaction, from: number, before: Fragment, after: Fragmen
   if (!end) return;
   // Where "aa" becomes "aaa" the same letters count from both ends. What follows stays, so that a new line goes above the others
   const start = Math.min(before.findDiffStart(after) ?? 0, end.a, end.b);
-  tr.step(new ReplaceStep(from + start, from + end.a, tr.doc.copy(after).slice(start, end.b)));
+  tr.maybeStep(new ReplaceStep(from + start, from + end.a, tr.doc.copy(after).slice(start, end.b)));
 }
 
 /** Ticks, numbers and headings, around words that stay. */
@@ -138,8 +140,8 @@ function fillGap(
   if (isNoneGone && isNoneNew && isSameSize) return;
   const last = nextLines[nextBelow.index - 1];
   if (isNoneGone && !isNoneNew && last?.home === above.home)
-    tr.step(new ReplaceStep(above.end, above.end, next.slice(nextAbove.end, last.end)));
-  else tr.step(new ReplaceStep(above.end, below.start, next.slice(nextAbove.end, nextBelow.start)));
+    tr.maybeStep(new ReplaceStep(above.end, above.end, next.slice(nextAbove.end, last.end)));
+  else tr.maybeStep(new ReplaceStep(above.end, below.start, next.slice(nextAbove.end, nextBelow.start)));
 }
 
 /** Leaves each line alone that stands in both, so the user takes back his own changes alone, and not this one. */
@@ -155,8 +157,10 @@ function changeLines(change: Change, pairs: readonly LinePair[]): void {
     replace(tr, line.start, wordsOf(line), wordsOf(other));
     below = pair;
   }
+  // Some steps fail where lists are taken apart: halfway, an item would begin with another list
   changeMarkup(tr, next);
   replace(tr, 0, tr.doc.content, next.content);
+  if (!tr.doc.eq(next)) tr.replaceWith(0, tr.doc.content.size, next.content);
 }
 
 /** Where the caret goes. What is written at either end of marked words is not among them. */
