@@ -5,6 +5,7 @@ import { bridge } from '../../../bridge/index.ts';
 import type { HotkeyMode } from '../../../hotkeys/index.ts';
 import { supportsLiveTranscriptionPreview } from '../../../recording/rules/dictationPreview.ts';
 import { jobRoute, type SettingsFields, useSettingsStore } from '../../../settings/index.ts';
+import { type JobLane, lacksModel, laneWarningText } from '../../../settings/jobs/jobLanes.ts';
 import { useJobLanes } from '../../../settings/jobs/useJobLanes.ts';
 import { Card } from '../../kit/cards/index.ts';
 import { KeyboardIcon } from '../../kit/icons/index.ts';
@@ -12,6 +13,7 @@ import { TextLink } from '../../kit/texts/index.ts';
 import { PromptStudioDialog } from '../prompts/PromptStudio.tsx';
 import { useSettingsNavigation } from '../settingsNavigation.ts';
 import {
+  ChangeLink,
   laneRunStep,
   PermissionRow,
   RunSteps,
@@ -21,6 +23,7 @@ import {
   SettingsPageSection,
   SettingsSegmentedRow,
   SettingsToggleRow,
+  SettingsWarningStrip,
   sheetCaption,
 } from '../shared/index.ts';
 import { ShortcutSlotRow } from '../shortcuts/ShortcutSlotRow.tsx';
@@ -93,7 +96,13 @@ function canPreview(settings: SettingsFields): boolean {
   return supportsLiveTranscriptionPreview(mode, streams);
 }
 
-function AfterSpeakingSection({ tidyCaption }: { tidyCaption: string }) {
+interface AfterSpeakingProps {
+  tidying: JobLane;
+  tidyCaption: string;
+  onChooseTidying(): void;
+}
+
+function AfterSpeakingSection({ tidying, tidyCaption, onChooseTidying }: AfterSpeakingProps) {
   const { t } = useTranslation();
   const state = useSettingsStore();
   const [isEditing, setEditing] = useState(false);
@@ -112,6 +121,19 @@ function AfterSpeakingSection({ tidyCaption }: { tidyCaption: string }) {
           {t('settingsView.dictation.editInstructions')}
         </TextLink>
       </SettingsToggleRow>
+      {tidying.warning && (
+        <SettingsWarningStrip
+          action={
+            <ChangeLink
+              step={t('settingsView.dictation.tidy')}
+              isMissing={lacksModel(tidying.warning)}
+              onClick={onChooseTidying}
+            />
+          }
+        >
+          {laneWarningText(tidying.warning, t)}
+        </SettingsWarningStrip>
+      )}
       <SettingsToggleRow
         id="preview"
         disabled={!hasPreview}
@@ -168,6 +190,7 @@ export function DictationPage({ active }: { active: boolean }) {
   const isHeld = useSettingsStore((state) => state.activationMode === 'push');
   const caption = (step: string) => sheetCaption(t('settingsView.pages.dictation'), step);
   const tidyCaption = caption(t('settingsView.dictation.steps.tidyLower'));
+  const chooseTidying = () => openPicker('dictationCleanup', tidyCaption, 'cleanup');
 
   const steps = [
     runStep(
@@ -180,9 +203,7 @@ export function DictationPage({ active }: { active: boolean }) {
     laneRunStep(t('settingsView.dictation.steps.transcribe'), lanes.dictation, t, () =>
       openPicker('dictation', caption(t('settingsView.dictation.steps.transcribeLower')), 'dictation'),
     ),
-    laneRunStep(t('settingsView.dictation.steps.tidy'), lanes.cleanup, t, () =>
-      openPicker('dictationCleanup', tidyCaption, 'cleanup'),
-    ),
+    laneRunStep(t('settingsView.dictation.steps.tidy'), lanes.cleanup, t, chooseTidying),
   ];
 
   return (
@@ -196,7 +217,11 @@ export function DictationPage({ active }: { active: boolean }) {
       </SettingsPageSection>
       <ShortcutSection slot={slot} modeInfo={modeInfo} />
       <MicrophoneSection active={active} />
-      <AfterSpeakingSection tidyCaption={tidyCaption} />
+      <AfterSpeakingSection
+        tidying={lanes.cleanup}
+        tidyCaption={tidyCaption}
+        onChooseTidying={chooseTidying}
+      />
       <TranslationSection />
       <PillSection />
       <WaylandPasteSection />
