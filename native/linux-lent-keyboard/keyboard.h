@@ -6,9 +6,12 @@ enum { FAILED = 1, WRONG_ARGUMENTS = 2, REFUSED = 3 };
 
 /*
  * Asks the user, or spares him the question with the token of an earlier answer, and prints the next one. Answers the exit
- * code, and gives the connection over which the desktop takes keys.
+ * code, and gives the connection over which the desktop takes keys. Older ones, such as GNOME 43 and Plasma 5, have none:
+ * there it is less than zero.
  */
 int ask_for_keyboard(const char *application, const char *token, int *connection);
+/* Without a connection, where what the user types meanwhile may get between them. Answers whether the desktop took them. */
+bool press_singly(const int *keys, int count);
 
 /* Answers whether the keyboard is there. */
 bool plug_in(int connection);

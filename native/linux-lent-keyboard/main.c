@@ -15,17 +15,18 @@
 
 enum { MOST_WORDS = 8 };
 
-static gboolean hear_desktop(gint connection, GIOCondition condition, gpointer data) {
-  (void)connection, (void)condition, (void)data;
+static int connection = -1;
+
+static gboolean hear_desktop(gint from, GIOCondition condition, gpointer data) {
+  (void)from, (void)condition, (void)data;
   if (!heed_desktop()) exit(0);
   return G_SOURCE_CONTINUE;
 }
 
 static int open_keyboard(char **words) {
-  int connection;
   if (!words[1]) return WRONG_ARGUMENTS;
   int code = ask_for_keyboard(words[1], words[2], &connection);
-  if (code) return code;
+  if (code || connection < 0) return code;
   if (!plug_in(connection)) return FAILED;
   g_unix_fd_add(connection, G_IO_IN | G_IO_HUP, hear_desktop, NULL);
   return 0;
@@ -34,7 +35,7 @@ static int open_keyboard(char **words) {
 static int press_all(char **words) {
   int keys[MOST_WORDS], count = 0;
   while (*++words) keys[count++] = atoi(*words);
-  return press(keys, count) ? 0 : FAILED;
+  return (connection < 0 ? press_singly : press)(keys, count) ? 0 : FAILED;
 }
 
 static gboolean obey(gint input, GIOCondition condition, gpointer data) {

@@ -1,8 +1,9 @@
-/* Asks the desktop's portal, which asks the user. */
+/* Asks the desktop's portal, which asks the user. An older one also presses the keys. */
 #include "keyboard.h"
 #include <gio/gio.h>
 #include <gio/gunixfdlist.h>
 #include <stdio.h>
+#include <stdlib.h>
 #include <string.h>
 
 /*
@@ -18,6 +19,7 @@ static const char place[] = "/org/freedesktop/portal/desktop";
 static const char remote_desktop[] = "org.freedesktop.portal.RemoteDesktop";
 
 static GDBusConnection *bus;
+static const char *session;
 
 typedef struct {
   GMainLoop *waiting;
@@ -50,7 +52,7 @@ static gboolean give_up(gpointer waiting) {
 static char *new_token(void) { return g_strdelimit(g_strdup_printf("orvane_%s", g_uuid_string_random()), "-", '_'); }
 
 /* The answer comes as a signal from an object whose path follows from our name and a token of our choice. */
-static Answer ask(const char *method, const char *session, GVariantDict *options) {
+static Answer ask(const char *method, GVariantDict *options) {
   const bool asks_user = !strcmp(method, "Start");
   Answer answer = {.waiting = g_main_loop_new(NULL, FALSE), .code = UNANSWERED};
   g_autofree char *token = new_token();
@@ -81,13 +83,35 @@ static void introduce(const char *application) {
       g_variant_new("(sa{sv})", application, NULL), NULL, G_DBUS_CALL_FLAGS_NONE, ANSWER_MS, NULL, NULL);
 }
 
-static bool connect_to_desktop(const char *session, int *connection) {
+/* Less than zero where it has no such connection. */
+static int connect_to_desktop(void) {
   g_autoptr(GUnixFDList) files = NULL;
   g_autoptr(GVariant) answer = g_dbus_connection_call_with_unix_fd_list_sync(
       bus, portal, place, remote_desktop, "ConnectToEIS", g_variant_new("(oa{sv})", session, NULL), G_VARIANT_TYPE("(h)"),
       G_DBUS_CALL_FLAGS_NONE, ANSWER_MS, NULL, &files, NULL, NULL);
-  *connection = answer && files ? g_unix_fd_list_get(files, 0, NULL) : -1;
-  return *connection >= 0;
+  return answer && files ? g_unix_fd_list_get(files, 0, NULL) : -1;
+}
+
+static void hear_end(GDBusConnection *from, const char *sender, const char *path, const char *interface, const char *signal,
+                     GVariant *values, gpointer data) {
+  (void)from, (void)sender, (void)path, (void)interface, (void)signal, (void)values, (void)data;
+  exit(0);
+}
+
+/* Waits for each: calls that are under way together are carried out in any order. */
+static bool turn(int key, guint32 down) {
+  g_autoptr(GVariant) answer = g_dbus_connection_call_sync(
+      bus, portal, place, remote_desktop, "NotifyKeyboardKeycode", g_variant_new("(oa{sv}iu)", session, NULL, key, down),
+      NULL, G_DBUS_CALL_FLAGS_NONE, ANSWER_MS, NULL, NULL);
+  return answer;
+}
+
+bool press_singly(const int *keys, int count) {
+  bool are_down = true;
+  for (int i = 0; i < count; i++) are_down = turn(keys[i], true) && are_down;
+  /* The modifier first: it is the one that changes what the user types. */
+  for (int i = 0; i < count; i++) turn(keys[i], false);
+  return are_down;
 }
 
 int ask_for_keyboard(const char *application, const char *token, int *connection) {
@@ -97,26 +121,29 @@ int ask_for_keyboard(const char *application, const char *token, int *connection
 
   GVariantDict options;
   g_autofree char *session_token = new_token();
-  const char *session, *next;
+  const char *next;
   g_variant_dict_init(&options, NULL);
   g_variant_dict_insert(&options, "session_handle_token", "s", session_token);
-  Answer created = ask("CreateSession", NULL, &options);
+  Answer created = ask("CreateSession", &options);
   if (created.code || !g_variant_lookup(created.results, "session_handle", "&s", &session)) return FAILED;
 
   g_variant_dict_init(&options, NULL);
   g_variant_dict_insert(&options, "types", "u", KEYBOARD);
   g_variant_dict_insert(&options, "persist_mode", "u", UNTIL_REVOKED);
   if (token) g_variant_dict_insert(&options, "restore_token", "s", token);
-  if (ask("SelectDevices", session, &options).code) return FAILED;
+  if (ask("SelectDevices", &options).code) return FAILED;
 
   g_variant_dict_init(&options, NULL);
-  Answer started = ask("Start", session, &options);
+  Answer started = ask("Start", &options);
   if (started.code) return started.code == CANCELLED ? REFUSED : FAILED;
   guint32 devices = 0;
   g_variant_lookup(started.results, "devices", "u", &devices);
   /* Some desktops let him share a session without any device. */
   if (!(devices & KEYBOARD)) return REFUSED;
   if (g_variant_lookup(started.results, "restore_token", "&s", &next)) printf("TOKEN %s\n", next);
-  /* Older desktops have no such connection, but would ask him again with each text. */
-  return connect_to_desktop(session, connection) ? 0 : REFUSED;
+  *connection = connect_to_desktop();
+  if (*connection < 0)
+    g_dbus_connection_signal_subscribe(bus, portal, "org.freedesktop.portal.Session", "Closed", session, NULL,
+                                       G_DBUS_SIGNAL_FLAGS_NONE, hear_end, NULL, NULL);
+  return 0;
 }

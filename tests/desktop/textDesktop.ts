@@ -11,6 +11,7 @@ const helperPath = (name: string) => new URL(`../../resources/bin/${name}`, impo
 export const HELPER = helperPath('linux-fast-paste');
 export const KEY_LISTENER = helperPath('linux-key-listener');
 export const TEXT_MONITOR = helperPath('linux-text-monitor');
+export const LENT_KEYBOARD = helperPath('linux-lent-keyboard');
 
 /** Everything that brings text into other programs, and a desktop with such programs. */
 export interface TextDesktop {

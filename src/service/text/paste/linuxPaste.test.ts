@@ -86,7 +86,12 @@ it.each<[string, Partial<FakeKeyboard>, string, string[]]>([
   ['presses them once the user has agreed', { state: 'granted' }, 'portal', ['plain']],
   ['has him asked, and waits', { state: 'unasked' }, 'portal', ['plain']],
   ['respects a refusal', { state: 'refused' }, 'PASTE_SIMULATION_FAILED', []],
-  ['presses them itself for X11 programs where it lends none', { state: 'unavailable' }, 'xtest', []],
+  [
+    'presses them itself for X11 programs where the answer lasts for one start',
+    { state: 'unasked', remembers: false },
+    'xtest',
+    [],
+  ],
 ])('asks GNOME for its keys and %s', async (_, state, expected, pressed) => {
   const programs = new FakePrograms({ 'linux-fast-paste': helper('Editor', {}) });
   const keyboard = Object.assign(new FakeKeyboard(), state);
@@ -95,18 +100,12 @@ it.each<[string, Partial<FakeKeyboard>, string, string[]]>([
   expect(keyboard.pressed).toEqual(pressed);
 });
 
-it.each<[string, Partial<FakeKeyboard>, string, string[]]>([
-  ['lends its keys', { state: 'granted' }, 'portal', ['plain']],
-  ['lends none', { state: 'unavailable' }, 'uinput', []],
-])(
-  'takes no window for the one in front that a GNOME which %s names while a native program is',
-  async (_, state, method, pressed) => {
-    const programs = new FakePrograms({ 'linux-fast-paste': { stdout: 'WINDOW 7\n' } });
-    const keyboard = Object.assign(new FakeKeyboard(), state);
-    const { outcome } = await aPaste(programs, { desktop: 'gnome', xwaylandAvailable: true }, keyboard)();
-    expect([outcome, keyboard.pressed]).toMatchObject([{ method }, pressed]);
-  },
-);
+it('takes no window for the one in front that GNOME names while a native program is', async () => {
+  const programs = new FakePrograms({ 'linux-fast-paste': { stdout: 'WINDOW 7\n' } });
+  const keyboard = Object.assign(new FakeKeyboard(), { remembers: false });
+  const { outcome } = await aPaste(programs, { desktop: 'gnome', xwaylandAvailable: true }, keyboard)();
+  expect([outcome, keyboard.pressed]).toMatchObject([{ method: 'portal' }, ['plain']]);
+});
 
 it('has a terminal paste on its own keys beside a screen reader, also one that takes Shift+Insert only', async () => {
   const programs = new FakePrograms({ 'linux-fast-paste': helper('XTerm', {}) });

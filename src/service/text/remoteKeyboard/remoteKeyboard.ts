@@ -29,8 +29,8 @@ const CLOSES_AFTER_USE = { gnome: true, kde: false };
 const asksForKeys = (desktop: TextDesktop | null): desktop is keyof typeof CLOSES_AFTER_USE =>
   desktop !== null && desktop in CLOSES_AFTER_USE;
 
-/** Versions before take a chord key by key: what the user types meanwhile would become a command. */
-const OLDEST_VERSION = 2;
+/** From this version on the desktop remembers what its user has answered. */
+const REMEMBERING_VERSION = 2;
 /** The next text may follow at once, and the last keys are still on their way. */
 const LINGER_MS = 1500;
 /** He is to read the question and to answer it. One that he has left unanswered holds up no further text so long. */
@@ -79,9 +79,14 @@ export class RemoteKeyboard {
 
   async permission(): Promise<TypingPermission> {
     if (this.#open) return 'granted';
-    if (!(await this.#isLent())) return 'unavailable';
+    if (this.#helper === null || (await this.#readVersion()) === 0) return 'unavailable';
     if (await this.#consent.isRefused()) return 'refused';
     return (await this.#consent.token()) === null ? 'unasked' : 'granted';
+  }
+
+  /** Whether the desktop asks its user only once, and not after each start. */
+  async isRemembered(): Promise<boolean> {
+    return (await this.#readVersion()) >= REMEMBERING_VERSION;
   }
 
   async access(): Promise<TypingAccess> {
@@ -157,7 +162,8 @@ export class RemoteKeyboard {
   #closeWhenIdle(): void {
     clearTimeout(this.#closing);
     const { desktop } = this.#needs;
-    const mayClose = asksForKeys(desktop) && CLOSES_AFTER_USE[desktop];
+    // Without a token the desktop would ask anew
+    const mayClose = asksForKeys(desktop) && CLOSES_AFTER_USE[desktop] && this.#open?.token;
     if (!mayClose || this.#isAwaited || this.#users > 0) return;
     this.#closing = setTimeout(() => this.stop(), LINGER_MS);
   }
@@ -204,10 +210,9 @@ export class RemoteKeyboard {
     return this.#needs.programs.helper('linux-lent-keyboard');
   }
 
-  async #isLent(): Promise<boolean> {
-    if (!asksForKeys(this.#needs.desktop) || this.#helper === null) return false;
-    this.#version ||= await readPortalVersion();
-    return this.#version >= OLDEST_VERSION;
+  async #readVersion(): Promise<number> {
+    if (asksForKeys(this.#needs.desktop)) this.#version ||= await readPortalVersion();
+    return this.#version;
   }
 
   #tell(message: string, error: unknown): void {
@@ -216,4 +221,4 @@ export class RemoteKeyboard {
 }
 
 /** What those need who press keys. */
-export type LentKeyboard = Pick<RemoteKeyboard, 'permission' | 'press'>;
+export type LentKeyboard = Pick<RemoteKeyboard, 'permission' | 'isRemembered' | 'press'>;

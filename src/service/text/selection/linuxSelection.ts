@@ -48,7 +48,7 @@ function copyStep({ programs, keyboard }: SelectionNeeds, target: PasteTarget): 
       await keyboard.press('copy');
       return true;
     }
-    if (target.kind === 'x11-window' && permission === 'unavailable') {
+    if (target.kind === 'x11-window' && !(await keyboard.isRemembered())) {
       if (helper !== null) {
         const args = ['--copy', '--window', target.id];
         return (await pressWithHelper(programs, helper, args)).code === 0;

@@ -39,7 +39,7 @@ function aDesktop(
         programs,
         clipboard: new ShellClipboard({ platform, clipboard: shell, programs }),
         monitor: new TextEditMonitor({ platform, programs, logger: silentLogger }),
-        keyboard: Object.assign(new FakeKeyboard(), { state: 'unavailable' }),
+        keyboard: Object.assign(new FakeKeyboard(), { state: 'unavailable', remembers: false }),
         findTarget: async () => inFront,
         ownWindows: () => (ownPage === null ? [] : [ownPage]),
       },

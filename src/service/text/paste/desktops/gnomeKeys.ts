@@ -26,9 +26,9 @@ export class GnomeKeys implements DesktopKeys {
 
   async *ways(target: LinuxPasteTarget): AsyncGenerator<PasteWay> {
     const { tools, keyboard } = this.#needs;
-    // Newer versions ask about these keys too, and lose them meanwhile
-    const isOld = (await keyboard.permission()) === 'unavailable';
-    if (target.targetWindowId !== null && isOld) yield* tools.xtest(target);
+    // Older versions ask anew after each start, but not about X11 programs. Newer ones ask about these keys too, and
+    // lose them meanwhile
+    if (target.targetWindowId !== null && !(await keyboard.isRemembered())) yield* tools.xtest(target);
     yield* consentedWays(this.#needs, target);
   }
 
