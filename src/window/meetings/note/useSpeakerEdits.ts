@@ -125,22 +125,26 @@ export function useSpeakerEdits({
     if (turn && lines.some((line) => isClicked(line) && hasGuessedVoice(line)))
       return editLines((segments) => nameTurn(segments, turn.segmentIds, choice.name));
     const allVoices = ownVoices(speaker, lines, names);
-    // Whoever had been given this person's name by a slip is somebody else again
+    // The user has made one person of several voices, perhaps by a slip: the turn says which of them is meant
+    const isJoinedVoice = (id = '') => joinedVoices.current.has(id);
     const slipped = allVoices.filter(
-      (id) => joinedVoices.current.has(id) && lines.some((line) => isClicked(line) && line.speaker === id),
+      (id) => isJoinedVoice(id) && lines.some((line) => isClicked(line) && line.speaker === id),
     );
-    const isJoined = isNameOfAnother(choice.name, speaker, lines, names);
-    // Two people of this meeting: the turn was heard wrong, not the whole voice
-    if (turn && speaker.resolvedName && isJoined && slipped.length === 0)
-      return assign(new Set(turn.segmentIds), choice);
-    const voices = slipped.length > 0 ? slipped : allVoices;
+    const isMeant = (id = '') => (slipped.length > 0 ? slipped.includes(id) : !turn || !isJoinedVoice(id));
     const isTheirs = (segment: TranscriptSegment) =>
-      speakerKeyOf(segment, names) === speaker.key &&
-      (slipped.length === 0 || slipped.includes(segment.speaker ?? ''));
+      speakerKeyOf(segment, names) === speaker.key && isMeant(segment.speaker);
     const former = lines.filter(isTheirs);
+    const isJoined = isNameOfAnother(choice.name, speaker, lines, names);
+    const saysMore = former.some((line) => !isClicked(line));
+    // Two people of this meeting: the turn was heard wrong, not the whole voice
+    if (turn && speaker.resolvedName && isJoined && slipped.length === 0 && saysMore)
+      return assign(new Set(turn.segmentIds), choice);
+    const voices = allVoices.filter(isMeant);
     if (await nameVoices(voices, choice)) {
       await editLines((segments) => nameSegments(segments, isTheirs, choice.name));
-      for (const id of voices) joinedVoices.current[isJoined ? 'add' : 'delete'](id);
+      // Where the first of them has left, the others are whom their name says
+      for (const id of slipped.length > 0 ? slipped : allVoices) joinedVoices.current.delete(id);
+      if (isJoined) for (const id of voices) joinedVoices.current.add(id);
       if (isJoined && !isLive) offerUndo(speaker, choice.name, { noteId, voices, lines: former });
     }
     speakers.readAgain();

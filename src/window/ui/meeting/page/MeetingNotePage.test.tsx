@@ -243,6 +243,25 @@ test('a speaker who was given another one’s name by a slip can still get his o
   await expect.poll(names).toEqual(['Jana', 'Jana', 'Jana', 'Piet']);
 });
 
+test.each([
+  ['at the list of speakers and a turn', null],
+  ['at two turns', 3],
+])('two speakers whose names were mixed up get their own %s', async (_where, first) => {
+  openNote();
+  await name('Rename Speaker 1', 'Piet');
+  await name('Rename Speaker 2', 'Jana');
+  await expect.poll(names).toEqual(['Piet', 'Piet', 'Piet', 'Jana']);
+  if (first === null) await name('Rename Jana', 'Piet');
+  else {
+    await userEvent.click(turn(first).getByRole('button', { name: 'Rename Jana' }));
+    await userEvent.keyboard('Piet{Enter}');
+  }
+  await expect.poll(names).toEqual(['Piet', 'Piet', 'Piet', 'Piet']);
+  await userEvent.click(turn(0).getByRole('button', { name: 'Rename Piet' }));
+  await userEvent.keyboard('Jana{Enter}');
+  await expect.poll(names).toEqual(['Jana', 'Jana', 'Jana', 'Piet']);
+});
+
 test('a newer stored transcript takes the place of an edit, and the next edit is made on it', async () => {
   const page = openNote({ transcript: transcriptOf('speaker_0') });
   await name('Rename Speaker 1', 'Bob');
