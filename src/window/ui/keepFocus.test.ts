@@ -56,6 +56,16 @@ test('the focus of a text that goes away passes to no other field, which the nex
   expect(focused()).toBe('Folder');
 });
 
+test('the focus of a chat that closes passes to the field that leads to it, and not to an action below', async () => {
+  document.body.innerHTML =
+    '<main><div><textarea readonly></textarea><button>Draft an email</button></div><section><textarea></textarea></section></main>';
+  const chat = document.querySelector('section');
+  chat?.querySelector('textarea')?.focus();
+  chat?.remove();
+  await untilSettled();
+  expect(document.activeElement).toBe(document.querySelector('textarea'));
+});
+
 test('with a layer the focus goes back to where it was opened, though that is gone too', async () => {
   const opener = document.querySelector<HTMLElement>('#download');
   opener?.focus();

@@ -17,7 +17,8 @@ function placesAround(element: Element | null): Element[] {
 }
 
 /** Keys that are still meant for what has gone must not write into anything else. */
-const takesFocus = (element: HTMLElement) => !element.matches('textarea, input, [contenteditable]');
+const takesFocus = (element: HTMLElement) =>
+  !element.matches('textarea:not([readonly]), input, [contenteditable]');
 
 /**
  * Whoever writes a note and presses a button above it, as to end the recording or to choose a label, writes on: the button
