@@ -1,6 +1,7 @@
 import { useEffect, useRef } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { SyncSharedStatus } from '../../../shared/bridge/accountRecords.ts';
+import { groupBy } from '../../../shared/groupBy.ts';
 import { requestSyncNow, useSyncStatus } from '../../account/syncStatus.ts';
 import { bridge } from '../../bridge/index.ts';
 import { ToastActionButton, useToast } from '../kit/toasts/index.ts';
@@ -12,21 +13,35 @@ export function useSharedFolderToasts(): void {
   const { newReaders, invitations } = useSyncStatus().shared ?? {};
   /** By space, the question that stands on the screen. */
   const asked = useRef(new Map<string, string>());
+  /** By the people's names, what still stands there. Who joins a team is given the keys of all its folders at once. */
+  const told = useRef(new Map<string, { id: string; folders: string[] }>());
   // Each status has lists of its own, also where nothing has changed
   const news = JSON.stringify(newReaders ?? []);
 
   useEffect(() => {
     const newReaders: NonNullable<SyncSharedStatus['newReaders']> = JSON.parse(news);
     if (newReaders.length === 0) return;
-    for (const folder of new Set(newReaders.map((reader) => reader.folder))) {
-      const names = newReaders
+    const separator = t('common.listSeparator');
+    const readersOf = (folder: string) =>
+      newReaders
         .filter((reader) => reader.folder === folder)
         .map(({ name }) => name ?? t('settingsPage.sync.shared.teammate'))
-        .join(t('common.listSeparator'));
-      toast({ title: t('settingsPage.sync.shared.newReaders', { folder, names }), duration: 0 });
+        .join(separator);
+    for (const [names, added] of groupBy(new Set(newReaders.map(({ folder }) => folder)), readersOf)) {
+      const former = told.current.get(names);
+      if (former) dismiss(former.id);
+      const folders = [...new Set([...(former?.folders ?? []), ...added])];
+      const id = toast({
+        title: t('settingsPage.sync.shared.newReaders', { folder: folders.join(separator), names }),
+        duration: 0,
+        onGone: () => {
+          if (told.current.get(names)?.id === id) told.current.delete(names);
+        },
+      });
+      told.current.set(names, { id, folders });
     }
     void bridge.syncNewReadersTold();
-  }, [news, t, toast]);
+  }, [news, t, toast, dismiss]);
 
   useEffect(() => {
     for (const [spaceId, toastId] of asked.current) {
