@@ -106,6 +106,7 @@ it('gives each call a note with its own words, and ends the recording of one to 
   expect(await nextAddress()).toBe(LINK);
   const third = await join();
   await press(null, 'Review');
+  await delay(BOTH_OPEN_MS);
   await started(() => second.close());
   await say(2);
   await third.close();
