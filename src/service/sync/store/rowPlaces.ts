@@ -1,6 +1,6 @@
 import { type Fields, isRecord } from '../../../shared/looseJson.ts';
 import type { Store } from '../../storage/store.ts';
-import { PERSONAL, TOMBSTONE_HASH } from '../syncPayload.ts';
+import { isWhole, PERSONAL, TOMBSTONE_HASH } from '../syncPayload.ts';
 import type { PulledRecord } from './pulledRecord.ts';
 import { type NoteRow, type SyncedRows, spaceOf } from './syncedRows.ts';
 import type { RecordKey, SyncRecord, SyncRecords } from './syncRecords.ts';
@@ -81,8 +81,7 @@ export class RowPlaces {
 
   /** A note that two devices moved into two shared folders stands whole in both. All devices take the newer one. */
   outranksOtherSharedFolder({ kind, local_id, payload, updatedAt }: PulledRecord): boolean {
-    const isWhole = kind === 'note' && payload !== null && !isRecord(payload.movedTo);
-    return isWhole && this.#isNewerThanShared(local_id, updatedAt);
+    return kind === 'note' && isWhole(payload) && this.#isNewerThanShared(local_id, updatedAt);
   }
 
   #isNewerThanShared(noteId: string, time: number): boolean {
@@ -111,6 +110,7 @@ export class RowPlaces {
   markEvicted(note: Pick<NoteRow, 'id'>): void {
     this.#ground.database.sql('INSERT OR IGNORE INTO sync_evicted (note_id) VALUES (?)').run(note.id);
   }
+
   #isEvicted(note: Pick<NoteRow, 'id'>): boolean {
     const evicted = this.#ground.database.sql('SELECT 1 FROM sync_evicted WHERE note_id = ?');
     return evicted.get(note.id) !== undefined;

@@ -47,6 +47,9 @@ it('gives nobody what was deleted before he came to the team, or while he was ou
   await deleteSoon('Cy is the weaker one');
   const cy = await syncing(CY);
   await settle(ada, cy);
+  // As when somebody takes back what a deleted copy holds
+  ben.database.sql("UPDATE notes SET transcript_meta = '{}' WHERE deleted_at IS NOT NULL").run();
+  await settle(ben, cy);
   expect(cy.notes()).toEqual(['Launch/Plan: first']);
 
   cloud.removeMember(cloud.user(CY));
