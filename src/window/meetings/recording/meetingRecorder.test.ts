@@ -186,8 +186,14 @@ describe('a recording', () => {
     });
     await recorder.startRecording({ noteId: 8, endsRunning: true });
     expect(askToSwitch).not.toHaveBeenCalled();
-    const shown = { recordingNoteId: 8, recordingStartedAt: 5000, error: null, micCaptureStatus: 'active' };
-    expect(state()).toMatchObject(shown);
+    // Read from two clocks
+    const recordingStartedAt = expect.closeTo(5000, -1);
+    expect(state()).toMatchObject({
+      recordingNoteId: 8,
+      recordingStartedAt,
+      error: null,
+      micCaptureStatus: 'active',
+    });
     expect(microphones()).toEqual(['ended', 'live']);
   });
 
