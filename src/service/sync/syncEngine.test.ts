@@ -226,7 +226,7 @@ it('syncs at once, when writes have settled, and ever later after failures', () 
   onTestFinished(() => void vi.useRealTimers());
   const passes: unknown[] = [];
   const schedule = new SyncSchedule({
-    runPass: (reason) => void passes.push([reason, Date.now()]),
+    runPass: async (reason) => passes.push([reason, Date.now()]),
     checkApproval: async () => undefined,
     lastChangeMark: () => Math.min(Date.now(), 7500),
   });
@@ -243,4 +243,25 @@ it('syncs at once, when writes have settled, and ever later after failures', () 
   ]);
   expect([1, 2, 4, 5].map((failures) => backOffMs(failures, 0) / 60_000)).toEqual([2, 4, 16, 30]);
   expect(backOffMs(1, 3_600_000)).toBe(3_600_000);
+});
+
+it.each([
+  ['every ten seconds', 100, [0, 12_500, 22_500, 32_500, 42_500, 52_500]],
+  ['less often where a pass takes long', 2500, [0, 27_500, 52_500]],
+])('syncs %s while somebody writes without a pause', async (_, passMs, times) => {
+  vi.useFakeTimers({ now: 0 });
+  onTestFinished(() => void vi.useRealTimers());
+  const passes: number[] = [];
+  const schedule = new SyncSchedule({
+    runPass: () => {
+      passes.push(Date.now());
+      return new Promise((done) => setTimeout(done, passMs));
+    },
+    checkApproval: async () => undefined,
+    lastChangeMark: Date.now,
+  });
+  schedule.enter('syncing');
+  await vi.advanceTimersByTimeAsync(59_000);
+  schedule.enter('resting');
+  expect(passes).toEqual(times);
 });

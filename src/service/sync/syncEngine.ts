@@ -103,7 +103,7 @@ export class SyncEngine {
       if (this.#isStarted && (await this.ring.loadAgain())) this.refresh();
     });
     this.#schedule = new SyncSchedule({
-      runPass: (reason) => void this.runPass(reason),
+      runPass: (reason) => this.runPass(reason),
       checkApproval: () => this.checkApproval(),
       lastChangeMark: () => this.#store.records.lastChangeMark(),
     });

@@ -2,6 +2,10 @@ import { attempt } from '../../shared/attempt.ts';
 
 export const PASS_INTERVAL_MS = 60_000;
 export const LOCAL_WRITE_DELAY_MS = 5000;
+/** Who writes without a pause still hears from others, and they from him. */
+const LONGEST_WRITE_DELAY_MS = 10_000;
+/** As many times as long as a pass takes. A running meeting writes all the time, and each pass sends its whole transcript. */
+const REST_PER_PASS = 10;
 export const MAX_BACKOFF_MS = 30 * 60_000;
 const WRITE_POLL_MS = 2500;
 const APPROVAL_POLL_MS = 5000;
@@ -12,7 +16,7 @@ export const backOffMs = (failures: number, askedMs: number): number =>
   Math.min(Math.max(Math.min(PASS_INTERVAL_MS * 2 ** failures, MAX_BACKOFF_MS), askedMs), LONGEST_TIMER_MS);
 
 interface ScheduleNeeds {
-  runPass(reason: string): void;
+  runPass(reason: string): Promise<unknown>;
   checkApproval(): Promise<unknown>;
   /** One cheap query sees the writes of every code path, as triggers mark them. */
   lastChangeMark(): number;
@@ -27,6 +31,9 @@ export class SyncSchedule {
   readonly #timers = new Map<Timer, NodeJS.Timeout>();
   #mode: Mode = 'resting';
   #lastMarkSeen = 0;
+  /** Of the first write that no pass has followed yet. */
+  #waitingSince: number | null = null;
+  #lastPassMs = 0;
 
   constructor(needs: ScheduleNeeds) {
     this.#needs = needs;
@@ -44,19 +51,29 @@ export class SyncSchedule {
   }
 
   nextPassIn(milliseconds: number): void {
-    if (this.#mode === 'syncing') this.#arm('pass', milliseconds, () => this.#needs.runPass('timer'));
+    if (this.#mode === 'syncing') this.#arm('pass', milliseconds, () => this.#runPass('timer'));
   }
 
-  /** Each further write puts the pass off, until they have settled. */
+  /** Each further write puts the pass off, until they have settled or have waited long enough. */
   #watchWrites(): void {
     this.#arm('watch', WRITE_POLL_MS, () => {
       const mark = attempt(this.#needs.lastChangeMark, 0);
       if (mark > this.#lastMarkSeen) {
         this.#lastMarkSeen = mark;
-        this.#arm('write', LOCAL_WRITE_DELAY_MS, () => this.#needs.runPass('local-write'));
+        this.#waitingSince ??= Date.now();
+        const longest = Math.max(LONGEST_WRITE_DELAY_MS, this.#lastPassMs * REST_PER_PASS);
+        const left = this.#waitingSince + longest - Date.now();
+        this.#arm('write', Math.min(LOCAL_WRITE_DELAY_MS, left), () => this.#runPass('local-write'));
       }
       this.#watchWrites();
     });
+  }
+
+  async #runPass(reason: string): Promise<void> {
+    const begun = Date.now();
+    this.#waitingSince = null;
+    await this.#needs.runPass(reason);
+    this.#lastPassMs = Date.now() - begun;
   }
 
   #pollApproval(): void {
