@@ -541,6 +541,20 @@ describe('a call that begins while the one before is still recorded', () => {
     expect(bed.database.notes.getNote(2)).toMatchObject({ title: 'Plans' });
   });
 
+  test('by its reminder waits also for a call that was joined before it, where a busy computer tells of that late', async () => {
+    const { engine, use, opened } = await recordCall();
+    await pass(10);
+    const leftAt = Date.now();
+    await pass(1);
+    engine.handleCalendarReminder(storeEvent());
+    await engine.handleNotificationResponse('calendar:e', 'join');
+    await use([7, 7.2], 0, {}, leftAt - 5000);
+    await use([7.2], 10, {}, leftAt);
+    expect(opened).toHaveLength(1);
+    await use([], 2);
+    expect(opened).toHaveLength(2);
+  });
+
   test.each(['answers the question', 'stops the recording'])(
     'by its reminder begins when the user %s',
     async (way) => {

@@ -299,7 +299,7 @@ export class MeetingDetectionEngine implements RecordingWatcher {
     if (!this.#tracked) return;
     this.#tracked.call.follow(audio, audio.changedAt);
     this.#log('Other programs and the microphone during a recording', { microphone: audio.ownership });
-    this.#next.microphoneChanged();
+    this.#next.microphoneChanged(audio.changedAt);
   }
 
   /** While another call is recorded, it waits until the user has left that one, or says that its recording may end. */

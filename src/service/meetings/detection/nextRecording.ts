@@ -72,13 +72,14 @@ export class NextRecording {
     this.#waiting = null;
   }
 
-  /** Another program has taken the microphone, or let go of it. */
-  microphoneChanged(): void {
+  /** Another program has taken the microphone, or let go of it, which a busy computer tells late. */
+  microphoneChanged(changedAt: number): void {
     clearTimeout(this.#timer);
     const [call, waiting] = [this.#call, this.#waiting];
     if (!call) return;
     const { next, endedAt, isHeld } = call;
     if (waiting) {
+      if (changedAt <= waiting.since) Object.assign(waiting, this.#lookAtCall());
       waiting.wasFree ||= !isHeld;
       const other = next === waiting.earlier ? this.#joinedSince(waiting) : next;
       const joined = isHeld ? other : null;
@@ -97,8 +98,7 @@ export class NextRecording {
   /** Only the user knows whether the running recording may end for it before its call does. */
   awaitEnd(event: MeetingEvent, opening: MeetingOpening): void {
     const now = Date.now();
-    const { next: earlier = null, isHeld = false } = this.#call ?? {};
-    this.#waiting = { event, opening, since: now, earlier, wasFree: !isHeld };
+    this.#waiting = { event, opening, since: now, ...this.#lookAtCall() };
     this.#needs.ask({ source: 'switch', key: event.id, event, detectedAt: now, activeSince: null });
   }
 
@@ -110,6 +110,11 @@ export class NextRecording {
     if (!waiting || Date.parse(waiting.event.end_time) <= Date.now()) return;
     this.#leavesOut = next;
     this.#needs.begin(waiting.event, { ...waiting.opening, ...(next && { wanted: next.uses }) });
+  }
+
+  #lookAtCall(): Pick<WaitingMeeting, 'earlier' | 'wasFree'> {
+    const { next: earlier = null, isHeld = false } = this.#call ?? {};
+    return { earlier, wasFree: !isHeld };
   }
 
   #ask(next: NextCall): void {

@@ -125,6 +125,7 @@ export class AudioActivityDetector extends EventEmitter<{
           isActive: isHeld || unnamed !== undefined,
           attributed: isHeld || unnamed !== 'device',
           uses: this.#uses,
+          changedAt,
           isSample,
         });
       })

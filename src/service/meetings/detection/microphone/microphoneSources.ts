@@ -7,6 +7,7 @@ import { LineListener } from '../../../core/processes/lineListener.ts';
 import { runningMeetingApps } from '../meetingProcessDetector.ts';
 import { type GetProcessList, NoAnswerError } from '../processList.ts';
 import type { MicrophoneUse } from './callUses.ts';
+import { MicrophoneCourse } from './microphoneCourse.ts';
 
 /** Who records at one moment, as far as the system tells. */
 export interface Captures {
@@ -19,7 +20,7 @@ export interface Captures {
 }
 
 export interface CaptureListener {
-  /** `changedAt`: where it took a while to find out who it is. */
+  /** `changedAt`: where it took a while to find out who it is. Each change is told, in their order. */
   onCaptures(captures: Captures, changedAt?: number): void;
   onGone(): void;
 }
@@ -100,8 +101,7 @@ async function listPlaying(needs: MicrophoneSourceNeeds): Promise<number[]> {
 function listenOnLinux(needs: MicrophoneSourceNeeds, { onCaptures, onGone }: CaptureListener) {
   const { logger } = needs;
   let streams = 0;
-  /** Of the first change that no look has seen yet. A busy computer takes seconds for a look. */
-  let changedAt: number | undefined;
+  const course = new MicrophoneCourse();
   let state: 'idle' | 'looking' | 'outdated' | 'over' = 'idle';
   const is = (wanted: typeof state) => state === wanted;
   /** The count holds the application's own, so it serves only where processes are never named. */
@@ -115,12 +115,14 @@ function listenOnLinux(needs: MicrophoneSourceNeeds, { onCaptures, onGone }: Cap
     do {
       state = 'looking';
       const spacing = delay(LINUX_RECONCILE_MIN_SPACING_MS);
-      const since = changedAt;
-      changedAt = undefined;
+      const follow = course.look(Date.now());
       const captures = await listCaptures(needs).catch(countedOnly);
-      if (captures === null) changedAt = since ?? changedAt;
       if (captures === null && !is('over')) state = 'outdated';
-      else if (captures !== null && !is('over')) onCaptures(captures, since);
+      else if (captures !== null && !is('over')) {
+        const steps = follow(captures.uses);
+        if (!captures.isComplete) onCaptures(captures);
+        else for (const { uses, changedAt } of steps) onCaptures({ ...captures, uses }, changedAt);
+      }
       await spacing;
     } while (is('outdated'));
     if (!is('over')) state = 'idle';
@@ -134,7 +136,7 @@ function listenOnLinux(needs: MicrophoneSourceNeeds, { onCaptures, onGone }: Cap
       if (!line.includes('source-output')) return;
       const change = Number(line.includes("'new'")) - Number(line.includes("'remove'"));
       streams = Math.max(0, streams + change);
-      if (change !== 0) changedAt ??= Date.now();
+      if (change !== 0) course.change(Number(/#(\d+)/.exec(line)?.[1]), change > 0, Date.now());
       void reconcile();
     },
     onGone() {

@@ -17,6 +17,8 @@ export interface MicrophoneActivity {
   attributed: boolean;
   /** Empty where they are not all known. */
   uses: readonly CurrentUse[];
+  /** It may be known only later. */
+  changedAt: number;
   /** A sample says nothing of the time until the next one. */
   isSample: boolean;
 }
@@ -35,7 +37,13 @@ interface SustainedActivityNeeds {
   logger: Logger;
 }
 
-const UNUSED: MicrophoneActivity = { isActive: false, attributed: true, uses: [], isSample: false };
+const UNUSED: MicrophoneActivity = {
+  isActive: false,
+  attributed: true,
+  uses: [],
+  changedAt: 0,
+  isSample: false,
+};
 
 /**
  * Decides when a use of the microphone is a call to ask about: once a call, and not while the user has declined or
@@ -136,11 +144,10 @@ export class SustainedActivity {
     this.#prompted ??= new CallUses(this.#use.uses);
   }
 
-  #followKnownCalls({ isActive, uses }: MicrophoneActivity): void {
+  #followKnownCalls({ isActive, uses, changedAt }: MicrophoneActivity): void {
     const isUnnamed = isActive && uses.length === 0;
-    const now = Date.now();
-    if (!isUnnamed && this.#passedOver?.follow(uses, now) !== 'on') this.#passedOver = null;
-    const course = isUnnamed ? 'on' : this.#prompted?.follow(uses, now);
+    if (!isUnnamed && this.#passedOver?.follow(uses, changedAt) !== 'on') this.#passedOver = null;
+    const course = isUnnamed ? 'on' : this.#prompted?.follow(uses, changedAt);
     if (course === 'another') {
       this.#log('Another call has the microphone');
       this.resetPrompt();
