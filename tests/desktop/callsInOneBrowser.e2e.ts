@@ -7,6 +7,7 @@ import { type ProviderServer, startProviderServer } from '../servers/providers/p
 import { onSmallRecogniser } from './meetingRecorder.ts';
 import { launchOrvane, type Orvane } from './orvane.ts';
 import { playBrowser } from './playBrowser.ts';
+import { shownPrompt } from './shownPrompt.ts';
 import { startVirtualDesktop, type VirtualDesktop } from './virtualDesktop.ts';
 
 const ADA = 'ada@example.org';
@@ -39,7 +40,10 @@ const say = (call: number) =>
 async function join(): Promise<Page> {
   const page = await calls.newPage();
   await page.goto(LINK);
-  await page.evaluate(() => navigator.mediaDevices.getUserMedia({ audio: true }));
+  await page.evaluate(async () => {
+    // Where the page keeps no hold of its stream, the browser closes the microphone after half a minute
+    Object.assign(globalThis, { stream: await navigator.mediaDevices.getUserMedia({ audio: true }) });
+  });
   return page;
 }
 
@@ -48,7 +52,7 @@ async function press(name: string | null, heading: string): Promise<void> {
   const shown = () => orvane.log.split('Meeting prompt visible').length - 1;
   await expect.poll(shown, { timeout: 90_000 }).toBeGreaterThan(cardsSeen);
   cardsSeen = shown();
-  const prompt = await orvane.window('meeting-notification');
+  const prompt = await shownPrompt(orvane);
   await prompt.getByRole('heading', { name: heading }).waitFor();
   if (name) await prompt.getByRole('button', { name }).click();
 }
