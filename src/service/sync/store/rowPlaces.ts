@@ -79,9 +79,14 @@ export class RowPlaces {
     return isUnsent && rows.spaceOfRow({ kind, local_id }) === space;
   }
 
-  /** A note that two devices moved into two shared folders stands whole in both. All devices take the newer one. */
-  outranksOtherSharedFolder({ kind, local_id, payload, updatedAt }: PulledRecord): boolean {
-    return kind === 'note' && isWhole(payload) && this.#isNewerThanShared(local_id, updatedAt);
+  /**
+   * A note that two devices moved into two shared folders stands whole in both. All devices take the newer one, but whoever
+   * has deleted it in one takes nothing from those who wrote on in the other without his knowing.
+   */
+  outranksOtherSharedFolder(pulled: PulledRecord): boolean {
+    const { kind, local_id, payload, updatedAt } = pulled;
+    if (kind !== 'note' || !isWhole(payload) || !this.#isNewerThanShared(local_id, updatedAt)) return false;
+    return !payload.deletedAt || this.#ground.versions.isKnownTo(pulled);
   }
 
   #isNewerThanShared(noteId: string, time: number): boolean {
