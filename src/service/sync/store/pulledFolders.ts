@@ -31,6 +31,7 @@ export class PulledFolders {
       const target = teamSpaceOf(payload.movedTo);
       if (isOwnHere && space === PERSONAL && target !== PERSONAL)
         this.#moves.flipFolder(row, target, effects);
+      else if (space === PERSONAL) this.#moves.expectIn(payload.movedTo, pulled);
       return 'settled';
     }
     // Built-in folders never leave the personal space, and only its team's record speaks for a shared one.

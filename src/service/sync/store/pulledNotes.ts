@@ -54,7 +54,7 @@ export class PulledNotes {
     const note = rows.findNote(local_id);
     const payload = space === PERSONAL ? pulled.payload : this.#withinBounds(pulled.payload, note);
     if (payload === null || isRecord(payload.movedTo)) {
-      if (note && payload) moves.expectIn(fieldsOf(payload.movedTo), note);
+      if (payload) moves.expectIn(fieldsOf(payload.movedTo), pulled);
       if (!note || !places.speaksFor(pulled, note)) return 'settled';
       if (payload) moves.applyNoteMove(pulled, note, effects);
       else if (rows.spaceOfNote(note) === space && !places.isGoneForGood(pulled))

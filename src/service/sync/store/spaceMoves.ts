@@ -104,12 +104,12 @@ export class SpaceMoves {
   }
 
   /**
-   * This person's other device has taken the note into a team's space. Here it follows once that is pulled, which may hold
+   * This person's other device has taken the row into a team's space. Here it follows once that is pulled, which may hold
    * nothing else that this device would open it for.
    */
-  expectIn(movedTo: Fields, { client_note_id: local_id }: NoteHead): void {
+  expectIn(movedTo: Fields, { kind, local_id }: RowVersion): void {
     const { places, records } = this.#ground;
-    const key = { space: teamSpaceOf(movedTo), kind: 'note', local_id } as const;
+    const key = { space: teamSpaceOf(movedTo), kind, local_id };
     if (places.isOwn(movedTo) && key.space !== PERSONAL && !records.find(key))
       records.write(key, { dirty: 0 });
   }

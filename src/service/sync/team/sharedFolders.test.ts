@@ -376,16 +376,14 @@ it('shows a note to all again that one has deleted in a new shared folder while 
   const adasOther = await syncing(ADA);
   await ada.bridge.syncShareFolder(ada.folderId('Later'));
   ada.move('Plan', 'Later');
-  await ada.sync();
+  await syncEach(ada, adasOther);
   ada.edit('Plan', { content: 'first, and more' });
   ben.edit('Plan', { content: 'first, second' });
   await ada.bridge.deleteFolder(ada.folderId('Later'));
   await settle(ada, ben, adasOther);
-  expect([ada, ben, adasOther].map((device) => device.notes())).toEqual([
-    ['Launch/Plan: first, second', '(Later/Plan (earlier version): first, and more)'],
-    ['Launch/Plan: first, second'],
-    ['Launch/Plan: first, second'],
-  ]);
+  expect(ben.notes()).toEqual(['Launch/Plan: first, second']);
+  for (const device of [ada, adasOther])
+    expect(device.notes()).toEqual([...ben.notes(), '(Later/Plan (earlier version): first, and more)']);
 });
 
 it('lets a record that was sealed under a newer key wait for it, and an edit of that record with it', async () => {
@@ -476,6 +474,22 @@ it('opens a folder only after a yes, and names whoever gets its key', async () =
   cloud.received = [];
   await ben.sync();
   expect((await ben.bridge.syncGetStatus()).shared?.invitations).toEqual([]);
+});
+
+it('opens a folder unasked on the new computer of whoever has put something there', async () => {
+  const { ada, ben, recoveryKeys, signedIn } = await team();
+  ben.write('Idea', 'second', 'Personal');
+  await ada.bridge.syncShareFolder(ada.folderId('New'));
+  ada.write('Minutes', 'first', 'New');
+  await syncEach(ada, ben);
+  ben.move('Idea', 'New');
+  await ben.sync();
+  for (const email of [ADA, BEN]) {
+    const other = await signedIn(email);
+    await other.bridge.syncUnlockWithRecovery(recoveryKeys.get(email) ?? '');
+    await other.bridge.syncNow();
+    expect(other.notes()).toEqual(expect.arrayContaining(['New/Idea: second', 'New/Minutes: first']));
+  }
 });
 
 it('takes an empty folder from the team when it is deleted, and offers it to nobody again', async () => {
