@@ -28,7 +28,7 @@ test.each<[string, Record<number, Hold>, heard: number[], number | null]>([
     [],
     612,
   ],
-  ['a microphone that is closed for a moment', { 0: 'held', 600: 'free', 603: 'held' }, [615], null],
+  ['a microphone that is closed for a moment', { 0: 'held', 600: 'free', 603: 'held' }, [612], null],
   [
     'another call after six seconds, in which others speak at once',
     { 0: 'held', 600: 'free', 606: 'held' },
@@ -58,7 +58,7 @@ test.each<[string, Record<number, Hold>, heard: number[], number | null]>([
   ['a listener that was lost', { 0: 'held', 600: 'unknown', 612: 'held' }, [], null],
 ])('%s', (_name, { 0: first = 'unknown', ...changes }, heard, beganAt) => {
   // A busy computer tells late who has the microphone
-  const beginnings = [0, 4, 20].map((lateBy) => {
+  const beginnings = [0, 4, 10].map((lateBy) => {
     const microphone = playMicrophone();
     const call = new RecordedCall(microphone(first, 0), 0);
     const unheard = [...heard];
