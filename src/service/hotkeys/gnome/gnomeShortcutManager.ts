@@ -22,6 +22,7 @@ import {
   readShortcutName,
   type ShortcutName,
 } from './gnomeShortcutsPortal.ts';
+import { tellReleases } from './tellReleases.ts';
 import { withoutRepeats } from './withoutRepeats.ts';
 
 interface Parts {
@@ -36,7 +37,8 @@ interface Held {
   /** Under which the portal knows it. */
   name: ShortcutName;
   hotkey: string;
-  press: HotkeyPress;
+  /** What the portal tells of it. */
+  hear(phase: 'down' | 'up'): void;
 }
 
 /**
@@ -132,7 +134,13 @@ export class GnomeShortcutManager implements DesktopShortcuts {
       const outcome = isAgreed ? 'bound' : await this.#bindTapped(slot, accelerator, press);
       if (outcome !== 'bound') return outcome;
       this.#isSuspended = false;
-      this.#slots.set(slot, { name, hotkey, press });
+      const hasModifiers = () => held.hotkey.includes('+');
+      const held: Held = {
+        name,
+        hotkey,
+        hear: tellReleases(hasModifiers, (phase) => press(undefined, phase)),
+      };
+      this.#slots.set(slot, held);
       await this.#holdAgreed();
       if (!isAgreed) return outcome;
       if (!this.#held.includes(name)) return this.#bindTapped(slot, accelerator, press);
@@ -188,7 +196,7 @@ export class GnomeShortcutManager implements DesktopShortcuts {
   #press(name: ShortcutName, phase: 'down' | 'up'): void {
     const [slot] = readShortcutName(name);
     const held = this.#slots.get(slot);
-    if (held?.name === name) held.press(undefined, phase);
+    if (held?.name === name) held.hear(phase);
     else {
       // Of settings that are gone
       this.#slots.set(slot, null);

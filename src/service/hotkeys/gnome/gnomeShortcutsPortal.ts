@@ -28,6 +28,7 @@ export type ShortcutName = `${HotkeySlot}-${string}`;
 export const RENAMED = '~';
 
 export interface ShortcutEvents {
+  /** Once more with each repeat of held keys. */
   press(name: ShortcutName, phase: 'down' | 'up'): void;
   /** The user has given some shortcut other keys. */
   change(): void;
@@ -126,7 +127,6 @@ export class GnomeShortcutsPortal {
     return handle;
   }
 
-  /** While the keys are held the press is told again and again, the release once. */
   async #listen(session: Scope, handle: string): Promise<void> {
     const listen = async (
       signal: string,
@@ -139,13 +139,9 @@ export class GnomeShortcutsPortal {
     await listen('NameOwnerChanged', hearOfOwner, BUS, { sender: BUS });
     await listen('ShortcutsChanged', ([from]) => from === handle && this.#tell.change());
     const phases = { Activated: 'down', Deactivated: 'up' } as const;
-    const held = new Set<unknown>();
     for (const [signal, phase] of Object.entries(phases)) {
       await listen(signal, ([from, name]) => {
-        if (from !== handle || held.has(name) === (phase === 'down')) return;
-        if (phase === 'down') held.add(name);
-        else held.delete(name);
-        this.#tell.press(name as ShortcutName, phase);
+        if (from === handle) this.#tell.press(name as ShortcutName, phase);
       });
     }
   }
