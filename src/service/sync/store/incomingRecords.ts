@@ -102,7 +102,7 @@ export class IncomingRecords {
       const note = this.#hasUnsentEdit(pulled) ? this.#needs.rows.noteOf(pulled) : null;
       if (note && isWhole(pulled.payload)) this.#needs.overruled.keepLast(note, pulled, effects);
       // Only a person's own move may be pushed over what the team has written since.
-      const aside = isWhole(pulled.payload) ? 1 : 0;
+      const aside = isWhole(pulled.payload) && !pulled.payload.deletedAt ? 1 : 0;
       records.write(pulled, { ...seen, aside, ...(!record?.edited && { dirty: 0 }) });
       versions.leave(pulled);
       return null;

@@ -44,7 +44,7 @@ export interface SyncRecord extends RecordKey, RecordState {
   edited: Flag;
   /** Counts the writes, so that one that lands during a push is noticed. */
   marks: number;
-  /** The version that came has not landed. */
+  /** The version that came has not landed, and does once the row is out of its way. */
   aside: Flag;
 }
 
