@@ -226,9 +226,10 @@ it('syncs at once, when writes have settled, and ever later after failures', () 
   onTestFinished(() => void vi.useRealTimers());
   const passes: unknown[] = [];
   const schedule = new SyncSchedule({
-    runPass: async (reason) => passes.push([reason, Date.now()]),
+    runPass: (reason) => void passes.push([reason, Date.now()]),
     checkApproval: async () => undefined,
     lastChangeMark: () => Math.min(Date.now(), 7500),
+    waitingBytes: () => 0,
   });
   schedule.enter('syncing');
   vi.advanceTimersByTime(30_000);
@@ -246,22 +247,20 @@ it('syncs at once, when writes have settled, and ever later after failures', () 
 });
 
 it.each([
-  ['every ten seconds', 100, [0, 12_500, 22_500, 32_500, 42_500, 52_500]],
-  ['less often where a pass takes long', 2500, [0, 27_500, 52_500]],
-])('syncs %s while somebody writes without a pause', async (_, passMs, times) => {
+  ['every ten seconds', 4000, [0, 12_500, 22_500, 32_500, 42_500, 52_500]],
+  ['less often where that sends a long transcript', 200_000, [0, 27_500, 52_500]],
+])('syncs %s while somebody writes without a pause', (_, bytes, times) => {
   vi.useFakeTimers({ now: 0 });
   onTestFinished(() => void vi.useRealTimers());
   const passes: number[] = [];
   const schedule = new SyncSchedule({
-    runPass: () => {
-      passes.push(Date.now());
-      return new Promise((done) => setTimeout(done, passMs));
-    },
+    runPass: () => void passes.push(Date.now()),
     checkApproval: async () => undefined,
     lastChangeMark: Date.now,
+    waitingBytes: () => bytes,
   });
   schedule.enter('syncing');
-  await vi.advanceTimersByTimeAsync(59_000);
+  vi.advanceTimersByTime(59_000);
   schedule.enter('resting');
   expect(passes).toEqual(times);
 });

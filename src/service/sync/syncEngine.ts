@@ -103,9 +103,10 @@ export class SyncEngine {
       if (this.#isStarted && (await this.ring.loadAgain())) this.refresh();
     });
     this.#schedule = new SyncSchedule({
-      runPass: (reason) => this.runPass(reason),
+      runPass: (reason) => void this.runPass(reason),
       checkApproval: () => this.checkApproval(),
       lastChangeMark: () => this.#store.records.lastChangeMark(),
+      waitingBytes: () => this.#store.records.waitingBytes(),
     });
   }
 

@@ -4,8 +4,8 @@ export const PASS_INTERVAL_MS = 60_000;
 export const LOCAL_WRITE_DELAY_MS = 5000;
 /** Who writes without a pause still hears from others, and they from him. */
 const LONGEST_WRITE_DELAY_MS = 10_000;
-/** As many times as long as a pass takes. A running meeting writes all the time, and each pass sends its whole transcript. */
-const REST_PER_PASS = 10;
+/** A running meeting writes all the time, and each pass sends its whole transcript: some 30 MB an hour at the most. */
+const MOST_BYTES_PER_MS = 8;
 export const MAX_BACKOFF_MS = 30 * 60_000;
 const WRITE_POLL_MS = 2500;
 const APPROVAL_POLL_MS = 5000;
@@ -16,10 +16,12 @@ export const backOffMs = (failures: number, askedMs: number): number =>
   Math.min(Math.max(Math.min(PASS_INTERVAL_MS * 2 ** failures, MAX_BACKOFF_MS), askedMs), LONGEST_TIMER_MS);
 
 interface ScheduleNeeds {
-  runPass(reason: string): Promise<unknown>;
+  runPass(reason: string): void;
   checkApproval(): Promise<unknown>;
   /** One cheap query sees the writes of every code path, as triggers mark them. */
   lastChangeMark(): number;
+  /** What a pass would send now, roughly. */
+  waitingBytes(): number;
 }
 
 type Mode = 'resting' | 'syncing' | 'awaiting approval';
@@ -33,7 +35,6 @@ export class SyncSchedule {
   #lastMarkSeen = 0;
   /** Of the first write that no pass has followed yet. */
   #waitingSince: number | null = null;
-  #lastPassMs = 0;
 
   constructor(needs: ScheduleNeeds) {
     this.#needs = needs;
@@ -61,7 +62,8 @@ export class SyncSchedule {
       if (mark > this.#lastMarkSeen) {
         this.#lastMarkSeen = mark;
         this.#waitingSince ??= Date.now();
-        const longest = Math.max(LONGEST_WRITE_DELAY_MS, this.#lastPassMs * REST_PER_PASS);
+        const sendingMs = attempt(this.#needs.waitingBytes, 0) / MOST_BYTES_PER_MS;
+        const longest = Math.max(LONGEST_WRITE_DELAY_MS, sendingMs);
         const left = this.#waitingSince + longest - Date.now();
         this.#arm('write', Math.min(LOCAL_WRITE_DELAY_MS, left), () => this.#runPass('local-write'));
       }
@@ -69,11 +71,9 @@ export class SyncSchedule {
     });
   }
 
-  async #runPass(reason: string): Promise<void> {
-    const begun = Date.now();
+  #runPass(reason: string): void {
     this.#waitingSince = null;
-    await this.#needs.runPass(reason);
-    this.#lastPassMs = Date.now() - begun;
+    this.#needs.runPass(reason);
   }
 
   #pollApproval(): void {

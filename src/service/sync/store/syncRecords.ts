@@ -183,6 +183,14 @@ export class SyncRecords {
     );
   }
 
+  /** Of the texts in the notes that are to go up. */
+  waitingBytes(): number {
+    const bytes = this.#store.sql<number | null>(`
+      SELECT SUM(octet_length(content) + ifnull(octet_length(transcript), 0)) FROM notes
+      WHERE client_note_id IN (SELECT local_id FROM sync_records WHERE dirty = 1 AND kind = 'note')`);
+    return bytes.pluck().get() ?? 0;
+  }
+
   /** For rows that are older than the triggers. Once a run is enough: every later row is marked as it is written. */
   seedMissing(): void {
     if (this.#isSeeded) return;
