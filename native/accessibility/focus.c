@@ -42,21 +42,22 @@ GDBusConnection *accessibility_bus(void) {
 static struct {
   int parts;
   gint64 ends, patient_until;
-  bool met_silence;
+  /* The last program that did not answer in time. */
+  char *silent;
 } look;
 static void begin_look(void) {
   const gint64 now = g_get_monotonic_time();
   look.parts = MOST_PARTS;
   look.ends = now + LOOK_MS * G_TIME_SPAN_MILLISECOND;
   look.patient_until = now + PATIENCE_MS * G_TIME_SPAN_MILLISECOND;
-  look.met_silence = false;
+  look.silent = NULL;
 }
 /* A program that works hard, or has only just opened its window, answers a moment later. */
 static bool look_again(void) {
-  const bool again = look.met_silence && g_get_monotonic_time() < look.patient_until;
-  look.met_silence = false;
+  if (!look.silent || g_get_monotonic_time() >= look.patient_until) return false;
+  look.silent = NULL;
   look.parts = MOST_PARTS;
-  return again;
+  return true;
 }
 
 /* A program that hangs counts as one that has no answer. */
@@ -66,7 +67,7 @@ static GVariant *ask(const Element *of, const char *interface, const char *metho
   GVariant *told = g_dbus_connection_call_sync(accessibility_bus(), of->program, of->path, interface, method, values,
                                                G_VARIANT_TYPE(answer), G_DBUS_CALL_FLAGS_NO_AUTO_START, ANSWER_MS,
                                                NULL, &failure);
-  look.met_silence |= g_error_matches(failure, G_IO_ERROR, G_IO_ERROR_TIMED_OUT);
+  if (g_error_matches(failure, G_IO_ERROR, G_IO_ERROR_TIMED_OUT)) look.silent = of->program;
   return told;
 }
 
@@ -130,6 +131,11 @@ bool find_active_window(Element *window) {
   while (look_again());
   *window = own;
   return own.program;
+}
+
+guint32 silent_process(void) {
+  const Element program = {.program = look.silent, .path = root};
+  return look.silent ? process_of(&program) : 0;
 }
 
 /* A page knows in which of its paragraphs the caret is. */

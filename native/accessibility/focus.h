@@ -13,6 +13,8 @@ typedef struct {
 /* NULL where the desktop has no such bus. */
 GDBusConnection *accessibility_bus(void);
 bool find_active_window(Element *window);
+/* After a search in vain: the process that kept it from an answer, and so may well be in front. 0 when there is none. */
+guint32 silent_process(void);
 /* Whether the program that runs us started it, too. */
 bool is_own(const Element *window);
 bool find_focused(const Element *window, Element *focused);

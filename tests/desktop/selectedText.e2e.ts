@@ -105,6 +105,9 @@ it('finds it on the accessibility bus as well, where Wayland tells nothing, but 
   await expect.poll(selection).toBe(`ATSPI_SELECTED ${pid} ${encoded}\n`);
   await press('End');
   await expect.poll(selection).toBe(`ATSPI_NONE ${pid}\n`);
+  process.kill(Number(pid), 'SIGSTOP');
+  expect(await ask('--atspi-target')).toBe(`SILENT ATSPI ${pid}\n`);
+  process.kill(Number(pid), 'SIGCONT');
   await press('Escape');
   await select('zenity --password');
   expect(await selection()).toBe('no answer');

@@ -107,6 +107,18 @@ it('takes no window for the one in front that GNOME names while a native program
   expect([outcome, keyboard.pressed]).toMatchObject([{ method: 'portal' }, ['plain']]);
 });
 
+it('waits on GNOME for a program that hangs before the keys, and pastes as in one that nobody knows', async () => {
+  const silent = { stdout: 'SILENT ATSPI 7\n' };
+  const programs = new FakePrograms({
+    'linux-fast-paste': ([question]) => (question === '--atspi-target' ? silent : failed),
+  });
+  const keyboard = Object.assign(new FakeKeyboard(), { state: 'granted' });
+  const [untilReady, lendPrimarySelection] = [vi.fn(async () => undefined), vi.fn(async () => undefined)];
+  await aPaste(programs, { desktop: 'gnome' }, keyboard)({ untilReady, lendPrimarySelection });
+  expect(untilReady).toHaveBeenCalledWith(undefined, { kind: 'atspi-pid', id: '7' });
+  expect(lendPrimarySelection).toHaveBeenCalled();
+});
+
 it('has a terminal paste on its own keys beside a screen reader, also one that takes Shift+Insert only', async () => {
   const programs = new FakePrograms({ 'linux-fast-paste': helper('XTerm', {}) });
   const keyboard = new FakeKeyboard();

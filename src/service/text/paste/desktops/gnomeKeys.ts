@@ -1,5 +1,5 @@
 import type { OutsidePrograms } from '../../outsidePrograms.ts';
-import { findAccessibleProgram } from '../../target/accessibleProgram.ts';
+import { askAccessibleProgram } from '../../target/accessibleProgram.ts';
 import { findActiveWindow, unknownWindow } from '../../target/activeWindow.ts';
 import { describeTarget, type LinuxPasteTarget } from '../linuxPasteTarget.ts';
 import { RESTORE_DELAYS } from '../pasteDelays.ts';
@@ -16,12 +16,16 @@ export class GnomeKeys implements DesktopKeys {
 
   async findTarget(): Promise<LinuxPasteTarget> {
     const { programs } = this.#needs;
-    const [window, native] = await Promise.all([findActiveWindow(programs), findAccessibleProgram(programs)]);
+    const [window, { inFront, silent }] = await Promise.all([
+      findActiveWindow(programs),
+      askAccessibleProgram(programs),
+    ]);
     // While a native program is in front, a window of the desktop's own may be named, which has no class
     const isX11Program = window.windowClass !== null;
-    return describeTarget(isX11Program ? window : { ...unknownWindow, pid: Number(native) || null }, {
-      isWayland: true,
-    });
+    const front = isX11Program ? window : { ...unknownWindow, pid: Number(inFront) || null };
+    const target = describeTarget(front, { isWayland: true });
+    // The text waits for it. What it pastes on is not known from one that may be behind
+    return { ...target, process: target.process ?? (Number(silent) || null) };
   }
 
   async *ways(target: LinuxPasteTarget): AsyncGenerator<PasteWay> {
