@@ -194,6 +194,16 @@ describe('the microphone', () => {
     expect(shown).toHaveBeenCalledTimes(prompts);
   });
 
+  test.each([
+    ['goes soon after the call that was left', [OWN], undefined],
+    ['stays while the user is muted', [7], CALL],
+  ])('has a card that %s', async (_, playing, card) => {
+    const { use, prompt, facts } = openDesktop();
+    facts.playing = playing;
+    await use([7], 5);
+    expect([prompt(), await use([], 8).then(prompt)]).toEqual([CALL, card]);
+  });
+
   test('is asked about once the application has let go of it, and after a no only at the next call', async () => {
     const { engine, use, prompt } = openDesktop();
     engine.setOwnUse('warm-hold', true);

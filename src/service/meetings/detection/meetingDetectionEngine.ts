@@ -113,6 +113,7 @@ export class MeetingDetectionEngine implements RecordingWatcher {
       if (this.#preferences.audioDetection)
         this.#takeIn({ source: 'audio', key: keyOfCall(call.uses), ...call }, 'notifyMeetingDetection');
     });
+    audio.on('sustained-audio-over', () => this.#prompts.withdraw('audio'));
   }
 
   start(): void {

@@ -24,6 +24,7 @@ export interface AudioActivityNeeds {
 /** Notices when another program uses the microphone: for long enough to be a call, and for as long as it does. */
 export class AudioActivityDetector extends EventEmitter<{
   'sustained-audio-detected': [SustainedAudio];
+  'sustained-audio-over': [];
   'external-mic-state-changed': [];
 }> {
   readonly activity: SustainedActivity;
@@ -43,6 +44,7 @@ export class AudioActivityDetector extends EventEmitter<{
       ...needs,
       isSoundPlayed: () => this.#isSoundPlayed(),
       onSustained: (audio) => this.emit('sustained-audio-detected', audio),
+      onOver: () => this.emit('sustained-audio-over'),
     });
   }
 

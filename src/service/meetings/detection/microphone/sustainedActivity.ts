@@ -34,6 +34,8 @@ interface SustainedActivityNeeds {
   /** By another program. True also where nobody knows. */
   isSoundPlayed(): Promise<boolean>;
   onSustained(audio: SustainedAudio): void;
+  /** The call that was asked about has ended, and no other has begun. */
+  onOver(): void;
   logger: Logger;
 }
 
@@ -160,7 +162,9 @@ export class SustainedActivity {
     const restsUntil = Date.now() + LONGEST_REST_MS;
     const timer = setInterval(async () => {
       const isOver = Date.now() >= restsUntil || !(await this.#needs.isSoundPlayed());
-      if (isOver && timer === this.#rearming) this.resetPrompt();
+      if (!isOver || timer !== this.#rearming) return;
+      this.resetPrompt();
+      this.#needs.onOver();
     }, LOOK_AT_REST_MS);
     return timer.unref();
   }
