@@ -150,6 +150,16 @@ it.each([
   },
 );
 
+it('believes a browser that fetches a text only once, as it does on Shift+Insert', async () => {
+  const { manager, shell } = aManager(async ({ lent, untilReady }) => {
+    await lent.then(() => untilReady());
+    shell.fetch();
+    return { method: 'test', restoreAfterMs: 0, isInsert: true };
+  });
+  shell.untilRead = async () => false;
+  expect(await manager.pasteText('said')).toMatchObject({ pasted: true });
+});
+
 it('gives back what the user copied in the moment in which the text was lent', async () => {
   const { manager, shell, pasted } = aManager();
   shell.held.clipboard = { text: 'old' };

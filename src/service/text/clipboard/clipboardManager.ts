@@ -84,12 +84,12 @@ export class ClipboardManager {
       if (front) await clipboard.untilAnswered(front, limitMs);
     };
     const untilNoticed = () => untilAnswered(NOTICED_WITHIN_MS);
-    const untilArrived = async () => {
+    const untilArrived = async (isInsert?: boolean) => {
       const answered = untilAnswered(HANGING_PROGRAM_MS).catch(() => undefined);
       const answeredAt = answered.then(() => Date.now());
-      const hasArrived = await clipboard.untilArrived(BUSY_PROGRAM_MS);
+      const hasArrived = await clipboard.untilArrived(BUSY_PROGRAM_MS, isInsert);
       if (hasArrived !== false) return hasArrived;
-      return clipboard.untilArrived((await answeredAt) + BUSY_PROGRAM_MS - Date.now());
+      return clipboard.untilArrived((await answeredAt) + BUSY_PROGRAM_MS - Date.now(), isInsert);
     };
     const lendAgain = async () => {
       await this.#refuseOwnPage();
@@ -132,8 +132,8 @@ export class ClipboardManager {
         await leave();
         return { pasted: false, method: null, restoreComplete: Promise.resolve() };
       }
-      const { method, restoreAfterMs, isTyped = false } = pressed;
-      const pasted = isTyped || (await untilArrived());
+      const { method, restoreAfterMs, isTyped = false, isInsert } = pressed;
+      const pasted = isTyped || (await untilArrived(isInsert));
       if (pasted === false) throw new PasteSimulationError('nobodyTookIt');
       logger.info(pasted ? 'Paste successful' : 'Pasted, for all that is known', { method }, 'clipboard');
       const giveBack = async () => {

@@ -15,9 +15,9 @@ export interface DesktopClipboard {
   expectPaste(target: PasteTarget | null): void;
   /**
    * Settles when the program in front has the text, and no longer reads it. False: it has not taken it within the time. Null
-   * where nobody can tell: the text then stands there as if copied.
+   * where nobody can tell: the text then stands there as if copied. `isInsert`: it was Shift+Insert that was pressed.
    */
-  untilArrived(limitMs: number): Promise<boolean | null>;
+  untilArrived(limitMs: number, isInsert?: boolean): Promise<boolean | null>;
   /** Whether what was lent still stands there. Otherwise the user has copied something since. */
   isLent(): Promise<boolean>;
   /** All that stands there, to be put back later. */

@@ -68,10 +68,11 @@ export class ShellClipboard implements DesktopClipboard {
     this.arrival.expect((visitor) => this.isFrom(target, visitor));
   }
 
-  async untilArrived(limitMs: number): Promise<boolean | null> {
+  async untilArrived(limitMs: number, isInsert = false): Promise<boolean | null> {
     if (this.#platform !== 'linux') return true;
-    // A browser looks at the text before it knows whether its page takes any
-    return (await this.arrival.within(limitMs)) && this.shell.untilRead(limitMs, BUSY_PAGE_MS);
+    if (!(await this.arrival.within(limitMs))) return false;
+    // On Ctrl+V a browser looks at the text before it knows whether its page takes any
+    return (await this.shell.untilRead(limitMs, BUSY_PAGE_MS)) || isInsert;
   }
 
   async save(): Promise<ClipboardContent> {

@@ -36,8 +36,8 @@ export class WaylandClipboard extends WaylandReadingClipboard {
     return this.#stands?.() ?? (await this.readText()) === this.#last.text;
   }
 
-  override async untilArrived(limitMs: number): Promise<boolean | null> {
-    return this.#stands && super.untilArrived(limitMs);
+  override async untilArrived(limitMs: number, isInsert?: boolean): Promise<boolean | null> {
+    return this.#stands && super.untilArrived(limitMs, isInsert);
   }
 
   /** A clipboard's history has that already. */

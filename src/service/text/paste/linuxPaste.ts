@@ -50,9 +50,14 @@ export class LinuxPaste implements PasteKeys {
       };
       await lending.untilReady(settleMs, front);
       try {
-        await press(lendAgain);
+        const pressed = (await press(lendAgain)) ?? chord;
         logger.debug('Keys pressed', { method, windowClass: target.windowClass }, 'clipboard');
-        return { method, restoreAfterMs: desktop.restoreAfterMs, isTyped: types };
+        return {
+          method,
+          restoreAfterMs: desktop.restoreAfterMs,
+          isTyped: types,
+          isInsert: pressed === 'insert',
+        };
       } catch (failure) {
         const error = messageOf(failure);
         logger.warn('The keys could not be pressed this way', { method, error }, 'clipboard');

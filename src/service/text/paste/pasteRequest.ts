@@ -46,6 +46,8 @@ export interface PressedKeys {
   restoreAfterMs: number;
   /** They were the text itself, so that no program fetches it. */
   isTyped?: boolean;
+  /** They were Shift+Insert. On Ctrl+V a browser looks at the text before it knows whether its page takes any. */
+  isInsert?: boolean;
 }
 
 /** One platform's way to make the program in front paste. */

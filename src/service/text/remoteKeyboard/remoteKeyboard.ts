@@ -109,20 +109,20 @@ export class RemoteKeyboard {
     await this.#session().catch((error) => this.#tell('The keyboard did not open ahead of its use', error));
   }
 
-  /** `afterQuestion` is waited for before the keys, where the user was asked first. */
-  press(chord: Chord, afterQuestion?: () => Promise<void>): Promise<void> {
+  /**
+   * `afterQuestion` is waited for before the keys, where the user was asked first. Answers whether it was the Insert key that
+   * pasted, or a letter.
+   */
+  press(chord: Chord, afterQuestion?: () => Promise<void>): Promise<'insert' | 'letter'> {
     const press = async (session: KeyboardSession) => {
       const modifiers = MODIFIERS_OF_V[chord];
       const usesLetter = modifiers !== undefined && (await askOnce(hasScreenReader));
-      return session.press(usesLetter ? [...modifiers, await this.#keyOfV()] : KEYS[chord]);
+      await session.press(usesLetter ? [...modifiers, await this.#keyOfV()] : KEYS[chord]);
+      return usesLetter ? 'letter' : 'insert';
     };
-    const succeeds = (session: KeyboardSession) =>
-      press(session).then(
-        () => true,
-        () => false,
-      );
     return this.#use(async () => {
-      if (this.#open && (await succeeds(this.#open))) return;
+      const pressed = this.#open && (await press(this.#open).catch(() => null));
+      if (pressed) return pressed;
       // The desktop may have ended it unnoticed
       this.stop();
       const began = Date.now();
@@ -131,7 +131,7 @@ export class RemoteKeyboard {
         await delay(FOCUS_MS);
         await afterQuestion?.();
       }
-      await press(session);
+      return press(session);
     });
   }
 

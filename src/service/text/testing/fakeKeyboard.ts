@@ -12,5 +12,6 @@ export class FakeKeyboard implements LentKeyboard {
   press = async (chord: string) => {
     this.state = 'granted';
     this.pressed.push(chord);
+    return 'insert' as const;
   };
 }

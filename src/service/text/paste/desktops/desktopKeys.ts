@@ -6,8 +6,11 @@ export interface PasteWay {
   method: string;
   /** On all but Ctrl+V a terminal pastes what was last marked with the mouse. */
   chord: PasteChord;
-  /** `afterQuestion` is called before the keys, where the user was asked about them first. */
-  press(afterQuestion: () => Promise<void>): Promise<void>;
+  /**
+   * `afterQuestion` is called before the keys, where the user was asked about them first. Where they may be others than
+   * the chord's, it answers `insert` for Shift+Insert.
+   */
+  press(afterQuestion: () => Promise<void>): Promise<unknown>;
   /** How long the program in front settles before. */
   settleMs?: number;
   /** Named to the user when every way has failed: a program that he can install. */
