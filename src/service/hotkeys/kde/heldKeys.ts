@@ -21,5 +21,9 @@ export function createHeldKeys({ tellsReleases = false, now = () => performance.
       tellsReleases = true;
       lastPresses.delete(key);
     },
+    /** Nobody will tell its release. */
+    forget(key: string): void {
+      lastPresses.delete(key);
+    },
   };
 }

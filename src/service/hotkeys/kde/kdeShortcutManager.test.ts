@@ -1,3 +1,4 @@
+import { spawn } from 'node:child_process';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { startVirtualDesktop, type VirtualDesktop } from '../../../../tests/desktop/virtualDesktop.ts';
 import { delay } from '../../../shared/async/delay.ts';
@@ -6,6 +7,12 @@ import { SessionBus } from '../../../shell/index.ts';
 import { openDesktopShortcuts } from '../desktop/openDesktop.ts';
 import type { DesktopShortcuts } from '../desktopShortcuts.ts';
 import { convertToQtKeyCode, readQtKeyCode } from './qtKeyCode.ts';
+
+const PLASMA_ON_WAYLAND = {
+  XDG_CURRENT_DESKTOP: 'KDE',
+  XDG_SESSION_TYPE: 'wayland',
+  KDE_SESSION_VERSION: '6',
+};
 
 let desktop: VirtualDesktop;
 let kde: DesktopShortcuts;
@@ -73,6 +80,50 @@ test('tells which key the user has chosen in KDE’s settings', async () => {
   await call('setForeignShortcut', 'asai', action, [convertToQtKeyCode('Control+Alt+M')]);
   await expect.poll(() => changes.mock.calls).toEqual([['meeting', 'Control+Alt+M']]);
   await kde.unregisterKeybinding('meeting');
+});
+
+test('cancels one recording after the other, though the keys of both are still held', async () => {
+  const environment = { ...desktop.env, ...PLASMA_ON_WAYLAND };
+  const needs = { platform: 'linux', environment, translate: String, logger: silentLogger } as const;
+  const { shortcuts } = await openDesktopShortcuts(needs);
+  const told: unknown[] = [];
+  await shortcuts?.registerKeybinding('dictation', 'F8', (_key, phase) => told.push(phase), 'push');
+  for (const recording of [1, 2]) {
+    await shortcuts?.holdCancelKey?.('Escape', () => told.push('cancel'));
+    await desktop.run('xdotool', ['keydown', 'F8', 'keydown', 'Escape']);
+    await expect
+      .poll(() => told.slice(0, 3 * recording - 1))
+      .toEqual(recording === 1 ? ['down', 'cancel'] : ['down', 'cancel', 'up', 'down', 'cancel']);
+    await shortcuts?.releaseCancelKey?.();
+    await desktop.run('xdotool', ['keyup', 'Escape', 'keyup', 'F8']);
+    await expect.poll(() => told.length).toBe(3 * recording);
+  }
+  await shortcuts?.close();
+});
+
+/** An application that records. */
+const RECORD = `
+  import { KDEShortcutManager } from '${new URL('./kdeShortcutManager.ts', import.meta.url)}';
+  const needs = { platform: 'linux', environment: process.env, translate: String, logger: console };
+  const kde = await KDEShortcutManager.open(needs);
+  await kde.holdCancelKey('Escape', () => console.log('cancelled'));
+  console.log('recording');`;
+
+test('takes Escape from every program of Wayland while a recording runs, also when that breaks off', async () => {
+  const keys = () => call('shortcut', 'as', ['orvane', 'cancel', '', '']);
+  const application = spawn(process.execPath, ['--import', 'tsx', '--input-type=module', '--eval', RECORD], {
+    env: { ...desktop.env, ...PLASMA_ON_WAYLAND },
+  });
+  let told = '';
+  application.stdout.on('data', (text) => {
+    told += text;
+  });
+  await expect.poll(() => told, { timeout: 20_000 }).toBe('recording\n');
+  expect(await keys()).toEqual([[0x01000000]]);
+  await desktop.key('Escape');
+  await expect.poll(() => told).toBe('recording\ncancelled\n');
+  application.kill('SIGKILL');
+  await expect.poll(keys).toEqual([[]]);
 });
 
 test('leaves a key with the program that has it', async () => {

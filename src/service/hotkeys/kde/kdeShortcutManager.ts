@@ -1,6 +1,8 @@
+import { spawn } from 'node:child_process';
 import { PRODUCT_NAME } from '../../../shared/brand.ts';
-import type { ActivationMode } from '../../../shared/hotkeys/hotkeyClasses.ts';
+import type { ActivationMode, HotkeySlot } from '../../../shared/hotkeys/hotkeyClasses.ts';
 import { HOTKEY_SLOT_TITLES } from '../../../shared/hotkeys/keyNames.ts';
+import { namedKey } from '../../../shared/hotkeys/namedKeys.ts';
 import { getLinuxSessionInfo } from '../../../shared/linuxSession.ts';
 import type { SessionBus } from '../../../shell/index.ts';
 import { connectDesktopBus, START_MS } from '../desktop/connectDesktopBus.ts';
@@ -22,11 +24,20 @@ const COMPONENT_PATH = `/component/${COMPONENT_NAME}`;
 /** In place of whatever key KDE keeps from an earlier run. */
 const SET_PRESENT = 2;
 const SAME_KEYS = 0;
+/** Once nobody can write to it any more. KDE goes on taking the keys of a program that is gone. */
+const FREE_CANCEL_KEY = `read -r _; dbus-send --session --type=method_call --dest=${SERVICE} ${REGISTRY.path} \
+  ${REGISTRY.interface}.unRegister array:string:${COMPONENT_NAME},cancel,-,-`;
 
 /** The first version whose Wayland session tells of modifiers without another key: when they are let go. */
 const TELLS_MODIFIERS = 6;
 /** The first of which it is certain that it tells when keys are let go. */
 const TELLS_RELEASES = 6;
+
+const pingRegistry = (bus: SessionBus, limitMs?: number) =>
+  bus.call(
+    { destination: SERVICE, path: REGISTRY.path, interface: 'org.freedesktop.DBus.Peer', member: 'Ping' },
+    limitMs,
+  );
 
 /** Hotkeys are actions of the application in KDE's registry of global shortcuts, which reports press and release. */
 export class KDEShortcutManager implements DesktopShortcuts {
@@ -34,12 +45,15 @@ export class KDEShortcutManager implements DesktopShortcuts {
   readonly #needs: DesktopNeeds;
   readonly #bus: SessionBus;
   readonly #presses = new Map<string, HotkeyPress>();
-  readonly #registered = new Set<DesktopSlot>();
+  readonly #registered = new Set<HotkeySlot>();
+  readonly #held: ReturnType<typeof createHeldKeys>;
+  #isGuarded = false;
   #tellChange: TellChange = () => undefined;
 
   private constructor(needs: DesktopNeeds, bus: SessionBus) {
     this.#needs = needs;
     this.#bus = bus;
+    this.#held = createHeldKeys({ tellsReleases: this.#session.kdeVersion >= TELLS_RELEASES });
   }
 
   /** Null where the registry does not answer. */
@@ -48,8 +62,7 @@ export class KDEShortcutManager implements DesktopShortcuts {
     if (!bus) return null;
     const manager = new KDEShortcutManager(needs, bus);
     try {
-      const ping = { interface: 'org.freedesktop.DBus.Peer', member: 'Ping' };
-      await bus.call({ destination: SERVICE, path: '/kglobalaccel', ...ping }, START_MS);
+      await pingRegistry(bus, START_MS);
       await manager.#listenForComponent();
       await manager.#listenForChanges();
       return manager;
@@ -73,20 +86,23 @@ export class KDEShortcutManager implements DesktopShortcuts {
     if (code === null) return 'unavailable';
     if (isModifierOnly(code) && (mode === 'push' || !this.#tellsModifiers())) return 'modifier-only';
     if (await this.#isTaken(code)) return 'conflict';
-    const action = this.#actionIdFor(slot);
-    await this.#call('unRegister', 'as', action).catch(() => undefined);
-    this.#registered.add(slot);
-    await this.#call('doRegister', 'as', action);
-    const [assigned] = await this.#call('setShortcut', 'asaiu', action, [code], SET_PRESENT);
-    if (Array.isArray(assigned) && assigned.length > 0 && assigned[0] !== code) {
-      await this.unregisterKeybinding(slot);
-      return 'conflict';
-    }
-    this.#presses.set(slot, press);
-    return 'bound';
+    return this.#bind(slot, code, press);
   }
 
-  async unregisterKeybinding(slot: DesktopSlot): Promise<boolean> {
+  /** On Wayland the shell only overhears it: the program in front gets it as well, and may close what is written there. */
+  async holdCancelKey(hotkey: string, press: HotkeyPress): Promise<void> {
+    const code = namedKey(hotkey)?.qt;
+    if (!this.#session.isWayland || code === undefined || (await this.#isTaken(code))) return;
+    this.#guardCancelKey();
+    await this.#bind('cancel', code, press);
+  }
+
+  async releaseCancelKey(): Promise<void> {
+    if (this.#registered.has('cancel')) await this.unregisterKeybinding('cancel');
+    this.#held.forget('cancel');
+  }
+
+  async unregisterKeybinding(slot: HotkeySlot): Promise<boolean> {
     try {
       await this.#call('unRegister', 'as', this.#actionIdFor(slot));
     } catch (error) {
@@ -108,14 +124,47 @@ export class KDEShortcutManager implements DesktopShortcuts {
     this.#bus.stop();
   }
 
+  async #bind(slot: HotkeySlot, code: number, press: HotkeyPress): Promise<BindOutcome> {
+    const action = this.#actionIdFor(slot);
+    await this.#call('unRegister', 'as', action).catch(() => undefined);
+    this.#registered.add(slot);
+    await this.#call('doRegister', 'as', action);
+    const [assigned] = await this.#call('setShortcut', 'asaiu', action, [code], SET_PRESENT);
+    if (Array.isArray(assigned) && assigned.length > 0 && assigned[0] !== code) {
+      await this.unregisterKeybinding(slot);
+      return 'conflict';
+    }
+    this.#presses.set(slot, press);
+    return 'bound';
+  }
+
+  /** Nobody may lose a key like Escape to an application that broke off in a recording: a process that outlives it frees it. */
+  #guardCancelKey(): void {
+    if (this.#isGuarded) return;
+    this.#isGuarded = true;
+    const guard = spawn('sh', ['-c', FREE_CANCEL_KEY], {
+      env: this.#needs.environment,
+      stdio: ['pipe', 'ignore', 'ignore'],
+      detached: true,
+    });
+    guard.on('error', (error) => {
+      this.#needs.logger.warn('Nobody guards the cancel key', { error: String(error) }, 'hotkey');
+    });
+    guard.unref();
+  }
+
+  get #session() {
+    return getLinuxSessionInfo(this.#needs.environment);
+  }
+
   /** X11 cannot grab modifiers. */
   #tellsModifiers(): boolean {
-    const { isWayland, kdeVersion } = getLinuxSessionInfo(this.#needs.environment);
+    const { isWayland, kdeVersion } = this.#session;
     return isWayland && kdeVersion >= TELLS_MODIFIERS;
   }
 
   /** The last two stand in KDE's own settings. */
-  #actionIdFor(slot: DesktopSlot): string[] {
+  #actionIdFor(slot: HotkeySlot): string[] {
     return [COMPONENT_NAME, slot, PRODUCT_NAME, this.#needs.translate(HOTKEY_SLOT_TITLES[slot])];
   }
 
@@ -136,16 +185,17 @@ export class KDEShortcutManager implements DesktopShortcuts {
 
   async #listenForComponent(): Promise<void> {
     const from = { sender: SERVICE, path: COMPONENT_PATH };
-    const listen = (signal: string, run: (slot: string) => void) =>
+    const listen = (signal: string, run: (slot: string) => unknown) =>
       this.#bus.listen(`${SERVICE}.Component`, signal, ({ body }) => run(String(body[1])), from);
-    const { kdeVersion } = getLinuxSessionInfo(this.#needs.environment);
-    const held = createHeldKeys({ tellsReleases: kdeVersion >= TELLS_RELEASES });
     await listen('globalShortcutPressed', (slot) => {
-      if (held.press(slot)) this.#presses.get(slot)?.(undefined, 'down');
+      if (this.#held.press(slot)) this.#presses.get(slot)?.(undefined, 'down');
     });
-    await listen('globalShortcutReleased', (slot) => {
-      held.release(slot);
-      if (slot === 'dictation') this.#presses.get(slot)?.(undefined, 'up');
+    await listen('globalShortcutReleased', async (slot) => {
+      this.#held.release(slot);
+      if (slot !== 'dictation') return;
+      // KDE also says so of a held key when the one that cancels is pressed, and tells of that right after
+      if (this.#registered.has('cancel')) await pingRegistry(this.#bus).catch(() => undefined);
+      this.#presses.get(slot)?.(undefined, 'up');
     });
   }
 
