@@ -48,6 +48,13 @@ export const TEXT_PROGRAMS: Readonly<Record<string, TextProgram>> = {
     content: PAGE,
     saveKeys: [],
   },
+  'a page in a browser of X11, as many programs are': {
+    command:
+      'chromium --ozone-platform=x11 --no-first-run --password-store=basic --user-data-dir="$HOME/chromium" --app="file://$1"',
+    file: 'words.html',
+    content: PAGE,
+    saveKeys: [],
+  },
   'an editor with GTK 4': { command: 'gnome-text-editor --standalone "$1"', file: 'words.txt' },
   'an editor with Qt': { command: 'featherpad "$1"', file: 'words.text' },
   'an editor that fills a terminal': {
