@@ -14,7 +14,13 @@ test.each([
         helper: () => 'helper',
         run: async () => ({ code: stdout ? 0 : 3, stdout, stderr: '' }) as never,
       },
-      keyboard: { permission: async () => permission, press: async (chord) => void pressed.push(chord) },
+      keyboard: {
+        permission: async () => permission,
+        press: async (chord) => {
+          pressed.push(chord);
+          return 'insert';
+        },
+      },
     });
     expect(pressed).toEqual(keys);
   },
