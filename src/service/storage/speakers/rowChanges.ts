@@ -17,34 +17,41 @@ export interface RowChange {
   after: Row | null;
 }
 
-type Rows = Map<string, { table: Table; row: Row }>;
 type Database = Pick<Store, 'sql' | 'operation'>;
 
 const tables = Object.keys(TABLES) as Table[];
 
-const placeOf = (table: Table, row: Row): string =>
-  [table, ...TABLES[table].map((column) => row[column])].join(' ');
+const placeOf = (table: Table, row: Row): string => TABLES[table].map((column) => row[column]).join(' ');
 
-const allRows = (database: Database): Rows =>
-  new Map(
-    tables.flatMap((table) =>
-      database
-        .sql<Row>(`SELECT * FROM ${table}`)
-        .all()
-        .map((row) => [placeOf(table, row), { table, row }] as const),
-    ),
-  );
-
-/** Does the work, and answers what it has changed. */
+/** Does the work, and answers what it has changed. The database compares the rows: there may be ten thousand of them. */
 export function recordChanges<Answer>(database: Database, work: () => Answer) {
-  const before = allRows(database);
-  const answer = work();
-  const after = allRows(database);
-  const changes = [...new Map([...before, ...after])].flatMap(([place, { table }]): RowChange[] => {
-    const change = { table, before: before.get(place)?.row ?? null, after: after.get(place)?.row ?? null };
-    return isDeepStrictEqual(change.before, change.after) ? [] : [change];
-  });
-  return { answer, changes };
+  const run = (statement: string) => database.sql(statement).run();
+  const forget = () => {
+    for (const table of tables) run(`DROP TABLE IF EXISTS temp.former_${table}`);
+  };
+  forget();
+  for (const table of tables) run(`CREATE TEMP TABLE former_${table} AS SELECT * FROM ${table}`);
+  try {
+    const answer = work();
+    const changes = tables.flatMap((table) => {
+      const onlyIn = (one: string, other: string) =>
+        database.sql<Row>(`SELECT * FROM ${one} EXCEPT SELECT * FROM ${other}`).all();
+      const former = onlyIn(`temp.former_${table}`, table);
+      const later = new Map(
+        onlyIn(table, `temp.former_${table}`).map((row) => [placeOf(table, row), row] as const),
+      );
+      const changed = former.map((before): RowChange => {
+        const place = placeOf(table, before);
+        const after = later.get(place) ?? null;
+        later.delete(place);
+        return { table, before, after };
+      });
+      return [...changed, ...[...later.values()].map((after): RowChange => ({ table, before: null, after }))];
+    });
+    return { answer, changes };
+  } finally {
+    forget();
+  }
 }
 
 const isKey = (table: Table, column: string): boolean =>
