@@ -50,8 +50,14 @@ export async function reprocessMeetingNote(noteId: number, needs: JobNeeds): Pro
 }
 
 /** A sound with gaps, or without the other one, still tells what nobody has written down, and when that was said. */
-const hasSoundsInPlace = (problem: AudioCoverageProblem): boolean =>
-  /^missing-|-(coverage|hole)$/.test(problem);
+const LEAVES_SOUNDS_IN_PLACE: ReadonlySet<AudioCoverageProblem> = new Set([
+  'missing-system-track',
+  'missing-mic-track',
+  'system-coverage',
+  'mic-coverage',
+  'system-hole',
+  'mic-hole',
+]);
 
 class Job {
   readonly #noteId: number;
@@ -72,7 +78,7 @@ class Job {
     if (!before || 'skipped' in before) return before;
     this.#fallBackToBuiltIn();
     const { reason, sessionId, sessions } = evaluateArchiveCoverage(this.#meta);
-    if (reason && !(hasSoundsInPlace(reason) && hasHoles(this.#meta)))
+    if (reason && !(LEAVES_SOUNDS_IN_PLACE.has(reason) && hasHoles(this.#meta)))
       return this.#refuse(reason, { sessionId, sessions });
     if (!this.#plan.requestId && hasLinesWithoutAudio(before, this.#meta))
       return this.#refuse('lines-without-audio');
