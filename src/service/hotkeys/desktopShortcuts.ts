@@ -40,11 +40,11 @@ export interface DesktopShortcuts {
   /** False: the hotkey is still bound. */
   unregisterKeybinding(slot: DesktopSlot): Promise<boolean>;
   /**
-   * Takes a key from every program for as long as a recording runs, so that it can be cancelled. Missing where the shell
+   * Takes keys from every program for as long as a recording runs, so that it can be cancelled. Missing where the shell
    * reaches them all.
    */
-  holdCancelKey?(hotkey: string, press: HotkeyPress): Promise<void>;
-  releaseCancelKey?(): Promise<void>;
+  holdCancelKeys?(hotkeys: readonly string[], press: HotkeyPress): Promise<void>;
+  releaseCancelKeys?(): Promise<void>;
   /** For a while: every hotkey is registered again afterwards. Missing where that is like unregistering them. */
   suspend?(): Promise<void>;
   /** Whether the release of a key can be seen at all. */

@@ -82,7 +82,7 @@ export class SlotBinder {
     if (throughShell) {
       const arrives = slot === 'cancel' || slot === 'dictation' || this.#session.shellReachesDesktop;
       if (!arrives) return this.#refuse('registrationFailed', primary);
-      if (slot === 'cancel') await this.#holdCancelKey(primary, press);
+      if (slot === 'cancel') await this.#holdCancelKeys(hotkeys, press);
       return this.#shell.setupShortcuts(slot, hotkeys, press, atomic);
     }
     const outcome = await this.bindOnDesktop(slot, primary, press);
@@ -130,7 +130,7 @@ export class SlotBinder {
     if (slot !== 'cancel' && this.desktop && this.slots.hotkeysOf(slot).length > 0) {
       if (!(await this.desktop.unregisterKeybinding(slot))) return false;
     }
-    if (slot === 'cancel') await this.#releaseCancelKey();
+    if (slot === 'cancel') await this.#releaseCancelKeys();
     this.#shell.unbind(slot);
     return true;
   }
@@ -164,14 +164,14 @@ export class SlotBinder {
   }
 
   /** The pill has a button as well, so a desktop that fails here holds nothing up. */
-  async #holdCancelKey(hotkey: string, press: HotkeyPress): Promise<void> {
-    await this.desktop?.holdCancelKey?.(hotkey, press).catch((error: unknown) => {
+  async #holdCancelKeys(hotkeys: readonly string[], press: HotkeyPress): Promise<void> {
+    await this.desktop?.holdCancelKeys?.(hotkeys, press).catch((error: unknown) => {
       this.#needs.logger.warn('The cancel key was not bound', { error: String(error) }, 'hotkey');
     });
   }
 
-  async #releaseCancelKey(): Promise<void> {
-    await this.desktop?.releaseCancelKey?.().catch((error: unknown) => {
+  async #releaseCancelKeys(): Promise<void> {
+    await this.desktop?.releaseCancelKeys?.().catch((error: unknown) => {
       this.#needs.logger.warn('The cancel key was not released', { error: String(error) }, 'hotkey');
     });
   }

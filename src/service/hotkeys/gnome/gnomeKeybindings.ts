@@ -8,12 +8,17 @@ const KEYBINDING_SCHEMA = `${SETTINGS}.custom-keybinding`;
 const LIST = 'custom-keybindings';
 const FOLDER = `/org/gnome/settings-daemon/plugins/media-keys/${LIST}`;
 
-const SLOT_CONFIG: Readonly<Record<HotkeySlot, { path: string; name: string }>> = {
+/** While the dictation's keys are held, the cancel key is pressed together with their modifiers, which is a keybinding of its own. */
+export const CANCEL_ENTRIES = ['cancel', 'heldCancel'] as const;
+export type KeybindingEntry = HotkeySlot | 'heldCancel';
+
+const ENTRIES: Readonly<Record<KeybindingEntry, { path: string; name: string }>> = {
   dictation: { path: `${FOLDER}/orvane/`, name: 'Orvane Toggle' },
   meeting: { path: `${FOLDER}/orvane-meeting/`, name: 'Orvane Meeting' },
   voiceAgent: { path: `${FOLDER}/orvane-voice-agent/`, name: 'Orvane Voice Assistant' },
   translation: { path: `${FOLDER}/orvane-translation/`, name: 'Orvane Translation' },
   cancel: { path: `${FOLDER}/orvane-cancel/`, name: 'Orvane Cancel' },
+  heldCancel: { path: `${FOLDER}/orvane-held-cancel/`, name: 'Orvane Cancel' },
 };
 const entryAt = (path: string) => `${KEYBINDING_SCHEMA}:${path}`;
 
@@ -28,21 +33,21 @@ export class GnomeKeybindings {
     this.#run = run;
   }
 
-  /** Also in place of what the slot had. Answers the path of another keybinding that has the keys, null when it is set. */
-  async set(slot: HotkeySlot, accelerator: string): Promise<string | null> {
-    const { path, name } = SLOT_CONFIG[slot];
+  /** Also in place of what it was before. Answers the path of another keybinding that has the keys, null when it is set. */
+  async set(of: KeybindingEntry, accelerator: string): Promise<string | null> {
+    const { path, name } = ENTRIES[of];
     const listed = await this.#getExistingKeybindings();
     const conflict = await this.#findConflictingBinding(accelerator, listed.map(unquote), path);
     if (conflict !== null) return conflict;
-    const entry = { name, binding: accelerator, command: commandOf(slot) };
+    const entry = { name, binding: accelerator, command: commandOf(of) };
     for (const [key, value] of Object.entries(entry))
       await this.#run('gsettings', 'set', entryAt(path), key, value);
     if (!listed.map(unquote).includes(path)) await this.#writeList([...listed, `'${path}'`]);
     return null;
   }
 
-  async remove(slot: HotkeySlot): Promise<void> {
-    const { path } = SLOT_CONFIG[slot];
+  async remove(of: KeybindingEntry): Promise<void> {
+    const { path } = ENTRIES[of];
     const listed = await this.#getExistingKeybindings();
     const others = listed.filter((text) => unquote(text) !== path);
     if (others.length < listed.length) await this.#writeList(others);
@@ -51,13 +56,13 @@ export class GnomeKeybindings {
   }
 
   /** The entry stays, without a key. */
-  async silence(slot: HotkeySlot): Promise<void> {
-    await this.#run('gsettings', 'reset', entryAt(SLOT_CONFIG[slot].path), 'binding');
+  async silence(of: KeybindingEntry): Promise<void> {
+    await this.#run('gsettings', 'reset', entryAt(ENTRIES[of].path), 'binding');
   }
 
   /** Gives a silent entry its key back. */
-  async wake(slot: HotkeySlot, accelerator: string): Promise<void> {
-    await this.#run('gsettings', 'set', entryAt(SLOT_CONFIG[slot].path), 'binding', accelerator);
+  async wake(of: KeybindingEntry, accelerator: string): Promise<void> {
+    await this.#run('gsettings', 'set', entryAt(ENTRIES[of].path), 'binding', accelerator);
   }
 
   /** The paths as they are written, quotes and all, so that those of others go back unchanged. */
@@ -84,10 +89,10 @@ export class GnomeKeybindings {
 }
 
 /** Nobody may lose a key like Escape to an application that broke off while it held it: the first press frees it. */
-function commandOf(slot: HotkeySlot): string {
-  const command = commandFor(SLOT_TOGGLE_METHOD[slot]);
-  if (slot !== 'cancel') return command;
-  const free = `gsettings reset ${entryAt(SLOT_CONFIG.cancel.path)} binding`;
+function commandOf(of: KeybindingEntry): string {
+  const command = commandFor(SLOT_TOGGLE_METHOD[of === 'heldCancel' ? 'cancel' : of]);
+  if (of !== 'cancel' && of !== 'heldCancel') return command;
+  const free = `gsettings reset ${entryAt(ENTRIES[of].path)} binding`;
   return `sh -c "${command.replace('dbus-send', 'dbus-send --print-reply')} || ${free}"`;
 }
 

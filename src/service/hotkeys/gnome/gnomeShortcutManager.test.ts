@@ -234,18 +234,24 @@ test('keys that the user changes in GNOME’s settings are the hotkey, and can b
 });
 
 test('the cancel key belongs to Orvane while a recording runs, and only while Orvane answers', async () => {
-  const entry = `${FOLDER}/orvane-cancel/`;
+  const entries = ['cancel', 'held-cancel'].map((name) => `${FOLDER}/orvane-${name}/`);
+  const bindings = () => Promise.all(entries.map((entry) => get(entry, 'binding')));
+  const keys = ['Escape', 'Control+Shift+Escape'];
   const press = vi.fn();
-  await gnome.holdCancelKey?.('Escape', press);
-  const command = (await get(entry, 'command')).slice(1, -1);
-  expect([await list(), await get(entry, 'binding')]).toEqual([`['${THEIRS}', '${entry}']`, "'Escape'"]);
-  await desktop.run('sh', ['-c', command]);
+  await gnome.holdCancelKeys?.(keys, press);
+  expect(await list()).toBe(`[${[THEIRS, ...entries].map((path) => `'${path}'`).join(', ')}]`);
+  expect(await bindings()).toEqual(["'Escape'", "'<Control><Shift>Escape'"]);
+  const [command = '', another = ''] = await Promise.all(
+    entries.map(async (entry) => (await get(entry, 'command')).slice(1, -1)),
+  );
+  await desktop.run('sh', ['-c', another]);
   await expect.poll(() => press.mock.calls).toEqual([[]]);
-  await gnome.releaseCancelKey?.();
-  expect(await get(entry, 'binding')).toBe("''");
-  await gnome.holdCancelKey?.('Escape', press);
+  await gnome.releaseCancelKeys?.();
+  expect(await bindings()).toEqual(["''", "''"]);
+  await gnome.holdCancelKeys?.(keys.slice(0, 1), press);
+  expect(await bindings()).toEqual(["'Escape'", "''"]);
   await desktop.run('sh', ['-c', command.replace('--dest=', '--dest=no.longer.')]);
-  expect(await get(entry, 'binding')).toBe("''");
+  expect(await bindings()).toEqual(["''", "''"]);
 });
 
 test('nothing of it is left among GNOME’s keybindings at the end', async () => {

@@ -15,7 +15,7 @@ import type {
 } from '../desktopShortcuts.ts';
 import { type AgreedShortcuts, readAgreedShortcuts } from './agreedShortcuts.ts';
 import { convertToGnomeFormat, convertToPortalFormat } from './gnomeAccelerator.ts';
-import { GnomeKeybindings } from './gnomeKeybindings.ts';
+import { CANCEL_ENTRIES, GnomeKeybindings, type KeybindingEntry } from './gnomeKeybindings.ts';
 import {
   GnomeShortcutsPortal,
   RENAMED,
@@ -58,10 +58,12 @@ export class GnomeShortcutManager implements DesktopShortcuts {
   #tellChange: TellChange = () => undefined;
   /** Until a hotkey is registered again, every key is left to the windows. */
   #isSuspended = false;
-  /** Slots that may have a keybinding, which outlasts its process: dictation has one of a run that broke off. */
-  readonly #written = new Set<HotkeySlot>(['dictation', 'cancel']);
-  /** Only the first recording has to write the whole entry. */
-  #knowsCancelKey = false;
+  /** What may stand among the keybindings, which outlast their process: some are of a run that broke off. */
+  readonly #written = new Set<KeybindingEntry>(['dictation', ...CANCEL_ENTRIES]);
+  /** Only the first recording has to write a whole entry. */
+  readonly #complete = new Set<KeybindingEntry>();
+  /** Those that may have their keys. A run that broke off in a recording has left them bound, and every other program without. */
+  readonly #heldToCancel = new Set<KeybindingEntry>(CANCEL_ENTRIES);
   /** Whoever quits does not wait for a change that is under way. */
   readonly #changes = new SerialQueue();
 
@@ -90,8 +92,7 @@ export class GnomeShortcutManager implements DesktopShortcuts {
       end: () => void manager.#changes.run(() => manager.#holdAnew()),
     });
     if (manager.#portal) manager.#agreed = (await readAgreedShortcuts(run)) ?? new Map();
-    // A run that broke off in a recording has left it bound, and every other program without it
-    manager.releaseCancelKey().catch((error: unknown) => {
+    manager.releaseCancelKeys().catch((error: unknown) => {
       needs.logger.warn('The cancel key was not released', { error: String(error) }, 'hotkey');
     });
     return manager;
@@ -168,19 +169,27 @@ export class GnomeShortcutManager implements DesktopShortcuts {
     });
   }
 
-  holdCancelKey(hotkey: string, press: HotkeyPress): Promise<void> {
+  holdCancelKeys(hotkeys: readonly string[], press: HotkeyPress): Promise<void> {
     return this.#changes.run(async () => {
       const { tapped, keybindings } = this.#parts;
-      const accelerator = convertToGnomeFormat(hotkey);
-      if (accelerator === null) return;
       tapped.set('cancel', withoutRepeats(press));
-      if (this.#knowsCancelKey) return keybindings.wake('cancel', accelerator);
-      this.#knowsCancelKey = (await keybindings.set('cancel', accelerator)) === null;
+      for (const [index, entry] of CANCEL_ENTRIES.entries()) {
+        const accelerator = convertToGnomeFormat(hotkeys[index] ?? '');
+        if (accelerator === null) continue;
+        this.#heldToCancel.add(entry);
+        if (this.#complete.has(entry)) await keybindings.wake(entry, accelerator);
+        else if ((await keybindings.set(entry, accelerator)) === null) this.#complete.add(entry);
+      }
     });
   }
 
-  releaseCancelKey(): Promise<void> {
-    return this.#changes.run(() => this.#parts.keybindings.silence('cancel'));
+  releaseCancelKeys(): Promise<void> {
+    return this.#changes.run(async () => {
+      for (const entry of this.#heldToCancel) {
+        await this.#parts.keybindings.silence(entry);
+        this.#heldToCancel.delete(entry);
+      }
+    });
   }
 
   async close(): Promise<void> {
@@ -265,7 +274,7 @@ export class GnomeShortcutManager implements DesktopShortcuts {
     return 'conflict';
   }
 
-  async #removeKeybinding(slot: HotkeySlot): Promise<boolean> {
+  async #removeKeybinding(slot: KeybindingEntry): Promise<boolean> {
     if (!this.#written.has(slot)) return true;
     try {
       await this.#parts.keybindings.remove(slot);

@@ -89,12 +89,12 @@ test('cancels one recording after the other, though the keys of both are still h
   const told: unknown[] = [];
   await shortcuts?.registerKeybinding('dictation', 'F8', (_key, phase) => told.push(phase), 'push');
   for (const recording of [1, 2]) {
-    await shortcuts?.holdCancelKey?.('Escape', () => told.push('cancel'));
+    await shortcuts?.holdCancelKeys?.(['Escape'], () => told.push('cancel'));
     await desktop.run('xdotool', ['keydown', 'F8', 'keydown', 'Escape']);
     await expect
       .poll(() => told.slice(0, 3 * recording - 1))
       .toEqual(recording === 1 ? ['down', 'cancel'] : ['down', 'cancel', 'up', 'down', 'cancel']);
-    await shortcuts?.releaseCancelKey?.();
+    await shortcuts?.releaseCancelKeys?.();
     await desktop.run('xdotool', ['keyup', 'Escape', 'keyup', 'F8']);
     await expect.poll(() => told.length).toBe(3 * recording);
   }
@@ -106,7 +106,7 @@ const RECORD = `
   import { KDEShortcutManager } from '${new URL('./kdeShortcutManager.ts', import.meta.url)}';
   const needs = { platform: 'linux', environment: process.env, translate: String, logger: console };
   const kde = await KDEShortcutManager.open(needs);
-  await kde.holdCancelKey('Escape', () => console.log('cancelled'));
+  await kde.holdCancelKeys(['Escape', 'Control+Escape'], () => console.log('cancelled'));
   console.log('recording');`;
 
 test('takes Escape from every program of Wayland while a recording runs, also when that breaks off', async () => {
@@ -119,8 +119,8 @@ test('takes Escape from every program of Wayland while a recording runs, also wh
     told += text;
   });
   await expect.poll(() => told, { timeout: 20_000 }).toBe('recording\n');
-  expect(await keys()).toEqual([[0x01000000]]);
-  await desktop.key('Escape');
+  expect(await keys()).toEqual([[0x01000000, 0x05000000]]);
+  await desktop.key('ctrl+Escape');
   await expect.poll(() => told).toBe('recording\ncancelled\n');
   application.kill('SIGKILL');
   await expect.poll(keys).toEqual([[]]);

@@ -2,7 +2,6 @@ import { spawn } from 'node:child_process';
 import { PRODUCT_NAME } from '../../../shared/brand.ts';
 import type { ActivationMode, HotkeySlot } from '../../../shared/hotkeys/hotkeyClasses.ts';
 import { HOTKEY_SLOT_TITLES } from '../../../shared/hotkeys/keyNames.ts';
-import { namedKey } from '../../../shared/hotkeys/namedKeys.ts';
 import { getLinuxSessionInfo } from '../../../shared/linuxSession.ts';
 import type { SessionBus } from '../../../shell/index.ts';
 import { connectDesktopBus, START_MS } from '../desktop/connectDesktopBus.ts';
@@ -15,7 +14,7 @@ import type {
   TellChange,
 } from '../desktopShortcuts.ts';
 import { createHeldKeys } from './heldKeys.ts';
-import { convertToQtKeyCode, isModifierOnly, readQtKeyCode } from './qtKeyCode.ts';
+import { convertToQtKeyCode, isModifierOnly, qtKeyCodeOf, readQtKeyCode } from './qtKeyCode.ts';
 
 const SERVICE = 'org.kde.kglobalaccel';
 const REGISTRY = { path: '/kglobalaccel', interface: 'org.kde.KGlobalAccel' };
@@ -86,18 +85,23 @@ export class KDEShortcutManager implements DesktopShortcuts {
     if (code === null) return 'unavailable';
     if (isModifierOnly(code) && (mode === 'push' || !this.#tellsModifiers())) return 'modifier-only';
     if (await this.#isTaken(code)) return 'conflict';
-    return this.#bind(slot, code, press);
+    return this.#bind(slot, [code], press);
   }
 
   /** On Wayland the shell only overhears it: the program in front gets it as well, and may close what is written there. */
-  async holdCancelKey(hotkey: string, press: HotkeyPress): Promise<void> {
-    const code = namedKey(hotkey)?.qt;
-    if (!this.#session.isWayland || code === undefined || (await this.#isTaken(code))) return;
+  async holdCancelKeys(hotkeys: readonly string[], press: HotkeyPress): Promise<void> {
+    if (!this.#session.isWayland) return;
+    const free: number[] = [];
+    for (const hotkey of hotkeys) {
+      const code = qtKeyCodeOf(hotkey);
+      if (code !== null && !(await this.#isTaken(code))) free.push(code);
+    }
+    if (free.length === 0) return;
     this.#guardCancelKey();
-    await this.#bind('cancel', code, press);
+    await this.#bind('cancel', free, press);
   }
 
-  async releaseCancelKey(): Promise<void> {
+  async releaseCancelKeys(): Promise<void> {
     if (this.#registered.has('cancel')) await this.unregisterKeybinding('cancel');
     this.#held.forget('cancel');
   }
@@ -124,13 +128,13 @@ export class KDEShortcutManager implements DesktopShortcuts {
     this.#bus.stop();
   }
 
-  async #bind(slot: HotkeySlot, code: number, press: HotkeyPress): Promise<BindOutcome> {
+  async #bind(slot: HotkeySlot, codes: readonly number[], press: HotkeyPress): Promise<BindOutcome> {
     const action = this.#actionIdFor(slot);
     await this.#call('unRegister', 'as', action).catch(() => undefined);
     this.#registered.add(slot);
     await this.#call('doRegister', 'as', action);
-    const [assigned] = await this.#call('setShortcut', 'asaiu', action, [code], SET_PRESENT);
-    if (Array.isArray(assigned) && assigned.length > 0 && assigned[0] !== code) {
+    const [assigned] = await this.#call('setShortcut', 'asaiu', action, codes, SET_PRESENT);
+    if (Array.isArray(assigned) && assigned.length > 0 && assigned[0] !== codes[0]) {
       await this.unregisterKeybinding(slot);
       return 'conflict';
     }

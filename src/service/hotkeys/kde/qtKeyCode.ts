@@ -15,12 +15,18 @@ const LAST_CHARACTER = 0xffff;
 /** Every program needs the first, and Plasma itself the second. */
 const REFUSED = new Set(['Esc', 'PrintScreen']);
 
-/** KDE takes a hotkey as one number. Null for a key that it is not known to have. */
-export function convertToQtKeyCode(hotkey: string): number | null {
-  const read = readDesktopHotkey(hotkey);
+/** KDE takes keys that are pressed together as one number. Null where it is not known to have them. */
+export function qtKeyCodeOf(keys: string): number | null {
+  const read = readDesktopHotkey(keys);
   const key = read?.key == null ? 0 : keyNumber(read.key.toLowerCase());
   if (!read || key === null) return null;
   return read.modifiers.reduce((code, modifier) => code | QT_MODIFIERS[modifier], key);
+}
+
+/** Null for keys that no hotkey may take for good, too. */
+export function convertToQtKeyCode(hotkey: string): number | null {
+  const key = readDesktopHotkey(hotkey)?.key ?? '';
+  return REFUSED.has(namedKey(key)?.name ?? '') ? null : qtKeyCodeOf(hotkey);
 }
 
 /** The hotkey of such a number, null where no hotkey has these keys. */
@@ -44,6 +50,5 @@ function keyNumber(name: string): number | null {
     const upper = name.toUpperCase();
     return (upper.length > name.length ? name : upper).codePointAt(0) ?? null;
   }
-  const key = namedKey(name);
-  return key?.qt === undefined || REFUSED.has(key.name) ? null : key.qt;
+  return namedKey(name)?.qt ?? null;
 }

@@ -93,8 +93,9 @@ test('a key whose release got lost behind another key is let go before it is pre
 
 test('the cancel key is free again at the first press after the application broke off', async () => {
   const press = vi.fn();
-  await sway.holdCancelKey('Escape', press);
-  const [binding = ''] = commands;
+  await sway.holdCancelKeys(['Escape', 'Control+Escape'], press);
+  const [binding = '', , , , together] = commands;
+  expect(together).toContain('bindsym --no-repeat Group1+Ctrl+Escape ');
   const [, command = ''] = /^bindsym --no-repeat Group1\+Escape '(.+)'$/.exec(binding) ?? [];
   expect(command).toBe(
     `nop orvane cancel down; exec kill -0 ${process.pid} || swaymsg -- unbindsym --no-repeat Group1+Escape`,
