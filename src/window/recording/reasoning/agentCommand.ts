@@ -2,6 +2,11 @@ import { answerWithin } from '../../../shared/async/answerWithin.ts';
 import type { SelectionCapture } from '../../../shared/bridge/textInsertion.ts';
 import { messageOf } from '../../../shared/messageOf.ts';
 import {
+  EMPTY_OUTPUT_MESSAGE_KEY,
+  failureTextOf,
+  TRUNCATED_OUTPUT_MESSAGE_KEY,
+} from '../../../shared/reasoning/replyErrors.ts';
+import {
   buildDictationChangePrompt,
   buildSelectionEditSystemPrompt,
   buildSelectionEditUserPrompt,
@@ -34,6 +39,11 @@ const EDIT_FAILURES = {
     'hooks.audioRecording.selectionEditing.reasoningFailed',
   ],
 } as const;
+
+const ABOUT_DICTATIONS: ReadonlySet<string> = new Set([
+  EMPTY_OUTPUT_MESSAGE_KEY,
+  TRUNCATED_OUTPUT_MESSAGE_KEY,
+]);
 
 /** Fatal: were the spoken words pasted instead, they would replace what the user has selected. */
 function selectionEditError(kind: keyof typeof EDIT_FAILURES, text: string, cause?: unknown): Error {
@@ -157,7 +167,11 @@ export async function processAgentCommand(text: string, route: AssistantRoute, n
   if (capture.status === 'readable' || !canWrite) return bankPanelCommand(command);
 
   const reply = await rewrite(text, capture.text, route, needs).catch((cause) => {
-    throw selectionEditError('reasoningFailed', 'Selection edit failed', cause);
+    const failure = selectionEditError('reasoningFailed', 'Selection edit failed', cause);
+    const { messageKey } = failureTextOf(cause);
+    // What the user can mend, such as a missing key, helps him more
+    const isTold = messageKey && !ABOUT_DICTATIONS.has(messageKey);
+    throw isTold ? Object.assign(failure, { messageKey }) : failure;
   });
   if (dictation.isCancelled) return text;
   if (reply.isAnswer) return bankPanelCommand({ ...command, answer: reply.text });

@@ -311,6 +311,15 @@ describe('a command', () => {
     });
   });
 
+  it('tells what keeps the model from rewriting where the user can mend it', async () => {
+    const { say, scripts } = command(ASSISTANT, SELECTED);
+    scripts.push(() => refusal(401, 'Wrong key'));
+    await expect(say()).rejects.toMatchObject({
+      selectionEditFatal: true,
+      messageKey: 'reasoning.errors.keyRejected',
+    });
+  });
+
   it.each([
     ['What does this mean?', forPanel('What does this mean?', { ...ABOUT_IT, answer: 'It says much.' })],
     ['Make this say what I mean', { selectionEdit: { sessionId: 's' } }],
