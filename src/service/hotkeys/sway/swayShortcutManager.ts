@@ -64,7 +64,7 @@ export class SwayShortcutManager implements DesktopShortcuts {
   }
 
   async holdCancelKeys(hotkeys: readonly string[], press: HotkeyPress): Promise<void> {
-    const keys = hotkeys.map(keysOf).filter((keys) => keys !== null && keys !== 'modifiers');
+    const keys = hotkeys.map(keysOf).filter((keys): keys is string => keys !== null && keys !== 'modifiers');
     await this.#bind('cancel', keys, press);
   }
 
