@@ -145,6 +145,11 @@ test.each([
   ['', '**two** and _three_\n\n* a\n* b\n    * c', '**two** and *three*\n\n- a\n- b\n  - c'],
   ['Need', ' tents.\nAnd mats:\n- a\n- b ', 'Need tents.\nAnd mats:\n\n- a\n- b'],
   ['Need:', '- a\n- b', 'Need:\n\n- a\n- b'],
+  [
+    '',
+    'Do:\n- a\n- b\nDone:\n1. c\n2. d\nThanks,\nJim',
+    'Do:\n\n- a\n- b\n\nDone:\n\n1. c\n2. d\n\nThanks,\nJim',
+  ],
   ['One.', '\n\nTwo. ', 'One.\n\nTwo.'],
   ['', '\n\nOne.\n', 'One.'],
   ['- one', '- a\n- b', '- one\n- a\n- b'],

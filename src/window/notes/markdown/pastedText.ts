@@ -2,12 +2,15 @@
 import type { JSONContent } from '@tiptap/core';
 import { Fragment, type Node, type Schema } from '@tiptap/pm/model';
 import { writeBlocks } from './noteMarkdown.ts';
-import { readMarkdown } from './readMarkdown.ts';
+import { type ReadBlock, readMarkdown } from './readMarkdown.ts';
 
 const EMPHASIS = new Set(['bold', 'italic', 'strike']);
 /** Both ways to write it are common. */
 const ITALIC = /(^|[\s(])_([^_]+)_(?=$|[\s.,:;!?)])/g;
 const MARKER = /^([ \t]*)(?:[-*]|(\d+\.)) +/;
+
+/** A line at the margin right below an item. An item of 60 to 80 signs may go on there, as mail programs break lines. */
+const BELOW_ITEM = /(?<=^(?:[-*+\s]|\d+[.)])(?:.{0,57}|.{80,})\n)(?!(?:[-*+]|\d+[.)])\s)(?=\S)/m;
 
 const textOf = (text: string): JSONContent[] => (text ? [{ type: 'text', text }] : []);
 
@@ -120,8 +123,27 @@ function joinLines(text: string, parts: readonly Part[]): Part[] {
   return joined;
 }
 
+/** Markdown takes a line right below a list into its last item, where nobody who writes it wants it. */
+const readBlocks = (text: string): ReadBlock[] =>
+  readMarkdown(text).flatMap((block) => {
+    if (!block.json.type?.endsWith('List')) return block;
+    let place = block.start;
+    return text
+      .slice(block.start, block.end)
+      .split(BELOW_ITEM)
+      .flatMap((part) => {
+        const from = place;
+        place += part.length;
+        return readMarkdown(part).map(({ json, start, end }) => ({
+          json,
+          start: from + start,
+          end: from + end,
+        }));
+      });
+  });
+
 function readLines(text: string, schema: Schema): JSONContent[] {
-  const parts = readMarkdown(text).map(({ json, ...block }): Part => {
+  const parts = readBlocks(text).map(({ json, ...block }): Part => {
     const start = block.start === block.end ? block.start : text.lastIndexOf('\n', block.start - 1) + 1;
     const isSure = start === block.end || isSurelyMarkdown(json, text.slice(start, block.end), schema);
     return { json: isSure ? json : null, start, end: block.end };
