@@ -75,13 +75,15 @@ test('the picker shows five of a kind, and offers to create nobody whose address
 test.each<[string, string | undefined, (string | null)?]>([
   ['angus', 'Angus Wood'],
   ['WOOD ', 'Angus Wood'],
-  ['Clara', undefined],
-  ['Clara Bell', 'Clara Bell'],
+  ['Clara', 'Clara Bell'],
+  ['Clara S', 'Clara Stone'],
   ['Ann', undefined],
+  ['lar', undefined],
   ['Robert', 'Robert'],
   ['Ali', 'Ali Khan'],
   ['ali khan', 'Ali Khan', null],
-  ['Dana', undefined],
+  ['dan', 'Dana Reed'],
+  ['Jose', 'José', null],
   ['', undefined],
 ])('"%s" and Enter names %s', (query, name, created = query.trim() || null) => {
   const invited = ['Clara Bell', 'Clara Stone', 'Robert Fenn ', null].map((displayName) => ({
@@ -94,9 +96,10 @@ test.each<[string, string | undefined, (string | null)?]>([
     { id: 1, display_name: 'Robert', email: null },
     { id: 2, display_name: 'Ali Khan', email: null, isHere: true },
     { id: 3, display_name: 'Dana Reed', email: null },
+    { id: 4, display_name: 'José', email: null, isHere: true },
   ];
-  const { named, newcomer } = findSpeakerChoices(query, invited, profiles);
-  expect(named?.name).toBe(name);
+  const { likely, newcomer } = findSpeakerChoices(query, invited, profiles);
+  expect(likely?.person.name).toBe(name);
   // Somebody else of that name can still be made
   expect(newcomer).toBe(created);
 });

@@ -233,6 +233,21 @@ test('of two who are named, a turn under the wrong one is set right by itself, a
   expect(page.asked('setSpeakerMapping')).toHaveLength(2);
 });
 
+test('Enter takes the person who is highlighted, and a new one with a shorter name is one key below', async () => {
+  const page = openNote();
+  await name('Rename Speaker 1', 'Albert');
+  await press('Rename Speaker 2');
+  await userEvent.keyboard('al');
+  screen.getByRole('option', { name: 'Albert', selected: true });
+  await userEvent.keyboard('{ArrowDown}{Enter}');
+  await expect.poll(names).toEqual(['Albert', 'Albert', 'Albert', 'al']);
+  // Whoever spells a name anew means nobody else, and by another name not the same one
+  await name('Rename al', 'Al');
+  await name('Rename Albert', 'Alb');
+  await expect.poll(names).toEqual(['Alb', 'Alb', 'Alb', 'Al']);
+  expect(page.asked('setSpeakerMapping')).toHaveLength(4);
+});
+
 test('a speaker who was given another one’s name by a slip can still get his own, at one of his turns', async () => {
   openNote();
   await name('Rename Speaker 1', 'Jana');
@@ -355,7 +370,7 @@ test('Escape in the name form leads back to the list, and the next one closes on
   await name('Rename Speaker 1', 'ana.lima@x.test');
   expect(screen.getByRole<HTMLInputElement>('textbox', { name: 'Name' }).value).toBe('Ana Lima');
   await userEvent.keyboard('{Escape}');
-  screen.getByRole('textbox', { name: 'Type a name or email' });
+  screen.getByRole('combobox', { name: 'Type a name or email' });
   await userEvent.keyboard('{Escape}');
   expect([screen.queryByRole('dialog'), textsOf('.turn-select').length]).toEqual([null, 4]);
   await userEvent.keyboard('{Escape}');

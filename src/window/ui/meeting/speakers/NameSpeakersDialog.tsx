@@ -84,7 +84,11 @@ function SpeakerNamingRow({ entry, sample, whyUnplayable, playing, loading, ...r
             {t('notes.transcript.confirmName', { name })}
           </Button>
         )}
-        <ChooseNameButton label={t(pickerKey(entry))} onChoose={(choice) => onMap(entry, choice)} />
+        <ChooseNameButton
+          label={t(pickerKey(entry))}
+          current={entry.resolvedName}
+          onChoose={(choice) => onMap(entry, choice)}
+        />
       </div>
     </li>
   );

@@ -40,7 +40,7 @@ function Picker({ entry, turn, onDone }: NamingProps) {
   };
   return (
     <>
-      <SpeakerNamePicker {...naming} onChoose={choose} />
+      <SpeakerNamePicker {...naming} current={entry.resolvedName} onChoose={choose} />
       {person && (
         <div className="flex items-center justify-between gap-2 border-border-subtle border-t py-1.5 ps-4 pe-1.5 text-muted-foreground text-xs">
           <bdi className="truncate">{person.email ?? t('notes.speaker.noEmailYet')}</bdi>
@@ -137,12 +137,13 @@ export function SpeakerName({
 
 interface ChooseNameProps {
   label: string;
+  current?: string | undefined;
   icon?: ReactNode;
   variant?: 'default' | 'outline';
   onChoose(choice: SpeakerChoice): void;
 }
 
-export function ChooseNameButton({ label, icon, variant = 'outline', onChoose }: ChooseNameProps) {
+export function ChooseNameButton({ label, current, icon, variant = 'outline', onChoose }: ChooseNameProps) {
   const naming = useSpeakerNaming();
   const [isOpen, setOpen] = useState(false);
   const choose = (choice: SpeakerChoice) => {
@@ -158,7 +159,7 @@ export function ChooseNameButton({ label, icon, variant = 'outline', onChoose }:
         </Button>
       </PopoverTrigger>
       <SpeakerPickerContent aria-label={label}>
-        <SpeakerNamePicker {...naming} onChoose={choose} />
+        <SpeakerNamePicker {...naming} current={current} onChoose={choose} />
       </SpeakerPickerContent>
     </Popover>
   );

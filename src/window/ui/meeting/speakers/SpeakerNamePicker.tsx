@@ -3,23 +3,25 @@ import { useTranslation } from 'react-i18next';
 import type { CalendarAttendee } from '../../../../shared/bridge/calendarRecords.ts';
 import { mailboxOf } from '../../../../shared/emailAddress.ts';
 import type { SpeakerChoiceProfile } from '../../../../shared/meetings/view/index.ts';
+import type { PersonEntry, SpeakerChoice } from '../../../../shared/speakers/knownPeople.ts';
 import {
-  type PersonEntry,
-  personFromAttendee,
-  personFromProfile,
-  type SpeakerChoice,
-} from '../../../../shared/speakers/knownPeople.ts';
-import { findSpeakerChoices, isEmailLike, personFromEmail } from '../../../meetings/speakerChoices.ts';
+  findSpeakerChoices,
+  isEmailLike,
+  type PersonOption,
+  personFromEmail,
+} from '../../../meetings/speakerChoices.ts';
 import { classNames } from '../../kit/classNames.ts';
 import { Button, Input, Label } from '../../kit/controls/index.ts';
 import { PlusIcon } from '../../kit/icons/index.ts';
-import { isEnter } from '../../kit/keys/isEnter.ts';
+import { nextOptionIndex, useOptionKeys } from '../../kit/keys/useOptionKeys.ts';
 import { PopoverContent } from '../../kit/menus/index.ts';
 import './speakers.css';
 
 interface SpeakerNamePickerProps {
   speakerProfiles: readonly SpeakerChoiceProfile[];
   participants: readonly CalendarAttendee[];
+  /** The name that is to be changed. */
+  current?: string | undefined;
   onChoose(choice: SpeakerChoice): void;
 }
 
@@ -75,19 +77,8 @@ export function SpeakerNameForm({ person, onBack, onSave }: SpeakerNameFormProps
   );
 }
 
-interface PersonRowProps {
-  name: string | null;
-  detail?: string | null;
-  before?: ReactNode;
-  onClick(): void;
-}
-
-const PersonRow = ({ name, detail, before, onClick }: PersonRowProps) => (
-  <button type="button" className="person-row" onClick={onClick}>
-    {before}
-    <bdi className="truncate">{name}</bdi>{' '}
-    {detail && <bdi className="flex-1 truncate text-end text-muted-foreground text-xs">{detail}</bdi>}
-  </button>
+const Detail = ({ children }: { children: string }) => (
+  <bdi className="flex-1 truncate text-end text-muted-foreground text-xs">{children}</bdi>
 );
 
 const Section = ({ title, children }: { title: string; children: ReactNode[] }) =>
@@ -98,24 +89,50 @@ const Section = ({ title, children }: { title: string; children: ReactNode[] }) 
     </fieldset>
   );
 
-/** Finds a name among the invited and the saved voices, or takes a new one. */
-export function SpeakerNamePicker({ speakerProfiles, participants, onChoose }: SpeakerNamePickerProps) {
+/** Finds a name among the invited and the saved voices, or takes a new one. Enter takes what is highlighted. */
+export function SpeakerNamePicker({
+  speakerProfiles,
+  participants,
+  current,
+  onChoose,
+}: SpeakerNamePickerProps) {
   const { t } = useTranslation();
   const [query, setQuery] = useState('');
+  const [wanted, setWanted] = useState<number | null>(null);
   const [person, setPerson] = useState<PersonEntry | null>(null);
-  const { attendees, known, newcomer, isNameTaken, named } = findSpeakerChoices(
+  const { attendees, known, likely, newcomer, isNameTaken } = findSpeakerChoices(
     query,
     participants,
     speakerProfiles,
+    current,
   );
+  const people = [...attendees, ...known];
+  const count = people.length + (newcomer ? 1 : 0);
+  const unasked = likely ? people.indexOf(likely) : newcomer ? people.length : -1;
+  const active = wanted ?? unasked;
   const hint = t('notes.speaker.nameOrEmailPlaceholder');
 
+  function type(text: string): void {
+    setQuery(text);
+    setWanted(null);
+  }
   function create(): void {
     if (!newcomer) return;
-    setQuery('');
+    type('');
     if (isEmailLike(newcomer)) setPerson(personFromEmail(newcomer.toLowerCase()));
     else onChoose({ name: newcomer, email: null, profileId: null, isNamesake: isNameTaken });
   }
+  const { listId, optionId, field } = useOptionKeys({
+    count,
+    active,
+    next: (key) => (/^Arrow(Down|Up)$/.test(key) ? nextOptionIndex(active, count, key) : undefined),
+    onMove: setWanted,
+    onChoose(index) {
+      const chosen = people[index]?.person;
+      if (chosen) onChoose(chosen);
+      else if (index >= 0) create();
+    },
+  });
 
   if (person) {
     const save = (name: string) => {
@@ -124,61 +141,72 @@ export function SpeakerNamePicker({ speakerProfiles, participants, onChoose }: S
     };
     return <SpeakerNameForm person={person} onBack={() => setPerson(null)} onSave={save} />;
   }
+
+  const row = (index: number, choose: () => void, content: ReactNode) => (
+    // biome-ignore lint/a11y/useKeyWithClickEvents: the field has the focus and handles the keys
+    <div
+      key={index}
+      id={optionId(index)}
+      role="option"
+      tabIndex={-1}
+      aria-selected={index === active}
+      data-highlighted={index === active || undefined}
+      className="kit-row"
+      onPointerMove={() => setWanted(index)}
+      onClick={choose}
+    >
+      {content}
+    </div>
+  );
+  const personRow = ({ label, person: listed }: PersonOption, index: number) =>
+    row(
+      index,
+      () => setPerson(listed),
+      <>
+        <bdi className="truncate">{label}</bdi>{' '}
+        {listed.email && listed.email !== label && <Detail>{listed.email}</Detail>}
+      </>,
+    );
   return (
     <div className="p-1.5">
       <Input
         autoFocus
+        {...field}
         dir="auto"
         value={query}
         placeholder={hint}
         aria-label={hint}
-        onChange={({ target }) => setQuery(target.value)}
-        onKeyDown={(event) => {
-          if (!isEnter(event)) return;
-          // The focus may be back on the button that opened this before the key is through
-          event.preventDefault();
-          if (named) onChoose(named);
-          else create();
-        }}
+        onChange={({ target }) => type(target.value)}
       />
-      <Section title={t('notes.speaker.meetingAttendees')}>
-        {attendees.map((attendee) => (
-          <PersonRow
-            key={attendee.email ?? attendee.displayName}
-            name={attendee.displayName || attendee.email}
-            detail={attendee.displayName && attendee.email}
-            onClick={() => setPerson(personFromAttendee(attendee, speakerProfiles))}
-          />
-        ))}
-      </Section>
-      <Section title={t('notes.speaker.knownSpeakers')}>
-        {known.map((profile) => (
-          <PersonRow
-            key={profile.id ?? profile.display_name}
-            name={profile.display_name}
-            detail={profile.email}
-            onClick={() => setPerson(personFromProfile(profile))}
-          />
-        ))}
-      </Section>
-      {newcomer && (
-        <div className="mt-1">
-          <PersonRow
-            before={
-              <span className="flex flex-none items-center gap-1.5 text-muted-foreground">
-                <PlusIcon size={14} />
-                {t('notes.speaker.createNewPrefix')}{' '}
-              </span>
-            }
-            name={isEmailLike(newcomer) ? mailboxOf(newcomer) : newcomer}
-            detail={isEmailLike(newcomer) ? newcomer.toLowerCase() : null}
-            onClick={create}
-          />
-        </div>
-      )}
-      {attendees.length + known.length === 0 && !newcomer && (
-        <p className="px-2.5 py-3 text-center text-muted-foreground text-xs">{hint}</p>
-      )}
+      <div
+        id={listId}
+        role="listbox"
+        tabIndex={-1}
+        aria-label={hint}
+        onMouseDown={(event) => event.preventDefault()}
+      >
+        <Section title={t('notes.speaker.meetingAttendees')}>{attendees.map(personRow)}</Section>
+        <Section title={t('notes.speaker.knownSpeakers')}>
+          {known.map((option, index) => personRow(option, attendees.length + index))}
+        </Section>
+        {newcomer && (
+          <div className="mt-1">
+            {row(
+              people.length,
+              create,
+              <>
+                <span className="flex flex-none items-center gap-1.5 text-muted-foreground">
+                  <PlusIcon size={14} />
+                  {t('notes.speaker.createNewPrefix')}{' '}
+                </span>
+                <bdi className="truncate">{isEmailLike(newcomer) ? mailboxOf(newcomer) : newcomer}</bdi>{' '}
+                {isEmailLike(newcomer) && <Detail>{newcomer.toLowerCase()}</Detail>}
+              </>,
+            )}
+          </div>
+        )}
+      </div>
+      {count === 0 && <p className="px-2.5 py-3 text-center text-muted-foreground text-xs">{hint}</p>}
     </div>
   );
 }
