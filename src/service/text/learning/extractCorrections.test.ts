@@ -40,6 +40,16 @@ it('learns nothing from what is typed in front of the text', () => {
   expect(extractCorrections('thanks, Marcus.', field, [], 'thanks, Marcus.')).toEqual([]);
 });
 
+it.each([
+  ['aGood morning everybody.', 'aGood morning everybody. s'],
+  [`${LONG} HelloGood morning everybody.`, `${LONG} HelloGood morning everyone.`],
+  ['Good morning everybody.tomorrow', 'Good morning everybody.tomorrow we'],
+])('learns no word that the text was pasted against: %s', (first, field) => {
+  expect(extractCorrections('Good morning everybody.', field, [], first)).not.toContainEqual(
+    expect.stringMatching(/good|tomorrow/i),
+  );
+});
+
 it('learns no word that it knows', () => {
   expect(extractCorrections('the film is hydro phobic', 'the film is hydrophobic', ['Hydrophobic'])).toEqual(
     [],

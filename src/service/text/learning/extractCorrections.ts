@@ -46,7 +46,8 @@ export function extractCorrections(
   const pasted = tokenize(pastedText);
   const pairs = findSubstitutions(pasted, findEditedRegion(pastedText, fieldValue, firstValue));
   if (pairs.length > pasted.length * REWRITE_RATIO) return [];
-  const taken = new Set(taught.map((word) => word.toLowerCase()));
+  const known = [...taught, ...wordsAsTheyStood(pastedText, firstValue)];
+  const taken = new Set(known.map((word) => word.toLowerCase()));
   const learned: string[] = [];
   for (const [heard, word] of pairs) {
     const key = word.toLowerCase();
@@ -67,6 +68,15 @@ const WORD = /[\p{L}\p{M}\p{N}_](?:.*[\p{L}\p{M}\p{N}_])?/u;
 /** Without the signs around each word. */
 export const tokenize = (text: string): string[] =>
   text.split(/\s+/).flatMap((piece) => WORD.exec(piece)?.[0] ?? []);
+
+/** Letters that the user typed up against the pasted text have become a part of its words. */
+function wordsAsTheyStood(pastedText: string, firstValue: string): string[] {
+  const start = firstValue.lastIndexOf(pastedText);
+  if (start < 0) return [];
+  const before = firstValue.slice(0, start).split(/\s/).at(-1);
+  const after = firstValue.slice(start + pastedText.length).split(/\s/, 1);
+  return tokenize(`${before}${pastedText}${after}`);
+}
 
 /** The words that stand for the pasted text in a field that may hold much else. None when it was not edited. */
 function findEditedRegion(pastedText: string, fieldValue: string, firstValue: string): string[] {
