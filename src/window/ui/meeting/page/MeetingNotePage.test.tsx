@@ -513,6 +513,8 @@ test('a resumed recording shows its earlier audio, and says why that cannot be r
   await press('More actions');
   const entries = await screen.findAllByRole('menuitem', { name: /^(?:Reprocess|Show audio)/ });
   expect(entries.map(({ title }) => title)).toEqual(['Stop the recording first.', '']);
+  // Its lines are still coming
+  expect(screen.queryByRole('button', { name: 'Find in transcript', hidden: true })).toBeNull();
 });
 
 test('find walks its matches in a circle, and Escape takes the marks away', async () => {

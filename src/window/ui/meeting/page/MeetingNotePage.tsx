@@ -41,7 +41,7 @@ function Tools({ page: { insights, marks, isEditable, ...page } }: { page: Meeti
     <TranscriptTools
       mode={page.mode}
       onModeChange={page.changeMode}
-      find={page.find}
+      find={page.showsStored ? page.find : null}
       addChapters={canAddChapters ? { busy: insights.generating, onClick: addChapters } : null}
     />
   );
@@ -153,6 +153,7 @@ function useFindKeys(onFind: () => void, onEnd: (() => void) | false): void {
 }
 
 function PageColumn({ page }: { page: MeetingNote }) {
+  const { t } = useTranslation();
   const { active, available } = page.tabs;
   const editor = useRef<Editor>(null);
   useTypedAhead(page, editor);
@@ -166,9 +167,11 @@ function PageColumn({ page }: { page: MeetingNote }) {
   const findField = useRef<HTMLInputElement>(null);
   const pane = useRef<HTMLDivElement>(null);
   const isTranscript = active === 'transcript';
-  const canFind = find.isOpen && (!isTranscript || page.showsStored);
+  const isStill = !isTranscript || page.showsStored;
+  const canFind = find.isOpen && isStill;
   const marked = useMarkedText(pane, { ...find, query: canFind && !isTranscript ? find.query : '' });
   useFindKeys(() => {
+    if (!isStill) return;
     find.open();
     findField.current?.focus();
   }, canFind && closeFind);
@@ -194,6 +197,7 @@ function PageColumn({ page }: { page: MeetingNote }) {
           {canFind && (
             <NoteFindBar
               find={find}
+              label={t(isTranscript ? 'notes.transcript.findAria' : 'notes.transcript.findPlaceholder')}
               total={isTranscript ? found.total : marked}
               inputRef={findField}
               onClose={closeFind}

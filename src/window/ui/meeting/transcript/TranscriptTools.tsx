@@ -14,7 +14,8 @@ const MODES = [
 interface TranscriptToolsProps {
   mode: TranscriptMode;
   onModeChange(mode: TranscriptMode): void;
-  find: NoteFind;
+  /** Null while its lines are still coming. */
+  find: NoteFind | null;
   addChapters: { busy: boolean; onClick(): void } | null;
 }
 
@@ -34,27 +35,31 @@ export function TranscriptTools({ mode, onModeChange, find, addChapters }: Trans
         options={MODES.map(({ value, label, hint }) => ({ value, label: t(label), hint: t(hint) }))}
         onChange={onModeChange}
       />
-      <IconButton
-        label={t('notes.transcript.findAria')}
-        variant={find.isOpen ? 'secondary' : 'ghost'}
-        aria-pressed={find.isOpen}
-        onClick={find.isOpen ? find.close : find.open}
-      >
-        <FindIcon size={15} />
-      </IconButton>
+      {find && (
+        <IconButton
+          label={t('notes.transcript.findAria')}
+          variant={find.isOpen ? 'secondary' : 'ghost'}
+          aria-pressed={find.isOpen}
+          onClick={find.isOpen ? find.close : find.open}
+        >
+          <FindIcon size={15} />
+        </IconButton>
+      )}
     </div>
   );
 }
 
 interface NoteFindBarProps {
   find: NoteFind;
+  /** What it searches. */
+  label: string;
   /** How many matches the shown text has. */
   total: number;
   inputRef: Ref<HTMLInputElement>;
   onClose(): void;
 }
 
-export function NoteFindBar({ find, total, inputRef, onClose }: NoteFindBarProps) {
+export function NoteFindBar({ find, label, total, inputRef, onClose }: NoteFindBarProps) {
   const { t } = useTranslation();
   const countId = useId();
   const { query } = find;
@@ -76,8 +81,8 @@ export function NoteFindBar({ find, total, inputRef, onClose }: NoteFindBarProps
         autoFocus={find.takesFocus}
         dir="auto"
         value={query}
-        placeholder={t('notes.transcript.findPlaceholder')}
-        aria-label={t('notes.transcript.findAria')}
+        placeholder={label}
+        aria-label={label}
         aria-describedby={countId}
         className="h-8 min-w-0 flex-1 text-[13px] text-foreground outline-none placeholder:text-faint"
         onFocus={({ target }) => target.select()}
