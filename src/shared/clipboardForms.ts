@@ -32,6 +32,9 @@ export const SECRET_MARKS: readonly string[] = [
 /** Tells a text that only passes through from all that was copied. */
 export const LENT = 'application/x-orvane-lent';
 
+/** What bears it was no secret when it was copied: it was only given back so that clipboard histories leave it out. */
+export const GIVEN_BACK = 'application/x-orvane-given-back';
+
 /** A text on its way into another program. */
 export const lentContent = (text: string): ClipboardContent => ({
   text,
@@ -41,7 +44,9 @@ export const lentContent = (text: string): ClipboardContent => ({
 
 /** Whether it was offered as a secret. */
 export const secrecyOf = (offered: readonly string[]): Pick<ClipboardContent, 'isSecret'> =>
-  offered.some((name) => SECRET_MARKS.includes(name)) ? { isSecret: true } : {};
+  offered.some((name) => SECRET_MARKS.includes(name)) && !offered.includes(GIVEN_BACK)
+    ? { isSecret: true }
+    : {};
 
 /** Under each name by which a program may ask for it. */
 export function allForms({
@@ -88,6 +93,7 @@ export function formsWorthKeeping(offered: readonly string[]): string[] {
       name.includes('/') &&
       !name.startsWith('text/plain') &&
       !SECRET_MARKS.includes(name) &&
+      name !== GIVEN_BACK &&
       !PIXELS.test(name) &&
       !SPENT_BY_READING.test(name),
   );

@@ -107,6 +107,7 @@ export function createTextInsertion(needs: TextInsertionNeeds) {
     async stop(): Promise<void> {
       monitor.stopMonitoring();
       await clipboard.idle();
+      await clipboard.forgetSecret().catch(() => undefined);
       await desktopClipboard.handOver();
       keyboard.stop();
       programs.stop();

@@ -68,6 +68,21 @@ it('gives the clipboard back before the next text may have it', async () => {
   });
 });
 
+it.each([
+  ['a password, which its manager no longer empties', { isSecret: true } as const, ''],
+  ['anything else', {}, 'mine'],
+])('gives back %s, and keeps it for half a minute or for good', async (_, mark, left) => {
+  const { manager, shell } = aManager();
+  shell.held.clipboard = { text: 'mine', ...mark };
+  for (let second = 0; second < 30; second += 10) {
+    await manager.pasteText('said');
+    await vi.advanceTimersByTimeAsync(10_000);
+    if (second < 20) expect(shell.held.clipboard).toEqual({ text: 'mine', ...mark });
+  }
+  await vi.advanceTimersByTimeAsync(2000);
+  expect(shell.held.clipboard.text).toBe(left);
+});
+
 it('leaves the text on the clipboard when asked to, and after a failure, which stops nobody else', async () => {
   const { manager, shell, pasted } = aManager();
   const { restoreComplete } = await manager.pasteText('kept', { restoreClipboard: false });

@@ -1,5 +1,6 @@
 import { delay } from '../../../shared/async/delay.ts';
 import { SerialQueue } from '../../../shared/async/serialQueue.ts';
+import { isSameContent } from '../../../shared/clipboardForms.ts';
 import type { Logger } from '../../../shared/logger.ts';
 import type { ClipboardContent, ShellWindow } from '../../../shell/index.ts';
 import type { PasteKeys, PasteOptions, PasteResult } from '../paste/pasteRequest.ts';
@@ -19,6 +20,8 @@ const SECOND_FETCH_MS = 100;
 /** The next text waits for it. */
 const BUSY_PAGE_MS = 3000;
 const KEY_CHECK_MS = 20;
+/** For the user to paste a password that he copied before he spoke. */
+const SECRET_MS = 30_000;
 
 export interface ClipboardManagerNeeds {
   clipboard: DesktopClipboard;
@@ -38,6 +41,8 @@ export interface ClipboardManagerNeeds {
 export class ClipboardManager {
   readonly #needs: ClipboardManagerNeeds;
   readonly #turns = new SerialQueue();
+  #secret: ClipboardContent | null = null;
+  #forgetting: NodeJS.Timeout | undefined;
 
   constructor(needs: ClipboardManagerNeeds) {
     this.#needs = needs;
@@ -110,7 +115,7 @@ export class ClipboardManager {
     const putBack = async () => {
       if (!(await clipboard.isLent())) logger.debug('The user has copied something since', {}, 'clipboard');
       else if (!restores) await this.#leave(text, sendingWindow);
-      else if (saved) await clipboard.restore(saved, sendingWindow);
+      else if (saved) await clipboard.restore(saved, sendingWindow).then(() => this.#forgetSoon(saved));
     };
     const leave = () => (options.hasOtherPlace ? putBack() : this.#leave(text, sendingWindow));
     let originalPrimary: string | null = null;
@@ -166,9 +171,32 @@ export class ClipboardManager {
     return { success: true };
   }
 
+  /**
+   * A password manager has learned that it lost the clipboard, and may not empty it any more: what was given back to the user
+   * would stand there for good.
+   */
+  async forgetSecret(): Promise<void> {
+    const [secret, { clipboard }] = [this.#secret, this.#needs];
+    this.#secret = null;
+    clearTimeout(this.#forgetting);
+    if (secret && isSameContent(await clipboard.save(), secret)) await clipboard.restore({});
+  }
+
   /** Settles when every paste has given the clipboard back. */
   idle(): Promise<void> {
     return this.#turns.idle();
+  }
+
+  #forgetSoon(content: ClipboardContent | null): void {
+    // Whoever dictates on and on does not keep it there
+    if (!content?.isSecret || (this.#secret && isSameContent(content, this.#secret))) return;
+    clearTimeout(this.#forgetting);
+    this.#secret = content;
+    const forget = () =>
+      this.#turns
+        .run(() => this.forgetSecret())
+        .catch((error) => this.#warn('A password stays on the clipboard', error));
+    this.#forgetting = setTimeout(forget, SECRET_MS).unref();
   }
 
   /** The window that asked has given the focus away, and may not know it yet. */

@@ -1,7 +1,7 @@
 import { expect, it, vi } from 'vitest';
 import { deferred } from '../../../shared/async/deferred.ts';
 import { delay } from '../../../shared/async/delay.ts';
-import { LENT, lentContent, SECRET_MARKS } from '../../../shared/clipboardForms.ts';
+import { GIVEN_BACK, LENT, lentContent, SECRET_MARKS } from '../../../shared/clipboardForms.ts';
 import type { LinuxSessionInfo } from '../../../shared/linuxSession.ts';
 import type { ClipboardContent, ShellWindow } from '../../../shell/index.ts';
 import { FakeClipboard } from '../testing/fakeClipboard.ts';
@@ -181,6 +181,9 @@ it('gives a clipboard of sway back in all its forms, and keeps what passes it ou
   const [lent, back] = programs.inputs.map(String);
   expect([lent, back]).toEqual(Array(2).fill(expect.stringContaining('x-kde-passwordManagerHint')));
   expect([lent?.includes('dictated'), back?.includes(written[1] as string)]).toEqual([true, true]);
+  const marks = [GIVEN_BACK, ...SECRET_MARKS].filter((name) => back?.includes(name));
+  answers['--list'] = [...Object.keys(copied), ...marks].join('\n');
+  expect(await clipboard.save()).toEqual(saved);
 });
 
 it('writes through the page that asked where no program can', async () => {
