@@ -22,6 +22,7 @@ import { UnreadNotes } from './search/unreadNotes.ts';
 import { WordSearch } from './search/wordSearch.ts';
 import { CalendarGroupMembers } from './speakers/calendarGroupMembers.ts';
 import { SpeakerCorrections } from './speakers/speakerCorrections.ts';
+import { SpeakerNamings } from './speakers/speakerNamings.ts';
 import { Speakers } from './speakers/speakers.ts';
 import { VoiceDirectoryRecords } from './speakers/voiceDirectoryRecords.ts';
 import { Store } from './store.ts';
@@ -57,6 +58,7 @@ export class DatabaseManager extends Store {
   readonly calendars = new Calendars(this);
   readonly speakers = new Speakers(this);
   readonly speakerCorrections = new SpeakerCorrections(this);
+  readonly speakerNamings = new SpeakerNamings(this);
   readonly voiceDirectory = new VoiceDirectoryRecords(this);
   readonly labels = new Labels(this);
   readonly labelLinks = new LabelLinks(this, this.labels, this.words);

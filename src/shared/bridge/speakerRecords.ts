@@ -6,6 +6,8 @@ export type SpeakerRefusal = TranscriptBusyRefusal | { success: false; error: 'N
 export interface NamingOptions {
   /** The name is that of somebody new, whoever else has it. */
   isNamesake?: boolean | undefined;
+  /** Another speaker of this meeting has the name already. */
+  isJoined?: boolean | undefined;
 }
 
 /** Who picked the name of a speaker: the user in the note or on the Voices screen, a saved voice, or the calendar. */
@@ -19,6 +21,8 @@ export interface SpeakerMapping {
   source?: SpeakerMappingSource | null;
   similarity?: number | null;
   created_at?: string | null;
+  /** 1 where the user has given the voice a name that another one of this meeting had. */
+  joined?: number | null;
 }
 
 export interface SpeakerProfile {

@@ -13,6 +13,7 @@ export interface SpeakerName {
 export interface Naming {
   naming: SpeakerName;
   isNamesake: boolean;
+  isJoined: boolean;
   /** Whether the system had named the voice before the user did, whose names its lines then bear. */
   wasAutomatic: boolean;
   /** The user's last naming of the voice. */
@@ -21,7 +22,7 @@ export interface Naming {
   isPutRight: boolean;
 }
 
-/** With all that it has taught, made or ruled out. */
+/** With all that it has taught, made or ruled out. It is stored: what joins later may be missing. */
 export interface DoneNaming extends Naming {
   changes: readonly RowChange[];
   /** The voices that its people were known by then. Any other has got their name by what they learned. */

@@ -117,7 +117,10 @@ describe('naming a voice', () => {
     await bed.settle();
   });
 
-  it('anew after a slip leaves whom it was taken for without that voice', async () => {
+  it.each([
+    ['', () => undefined],
+    [' on another day', bed.restart],
+  ])('anew after a slip%s leaves whom it was taken for without that voice', async (_when, pass) => {
     const [here, jana] = [bed.meeting([ANN, BO]), bed.meeting([ANN])];
     await name(jana, 'Jana');
     const voices = () =>
@@ -128,8 +131,10 @@ describe('naming a voice', () => {
     await bed.ask('setSpeakerMapping', here, 'speaker_1', 'Jana', null, 1);
     const [learned] = voices();
     expect(learned).not.toEqual(before);
+    pass();
     await bed.ask('setSpeakerMapping', here, 'speaker_1', 'Piet');
     expect([voices()[0], voices().length]).toEqual([before, 2]);
+    pass();
     await bed.ask('takeBackSpeakerMappings', here, ['speaker_1']);
     expect(voices()).toEqual([learned]);
     await bed.settle();

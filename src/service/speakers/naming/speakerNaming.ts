@@ -61,8 +61,6 @@ type Named = { success: true; profileId: number | null; correction: SpeakerCorre
 export class SpeakerNaming {
   readonly #needs: NamingNeeds;
   readonly #automatic: AutomaticNaming;
-  /** The last of each voice, for as long as the application runs. */
-  readonly #done = new Map<string, DoneNaming>();
 
   constructor(needs: NamingNeeds, automatic: AutomaticNaming) {
     this.#needs = needs;
@@ -76,6 +74,7 @@ export class SpeakerNaming {
     const note = database.notes.getNote(naming.noteId);
     if (!note) return NOTE_NOT_FOUND;
     const isNamesake = options?.isNamesake === true;
+    const isJoined = options?.isJoined === true;
     const prior = database.speakers.getSpeakerMapping(naming.noteId, naming.speakerId);
     const former = this.#formerOf(naming, prior);
     const isPutRight = former !== null && (isNamesake || this.#isAnother(naming, prior, former));
@@ -85,7 +84,7 @@ export class SpeakerNaming {
     if (isPutRight)
       for (let wrong: DoneNaming | null = former; wrong; wrong = wrong.isPutRight ? null : wrong.former)
         this.#takeBack(wrong);
-    return this.#name({ naming, isNamesake, wasAutomatic, former, isPutRight });
+    return this.#name({ naming, isNamesake, isJoined, wasAutomatic, former, isPutRight });
   }
 
   /** The profile and the transcript stay as they are. */
@@ -103,9 +102,7 @@ export class SpeakerNaming {
     speakerIds: readonly string[],
   ): { success: true; isJoinedForGood: boolean } | TranscriptBusyRefusal {
     if (this.#needs.isTranscriptLocked(noteId)) return TRANSCRIPT_BUSY_REFUSAL;
-    const done = speakerIds
-      .toReversed()
-      .flatMap((speakerId) => this.#done.get(keyOf({ noteId, speakerId })) ?? []);
+    const done = speakerIds.toReversed().flatMap((speakerId) => this.#doneOf({ noteId, speakerId }) ?? []);
     const isJoinedForGood = done.map((naming) => this.#takeBack(naming)).includes(false);
     for (const { former, isPutRight } of done) if (former && isPutRight) this.#nameAgain(former);
     this.#learnCalendarGroupMembers(noteId);
@@ -170,9 +167,13 @@ export class SpeakerNaming {
     }
   }
 
+  #doneOf({ noteId, speakerId }: Pick<SpeakerName, 'noteId' | 'speakerId'>): DoneNaming | null {
+    return this.#needs.database.speakerNamings.get(noteId, speakerId) as DoneNaming | null;
+  }
+
   /** Null where the name has come from elsewhere since. */
   #formerOf(voice: SpeakerName, prior: SpeakerMapping | null): DoneNaming | null {
-    const done = this.#done.get(keyOf(voice));
+    const done = this.#doneOf(voice);
     return (prior && done?.changes.some(({ after }) => isDeepStrictEqual(after, prior)) && done) || null;
   }
 
@@ -188,7 +189,7 @@ export class SpeakerNaming {
 
   #nameAgain(done: DoneNaming): void {
     if (done.former && !done.isPutRight) this.#nameAgain(done.former);
-    const former = done.isPutRight ? done.former : (this.#done.get(keyOf(done.naming)) ?? null);
+    const former = done.isPutRight ? done.former : this.#doneOf(done.naming);
     this.#name({ ...done, former });
   }
 
@@ -212,7 +213,8 @@ export class SpeakerNaming {
     const correction =
       prior && naming.wasAutomatic ? this.#propagateSpeakerCorrection(prior, profileId) : null;
     const known = new Set(namedVoices(database.speakers, changes).map(keyOf));
-    this.#done.set(keyOf(naming.naming), { ...naming, changes, known, correction });
+    const done: DoneNaming = { ...naming, changes, known, correction };
+    database.speakerNamings.set(noteId, speakerId, done);
     liveVoicesOf(noteId)?.mapSpeaker(speakerId, profileId, name, noteId);
     namesChanged(noteId);
     return { success: true, profileId, correction };
@@ -222,11 +224,11 @@ export class SpeakerNaming {
   #takeBack({ naming, former, isPutRight, changes, known, correction }: DoneNaming): boolean {
     const { database } = this.#needs;
     const people = peopleIn(changes);
-    if (former && !isPutRight) this.#done.set(keyOf(naming), former);
-    else this.#done.delete(keyOf(naming));
     if (correction) this.undoSpeakerCorrection(correction.id);
     const named = namedVoices(database.speakers, changes).filter((voice) => !known.has(keyOf(voice)));
     takeBackChanges(database, changes);
+    if (former && !isPutRight) database.speakerNamings.set(naming.noteId, naming.speakerId, former);
+    else database.speakerNamings.delete(naming.noteId, naming.speakerId);
     this.#automatic.retroactiveMapping({ named, people: people.map(({ id }) => id) });
     const names = people.flatMap(({ after }) => after?.display_name ?? []);
     for (const { id, after } of people) {
@@ -247,7 +249,7 @@ export class SpeakerNaming {
     );
   }
 
-  #save({ naming, isNamesake }: Naming, prior: SpeakerMapping | null) {
+  #save({ naming, isNamesake, isJoined }: Naming, prior: SpeakerMapping | null) {
     const { noteId, speakerId, displayName, email = null, profileId } = naming;
     const { speakers, speakerCorrections } = this.#needs.database;
     const voice = this.#voiceOf(naming);
@@ -268,7 +270,10 @@ export class SpeakerNaming {
     }
     const person = target ?? known;
     if (person && person.display_name !== name) speakers.renameSpeakerProfile(person.id, name);
-    speakers.setSpeakerMapping(noteId, speakerId, target?.id ?? null, name, { source: MAPPING_SOURCES.USER });
+    speakers.setSpeakerMapping(noteId, speakerId, target?.id ?? null, name, {
+      source: MAPPING_SOURCES.USER,
+      joined: isJoined ? 1 : null,
+    });
     const formerNames = [known, voice && addressee].flatMap((profile) => profile?.display_name ?? []);
     return {
       profileId: target?.id ?? null,

@@ -10,7 +10,9 @@ const MARK_VOICES_NAMES = `
     WHERE a.undone_at IS NULL AND typeof(m.key) = 'integer')`;
 
 export const speakerProvenanceTables: TableGroup = {
-  addedTo: { speaker_mappings: { source: 'TEXT', similarity: 'REAL', created_at: 'DATETIME' } },
+  addedTo: {
+    speaker_mappings: { source: 'TEXT', similarity: 'REAL', created_at: 'DATETIME', joined: 'INTEGER' },
+  },
   tables: {
     // A row holds the voice itself, so it outlives the note in which the voice was heard.
     speaker_profile_rejections: {
@@ -37,6 +39,15 @@ export const speakerProvenanceTables: TableGroup = {
         profile_after TEXT,
         created_at DATETIME DEFAULT CURRENT_TIMESTAMP,
         undone_at DATETIME`,
+    },
+    // It goes with the name that it tells of, whichever version takes that off or gives another
+    speaker_namings: {
+      columns: `
+        note_id INTEGER NOT NULL,
+        speaker_id TEXT NOT NULL,
+        done BLOB NOT NULL,
+        PRIMARY KEY (note_id, speaker_id),
+        FOREIGN KEY (note_id, speaker_id) REFERENCES speaker_mappings(note_id, speaker_id) ON DELETE CASCADE`,
     },
   },
   indexes: `

@@ -26,10 +26,11 @@ export interface NoteSpeakerEmbeddingRow extends NoteSpeakerRef {
 export interface Provenance {
   source?: SpeakerMappingSource | null;
   similarity?: number | null;
+  joined?: number | null;
 }
 
 /** A mapping without its place, as undo records hold it. */
-export type MappingState = Required<Omit<SpeakerMapping, keyof NoteSpeakerRef>>;
+export type MappingState = Required<Omit<SpeakerMapping, keyof NoteSpeakerRef | 'joined'>>;
 
 type ProfileChanges = Partial<
   Pick<SpeakerProfileRow, 'display_name' | 'email' | 'embedding' | 'sample_count'>
@@ -240,15 +241,16 @@ export class Speakers {
     speakerId: string,
     profileId: number | null,
     name: string,
-    { source = null, similarity }: Provenance = {},
+    { source = null, similarity, joined = null }: Provenance = {},
   ): SpeakerWrite {
     return this.#store.operation('Error setting speaker mapping', () => {
       if (!this.hasNote(noteId)) return NOTE_NOT_FOUND;
       const write = this.#store.sql(`
         INSERT OR REPLACE INTO speaker_mappings
-          (note_id, speaker_id, profile_id, display_name, source, similarity, created_at)
-        VALUES (?, ?, ?, ?, ?, ?, CURRENT_TIMESTAMP)`);
-      write.run(noteId, speakerId, profileId, name, source, Number.isFinite(similarity) ? similarity : null);
+          (note_id, speaker_id, profile_id, display_name, source, similarity, joined, created_at)
+        VALUES (?, ?, ?, ?, ?, ?, ?, CURRENT_TIMESTAMP)`);
+      const likeness = Number.isFinite(similarity) ? similarity : null;
+      write.run(noteId, speakerId, profileId, name, source, likeness, joined);
       return { success: true };
     });
   }

@@ -15,6 +15,8 @@ export function useSpeakerNames(noteId: number, storedTranscript: string | null)
   const [names, setNames] = useState<Names>({});
   const [profiles, setProfiles] = useState<SpeakerProfile[]>([]);
   const [profileIds, setProfileIds] = useState<Readonly<Record<string, number | null>>>({});
+  /** Voices that the user has given the name of another one. */
+  const [joined, setJoined] = useState<ReadonlySet<string>>(new Set());
   const [requests] = useState(() => new NewestRequest());
 
   async function read(): Promise<void> {
@@ -30,6 +32,7 @@ export function useSpeakerNames(noteId: number, storedTranscript: string | null)
     // New names have every turn built again
     setNames((shown) => (areSame(shown, stored) ? shown : stored));
     setProfiles(saved);
+    setJoined(new Set(mappings.flatMap(({ joined: isJoined, speaker_id }) => (isJoined ? speaker_id : []))));
     setProfileIds(Object.fromEntries(mappings.map(({ speaker_id, profile_id }) => [speaker_id, profile_id])));
   }
   const readAgain = () => inBackground(read(), 'Failed to load the names of speakers', 'meeting');
@@ -43,5 +46,5 @@ export function useSpeakerNames(noteId: number, storedTranscript: string | null)
     requests.begin();
     setNames((shown) => ({ ...shown, ...Object.fromEntries(speakerIds.map((id) => [id, name])) }));
   }
-  return { names, profiles, profileIds, show, readAgain };
+  return { names, profiles, profileIds, joined, show, readAgain };
 }

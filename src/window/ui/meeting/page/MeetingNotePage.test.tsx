@@ -74,8 +74,10 @@ function openNote(
       store({ transcript_meta: JSON.stringify({ ...JSON.parse(note.transcript_meta ?? '{}'), ...patch }) }),
     getSpeakerMappings: () => mappings,
     getSpeakerProfiles: () => [],
-    setSpeakerMapping(note_id, speaker_id, display_name) {
-      mappings.push({ note_id, speaker_id, display_name, profile_id: null });
+    setSpeakerMapping(note_id, speaker_id, display_name, _email, _profileId, options) {
+      const joined = options?.isJoined ? 1 : null;
+      mappings.splice(0, mappings.length, ...mappings.filter((one) => one.speaker_id !== speaker_id));
+      mappings.push({ note_id, speaker_id, display_name, profile_id: null, joined });
       return { success: true, profileId: null };
     },
     getMeetingAudioStatus: () => ({
@@ -151,7 +153,7 @@ test('naming a speaker leaves a turn that was given to another by hand, and rena
   await expect.poll(names).toEqual(['Bob', 'Ana', 'Bob', 'Speaker 2']);
   await name('Rename Ana', 'Anna');
   await expect.poll(names).toEqual(['Bob', 'Anna', 'Bob', 'Speaker 2']);
-  expect(page.asked('setSpeakerMapping')).toEqual([['speaker_0', 'Bob', null, null]]);
+  expect(page.asked('setSpeakerMapping')).toMatchObject([['speaker_0', 'Bob', null, null, {}]]);
 });
 
 test('a name that is given during a recording goes into the lines of its note', async () => {
@@ -211,9 +213,9 @@ test('a name that makes two speakers one is told, and can be taken back', async 
   await expect.poll(names).toEqual(['Jana', 'Jana', 'Jana', 'Speaker 2']);
   await name('Rename Speaker 2', 'Jana');
   await expect.poll(names).toEqual(['Jana', 'Jana', 'Jana', 'Jana']);
-  expect(page.asked('setSpeakerMapping')).toEqual([
-    ['speaker_0', 'Jana', null, 4],
-    ['speaker_1', 'Jana', null, 4],
+  expect(page.asked('setSpeakerMapping')).toMatchObject([
+    ['speaker_0', 'Jana', null, 4, { isJoined: false }],
+    ['speaker_1', 'Jana', null, 4, { isJoined: true }],
   ]);
   await screen.findByText('Speaker 2 is now Jana, too');
   page.forget('speaker_1');
@@ -248,10 +250,12 @@ test('Enter takes the person who is highlighted, and a new one with a shorter na
   expect(page.asked('setSpeakerMapping')).toHaveLength(4);
 });
 
-test('a speaker who was given another one’s name by a slip can still get his own, at one of his turns', async () => {
-  openNote();
+test('a speaker who was given another one’s name by a slip can still get his own later, at one of his turns', async () => {
+  const page = openNote();
   await name('Rename Speaker 1', 'Jana');
   await name('Rename Speaker 2', 'Jana');
+  await expect.poll(names).toEqual(['Jana', 'Jana', 'Jana', 'Jana']);
+  page.rerender(<Page key="opened again" first={page.store({}).note} />);
   await expect.poll(names).toEqual(['Jana', 'Jana', 'Jana', 'Jana']);
   await userEvent.click(turn(3).getByRole('button', { name: 'Rename Jana' }));
   await userEvent.keyboard('Piet{Enter}');
