@@ -2,9 +2,9 @@ import type { ActivationMode, HotkeySlot } from '../../shared/hotkeys/hotkeyClas
 
 /**
  * Called when a slot's hotkey is used. The shell tells which hotkey it was; a desktop that reports the release
- * as well tells the phase. Without a phase it is a plain press.
+ * as well tells the phase: a slip is the end of a hold that was none. Without a phase it is a plain press.
  */
-export type HotkeyPress = (hotkey?: string, phase?: 'down' | 'up') => void;
+export type HotkeyPress = (hotkey?: string, phase?: 'down' | 'up' | 'slip') => void;
 
 /** The cancel key is only bound while a recording runs. */
 export type DesktopSlot = Exclude<HotkeySlot, 'cancel'>;

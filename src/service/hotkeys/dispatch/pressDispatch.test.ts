@@ -116,6 +116,16 @@ describe('a held key', () => {
     expect(take()).toEqual([PREPARE, 'show at the cursor', ...rest]);
   });
 
+  test('that was only brushed leaves nothing, though its end is told late', () => {
+    const { dispatch, take } = aDispatch({ mode: 'push' });
+    const press = dispatch.createHotkeyCallback();
+    press(undefined, 'down');
+    vi.advanceTimersByTime(900);
+    take();
+    press(undefined, 'slip');
+    expect(take()).toEqual([['onCancelDictationPreparation'], ['onCancelHotkeyPressed']]);
+  });
+
   test('is let go even while the pill is busy', () => {
     const { dispatch, input, take } = aDispatch({ mode: 'push' });
     const press = dispatch.createHotkeyCallback();

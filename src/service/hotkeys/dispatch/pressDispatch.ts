@@ -85,6 +85,7 @@ export class PressDispatch {
     return (hotkey, phase) => {
       const { platform, hotkeys } = this.#needs;
       const pressed = hotkey ?? hotkeys.currentHotkey ?? '';
+      if (phase === 'slip') return this.interruptPushToTalk(pressed);
       if (hotkeys.activationMode === 'push') {
         if (phase === 'down') return this.startPushToTalk(pressed);
         if (phase === 'up') return this.releasePushToTalk(hotkey);

@@ -45,7 +45,7 @@ test('tells both ends of a press once, however long the key is held', async () =
   expect(await kde.registerKeybinding('dictation', 'Control+Alt+D', press, 'push')).toBe('bound');
   await hold('ctrl+alt+d', 900);
   await expect.poll(() => press.mock.calls).toEqual([DOWN, UP]);
-  await hold('ctrl+alt+d', 0);
+  await hold('ctrl+alt+d', 200);
   await expect.poll(() => press.mock.calls).toEqual([DOWN, UP, DOWN, UP]);
 });
 
@@ -90,7 +90,7 @@ test('cancels one recording after the other, though the keys of both are still h
   await shortcuts?.registerKeybinding('dictation', 'F8', (_key, phase) => told.push(phase), 'push');
   for (const recording of [1, 2]) {
     await shortcuts?.holdCancelKeys?.(['Escape'], () => told.push('cancel'));
-    await desktop.run('xdotool', ['keydown', 'F8', 'keydown', 'Escape']);
+    await desktop.run('xdotool', ['keydown', 'F8', 'sleep', '0.2', 'keydown', 'Escape']);
     await expect
       .poll(() => told.slice(0, 3 * recording - 1))
       .toEqual(recording === 1 ? ['down', 'cancel'] : ['down', 'cancel', 'up', 'down', 'cancel']);

@@ -13,6 +13,7 @@ import type {
   HotkeyPress,
   TellChange,
 } from '../desktopShortcuts.ts';
+import { bridgeSlip } from './bridgeSlip.ts';
 import { createHeldKeys } from './heldKeys.ts';
 import { convertToQtKeyCode, isModifierOnly, qtKeyCodeOf, readQtKeyCode } from './qtKeyCode.ts';
 
@@ -85,7 +86,7 @@ export class KDEShortcutManager implements DesktopShortcuts {
     if (code === null) return 'unavailable';
     if (isModifierOnly(code) && (mode === 'push' || !this.#tellsModifiers())) return 'modifier-only';
     if (await this.#isTaken(code)) return 'conflict';
-    return this.#bind(slot, [code], press);
+    return this.#bind(slot, [code], mode === 'push' ? bridgeSlip(press) : press);
   }
 
   /** On Wayland the shell only overhears it: the program in front gets it as well, and may close what is written there. */
