@@ -95,15 +95,18 @@ test('whoever moves the focus himself is left alone, and so is a layer that clos
 
 test('whoever presses a button above his text with the mouse writes on, also after its menu', async () => {
   document.body.innerHTML =
-    '<div class="note-head"><button>Label</button></div><textarea class="note-title"></textarea>';
+    '<div class="note-head"><button>Label</button></div><textarea class="note-title"></textarea><div role="menu"><input></div>';
   const [button, text] = [document.querySelector('button'), document.querySelector('textarea')];
-  const press = () => {
-    button?.dispatchEvent(new MouseEvent('pointerdown', { bubbles: true }));
-    return button?.dispatchEvent(new MouseEvent('mousedown', { bubbles: true, cancelable: true }));
+  const press = (element: Element | null = button) => {
+    element?.dispatchEvent(new MouseEvent('pointerdown', { bubbles: true }));
+    return element?.dispatchEvent(new MouseEvent('mousedown', { bubbles: true, cancelable: true }));
   };
   expect(press()).toBe(true);
   text?.focus();
   expect(press()).toBe(false);
+  const field = document.querySelector('input');
+  field?.focus();
+  expect(press(field)).toBe(true);
   button?.focus(); // as a menu does that closes
   await untilSettled();
   expect(document.activeElement).toBe(text);

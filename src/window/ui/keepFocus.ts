@@ -28,6 +28,8 @@ const takesFocus = (element: HTMLElement) =>
 function keepWriter(): void {
   let pressed: { button: Element; text: HTMLElement } | null = null;
   const press = ({ target }: Event) => {
+    // Whatever is pressed while the button's menu is open is chosen there, or closes it
+    if (pressed && document.activeElement?.closest(LAYER)) return;
     const buttons = isWriting()
       ? ':is(.note-head, .panel-header) button:not([role])'
       : '.window-controls button';
@@ -36,7 +38,10 @@ function keepWriter(): void {
   };
   // Before a menu opens, which takes the focus
   document.addEventListener('pointerdown', press, { capture: true });
-  document.addEventListener('mousedown', (event) => pressed && event.preventDefault());
+  document.addEventListener(
+    'mousedown',
+    (event) => pressed?.button.contains(event.target as Element) && event.preventDefault(),
+  );
   document.addEventListener('keydown', ({ key }) => {
     if (key === 'Tab') pressed = null;
   });
