@@ -11,7 +11,8 @@ export const PREVIEW_LENGTH = 600;
 export function openingOf(text: string): string {
   const [shown = ''] = withoutMarks(text.slice(0, PREVIEW_LENGTH)).split(/\s*\n/, 1);
   const [opening = ''] = OPENING.exec(shown) ?? [];
-  return opening === shown ? shown : `${opening.trim()}…`;
+  // Of a line that leads to a list
+  return opening === shown ? shown.replace(/\s*[:：]$/, '') : `${opening.trim()}…`;
 }
 
 /** A note that nobody has named is found by its first words. */
