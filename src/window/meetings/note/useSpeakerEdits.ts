@@ -76,15 +76,16 @@ export function useSpeakerEdits({
     },
   });
 
-  /** Answers whether all were saved. */
+  /** Answers whose saved voice they are, or null; undefined where not all were saved. */
   async function nameVoices(
     speakerIds: string[],
     { name, email, profileId, isNamesake }: SpeakerChoice,
     isJoined: boolean,
-  ): Promise<boolean> {
+  ): Promise<number | null | undefined> {
     speakers.show(speakerIds, name);
     const corrections = [];
     let personId = profileId;
+    let savedId: number | null = null;
     for (const speakerId of speakerIds) {
       const options = { isNamesake: isNamesake && personId === null, isJoined };
       const answer = await bridge
@@ -92,13 +93,14 @@ export function useSpeakerEdits({
         .catch(() => null);
       if (!answer?.success) {
         refuse(refusalKey(answer));
-        return false;
+        return undefined;
       }
       corrections.push(answer.correction);
       if (isNamesake) personId = answer.profileId;
+      savedId = answer.profileId;
     }
     announce(corrections);
-    return true;
+    return savedId;
   }
 
   /** Two voices of one name look like one person, and their next name would go to both. */
@@ -129,17 +131,21 @@ export function useSpeakerEdits({
       (id) => isJoinedVoice(id) && lines.some((line) => isClicked(line) && line.speaker === id),
     );
     const isMeant = (id = '') => (slipped.length > 0 ? slipped.includes(id) : !turn || !isJoinedVoice(id));
-    const isTheirs = (segment: TranscriptSegment) =>
-      speakerKeyOf(segment, names) === speaker.key && isMeant(segment.speaker);
-    const former = lines.filter(isTheirs);
+    const isTheirs = (segment: TranscriptSegment) => speakerKeyOf(segment, names) === speaker.key;
+    const former = lines.filter((line) => isTheirs(line) && isMeant(line.speaker));
     const isJoined = isNameOfAnother(choice.name, speaker, lines, names);
     const saysMore = former.some((line) => !isClicked(line));
     // Two people of this meeting: the turn was heard wrong, not the whole voice
     if (turn && speaker.resolvedName && isJoined && slipped.length === 0 && saysMore)
       return assign(new Set(turn.segmentIds), choice);
     const voices = allVoices.filter(isMeant);
-    if (await nameVoices(voices, choice, isJoined)) {
-      await editLines((segments) => nameSegments(segments, isTheirs, choice.name));
+    const personId = await nameVoices(voices, choice, isJoined);
+    if (personId !== undefined) {
+      // Whose name was only spelled anew has it for all of their voices
+      const isRenamed = (id = '') => isMeant(id) || (personId && speakers.profileIds[id] === personId);
+      await editLines((segments) =>
+        nameSegments(segments, (line) => isTheirs(line) && Boolean(isRenamed(line.speaker)), choice.name),
+      );
       if (isJoined && !isLive) offerUndo(speaker, choice.name, { noteId, voices, lines: former });
     }
     speakers.readAgain();

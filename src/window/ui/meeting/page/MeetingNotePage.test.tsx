@@ -74,11 +74,11 @@ function openNote(
       store({ transcript_meta: JSON.stringify({ ...JSON.parse(note.transcript_meta ?? '{}'), ...patch }) }),
     getSpeakerMappings: () => mappings,
     getSpeakerProfiles: () => [],
-    setSpeakerMapping(note_id, speaker_id, display_name, _email, _profileId, options) {
+    setSpeakerMapping(note_id, speaker_id, display_name, _email, profile_id = null, options) {
       const joined = options?.isJoined ? 1 : null;
       mappings.splice(0, mappings.length, ...mappings.filter((one) => one.speaker_id !== speaker_id));
-      mappings.push({ note_id, speaker_id, display_name, profile_id: null, joined });
-      return { success: true, profileId: null };
+      mappings.push({ note_id, speaker_id, display_name, profile_id, joined });
+      return { success: true, profileId: profile_id };
     },
     getMeetingAudioStatus: () => ({
       hasAudio: true,
@@ -199,13 +199,24 @@ test('a suggested person who is refused for a voice is asked about no more', asy
   expect(page.asked('ruleOutSpeaker')).toEqual([[['speaker_0'], 4]]);
 });
 
+const JANA = { id: 4, display_name: 'Jana', email: null, sample_count: 1, created_at: '', updated_at: '' };
+
+test('a person who was heard as two speakers has both turn to a new spelling of their name', async () => {
+  openNote({}, { getSpeakerProfiles: () => [JANA] });
+  await name('Rename Speaker 1', 'jana');
+  await name('Rename Speaker 2', 'jana');
+  await expect.poll(names).toEqual(['Jana', 'Jana', 'Jana', 'Jana']);
+  await userEvent.click(turn(0).getByRole('button', { name: 'Rename Jana' }));
+  await press('Jana', 'option');
+  await userEvent.keyboard('Janna{Enter}');
+  await expect.poll(names).toEqual(['Janna', 'Janna', 'Janna', 'Janna']);
+});
+
 test('a name that makes two speakers one is told, and can be taken back', async () => {
   const page = openNote(
     {},
     {
-      getSpeakerProfiles: () => [
-        { id: 4, display_name: 'Jana', email: null, sample_count: 1, created_at: '', updated_at: '' },
-      ],
+      getSpeakerProfiles: () => [JANA],
       takeBackSpeakerMappings: () => ({ success: true, isJoinedForGood: true }),
     },
   );
