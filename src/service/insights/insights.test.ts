@@ -52,6 +52,8 @@ test('Home and Insights agree on a week in which the clocks change', async () =>
     { speaker: 'you', text: 'two words', timestamp: 1000, endTimestamp: 1300 },
   ]);
   bed.database.sql("UPDATE notes SET content = '# Two oaks' WHERE note_type = 'personal'").run();
+  // Nobody spoke in the last minute
+  bed.database.sql("UPDATE notes SET audio_duration_seconds = 180 WHERE note_type = 'meeting'").run();
   record('upload', '2024-03-31 08:00:00', [{ speaker: 'you', text: 'not counted', timestamp: 0 }]);
   const sources = { database: bed.database, noteCache: new NoteCache(bed.database) };
 
@@ -59,7 +61,7 @@ test('Home and Insights agree on a week in which the clocks change', async () =>
   expect(home.days.map((day) => [day.date, day.words, day.meetings, day.recordings, day.meetingMs])).toEqual([
     ['2024-03-25', 150, 0, 0, 0],
     ...[26, 27, 28, 29].map((day) => [`2024-03-${day}`, 0, 0, 0, 0]),
-    ['2024-03-30', 0, 1, 0, 120_000],
+    ['2024-03-30', 0, 1, 0, 180_000],
     ['2024-03-31', 90, 0, 1, 1_300_000],
   ]);
   expect(home).toMatchObject({
@@ -79,9 +81,9 @@ test('Home and Insights agree on a week in which the clocks change', async () =>
     you: { words: 9, seconds: 150 },
     dictation: { words: 240, orvanes: 3, spokenMs: 30_000, coveredWords: 90 },
     fillers: [{ phrase: 'um', count: 1 }],
-    people: [{ name: 'Mara Lind', email: 'mlind@north.test', meetings: 1, seconds: 120 }],
+    people: [{ name: 'Mara Lind', email: 'mlind@north.test', meetings: 1, seconds: 180 }],
     newWords: [{ word: 'Chloé', count: 3, notes: 1 }],
-    meetings: { count: 1, seconds: 120, oneOnOne: { count: 1, youShare: 0.25 } },
+    meetings: { count: 1, seconds: 180, oneOnOne: { count: 1, youShare: 0.25 } },
   });
   expect(week.days.map(({ dictationWords }) => dictationWords)).toEqual(home.days.map(({ words }) => words));
   const talk = week.rhythm.flatMap((hours, day) =>

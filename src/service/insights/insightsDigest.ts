@@ -32,6 +32,7 @@ interface NoteRow {
   note_type: string;
   created_at: string;
   participants: string | null;
+  audio_duration_seconds: number | null;
 }
 
 type PlacedTalk = Talk & { at: Date };
@@ -52,7 +53,7 @@ async function readNotes(database: DatabaseManager, start: Date, end: Date): Pro
   const endStep = turnTaker();
   const rows = database
     .sql<NoteRow>(`
-      SELECT id, note_type, created_at, participants FROM notes
+      SELECT id, note_type, created_at, participants, audio_duration_seconds FROM notes
       WHERE ${IS_RECORDED} AND ${RECORDED_AT} BETWEEN ? AND ? ORDER BY ${RECORDED_AT}, id`)
     .all(...madeAround(start, end));
   await endStep();
@@ -63,6 +64,7 @@ async function readNotes(database: DatabaseManager, start: Date, end: Date): Pro
   const isInRange = (moment: Date) => moment >= start && moment <= end;
   const meetingOf = (note: NoteRow & NoteTalk): Meeting => ({
     ...note,
+    spanSeconds: Math.max(note.spanSeconds, note.audio_duration_seconds ?? 0),
     speakers: speakersOf(note, mappings.get(note.id)),
   });
   return (await readNoteTalk(database, rows)).flatMap((note): NoteInRange[] => {
