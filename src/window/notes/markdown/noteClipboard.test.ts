@@ -145,6 +145,7 @@ test.each([
   ['', '**two** and _three_\n\n* a\n* b\n    * c', '**two** and *three*\n\n- a\n- b\n  - c'],
   ['Need', ' tents.\nAnd mats:\n- a\n- b ', 'Need tents.\nAnd mats:\n\n- a\n- b'],
   ['Need:', '- a\n- b', 'Need:\n\n- a\n- b'],
+  ['', 'Buy:\n• a\n•\tb\n  ◦ c\n\nSo:\n• 5', 'Buy:\n\n- a\n- b\n  - c\n\nSo:\n• 5'],
   [
     '',
     'Do:\n- a\n- b\nDone:\n1. c\n2. d\nThanks,\nJim',

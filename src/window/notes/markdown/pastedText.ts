@@ -7,6 +7,8 @@ import { type ReadBlock, readMarkdown } from './readMarkdown.ts';
 const EMPHASIS = new Set(['bold', 'italic', 'strike']);
 /** Both ways to write it are common. */
 const ITALIC = /(^|[\s(])_([^_]+)_(?=$|[\s.,:;!?)])/g;
+/** As programs write them that know no Markdown: messengers, mails, PDFs. */
+const BULLET = /^([ \t]*)[•◦▪‣][ \t]/gm;
 const MARKER = /^([ \t]*)(?:[-*]|(\d+\.)) +/;
 
 /** A line at the margin right below an item. An item of 60 to 80 signs may go on there, as mail programs break lines. */
@@ -142,14 +144,15 @@ const readBlocks = (text: string): ReadBlock[] =>
       });
   });
 
-function readLines(text: string, schema: Schema): JSONContent[] {
+function readLines(source: string, schema: Schema): JSONContent[] {
+  const text = source.replace(BULLET, '$1- ');
   const parts = readBlocks(text).map(({ json, ...block }): Part => {
     const start = block.start === block.end ? block.start : text.lastIndexOf('\n', block.start - 1) + 1;
     const isSure = start === block.end || isSurelyMarkdown(json, text.slice(start, block.end), schema);
     return { json: isSure ? json : null, start, end: block.end };
   });
   return joinLines(text, keepComments(text, parts)).flatMap(
-    ({ json, start, end }) => json ?? plainParagraphs(text.slice(start, end)),
+    ({ json, start, end }) => json ?? plainParagraphs(source.slice(start, end)),
   );
 }
 
