@@ -83,7 +83,7 @@ function NoteButton({
       <span className="ms-auto @max-sm:hidden flex-none text-muted-foreground text-xs">
         {t(noteLabelKey('kind', note))}
       </span>
-      <span className="@max-sm:ms-auto @sm:min-w-12 flex-none text-end text-muted-foreground text-xs tabular-nums">
+      <span className="@max-sm:ms-auto @sm:min-w-18 flex-none text-end text-muted-foreground text-xs tabular-nums">
         {formatRelativeTime(noteWhen(note), t, locale)}
       </span>
     </button>
