@@ -67,6 +67,31 @@ it('gives the name of a turn to the voice that spoke in it, and to no other', ()
   expect(named).toMatchObject([{ speakerId: 'speaker_1', displayName: 'Anna', email: 'anna@firm.test' }]);
 });
 
+it('gives the names of two turns to two people, though one of them said more in both', () => {
+  const texts = [
+    'We begin with the budget.',
+    'Good.',
+    'The costs are down by a third.',
+    'By how much is that?',
+  ];
+  const { named } = lay(
+    texts.map((text, index) =>
+      said(text, index, {
+        speaker: 'speaker_0',
+        speakerName: index < 2 ? 'Anna' : 'Piet',
+        speakerLocked: true,
+        speakerStatus: 'locked',
+        speakerLockSource: 'turn',
+      }),
+    ),
+    texts.map((text, index) => said(text, index, { speaker: `speaker_${index % 2}` })),
+  );
+  expect(named).toMatchObject([
+    { speakerId: 'speaker_0', displayName: 'Anna' },
+    { speakerId: 'speaker_1', displayName: 'Piet' },
+  ]);
+});
+
 it('gives that name to nobody whose voice the next recording still guesses', () => {
   const guess = { speaker: 'speaker_0', speakerStatus: 'provisional' };
   const byTurn = {

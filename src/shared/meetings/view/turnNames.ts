@@ -40,24 +40,41 @@ function namedTurns(told: Segments): TranscriptSegment[][] {
 
 const lengthOf = (lines: Segments): number => lines.reduce((sum, { text }) => sum + text.length, 0);
 
+/** Who says less of a turn only says "yes" in between. */
+const LEAST_SHARE = 0.25;
+
+function voicesOf(turn: TranscriptSegment[]) {
+  const voices = [...groupBy(turn, ({ speaker = '' }) => speaker)]
+    .map(([speaker, lines]) => ({ speaker, lines, length: lengthOf(lines) }))
+    .sort((one, other) => other.length - one.length);
+  const [first, second] = voices;
+  const whole = lengthOf(turn);
+  return {
+    name: turn[0]?.speakerName ?? '',
+    voices,
+    speaking: voices.filter((voice) => voice === first || voice.length >= whole * LEAST_SHARE),
+    lead: (first?.length ?? 0) - (second?.length ?? 0),
+  };
+}
+
 /**
  * What the named turns mean once the voices are known. While they were not, everybody's words stood in one turn, so its
- * name is that of the voice that spoke most.
+ * name is that of the voice that spoke most, unless that one has another name from a turn that leaves less doubt.
  */
 export function settleTurnNames(told: Segments) {
-  const names = new Map<string, { name: string; length: number }>();
+  const names = new Map<string, string>();
   const overheard = new Set<string>();
-  for (const turn of namedTurns(told)) {
-    const voices = [...groupBy(turn, ({ speaker = '' }) => speaker)].sort(
-      ([, one], [, other]) => lengthOf(other) - lengthOf(one),
-    );
-    for (const [, lines] of voices.slice(1)) for (const { id } of lines) overheard.add(id);
-    const [speaker, lines] = voices[0] ?? ['', []];
-    const named = { name: turn[0]?.speakerName ?? '', length: lengthOf(lines) };
-    if (named.length > (names.get(speaker)?.length ?? 0)) names.set(speaker, named);
+  const turns = namedTurns(told).map(voicesOf);
+  for (const { name, voices, speaking } of turns.sort((one, other) => other.lead - one.lead)) {
+    const meant =
+      speaking.find(({ speaker }) => names.get(speaker) === name) ??
+      speaking.find(({ speaker }) => !names.has(speaker));
+    if (meant) names.set(meant.speaker, name);
+    for (const voice of voices)
+      if (voice !== (meant ?? voices[0])) for (const { id } of voice.lines) overheard.add(id);
   }
   return {
-    names: new Map([...names].map(([speaker, { name }]) => [speaker, name])),
+    names,
     /** The lines of others in those turns, whose names are not theirs. */
     overheard,
   };
