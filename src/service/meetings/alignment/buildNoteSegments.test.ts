@@ -37,6 +37,16 @@ test.each<[string, StoredTranscriptSegment[], object, number[]]>([
     [1, 0, 2],
   ],
   [
+    'who said little keeps their id, though a line that began in their words was longer',
+    [
+      old('speaker_0', 10),
+      old('speaker_1', 12, { text: 'More words' }),
+      old('speaker_1', 600, { text: 'Others' }),
+    ],
+    {},
+    [0, 1, 2],
+  ],
+  [
     'the room inherits only from the room',
     [old('speaker_0', 1), old('speaker_1', 1, { source: 'mic' })],
     {},

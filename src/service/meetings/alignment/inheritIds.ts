@@ -11,6 +11,8 @@ import { type AlignedSegment, REMOTE_PREFIX, ROOM_PREFIX } from './records.ts';
 const VOTE_REACH_SECONDS = 1;
 /** Of the votes, before all that was said in a room can be one person's. */
 const NEARLY_ALL = 0.8;
+/** Of the votes, from which on the second of two ids may be the right one. */
+const RIVAL_SHARE = 0.3;
 
 export interface Inheritance {
   /** What each cluster became in the last run; only when the clusters are the very same. */
@@ -65,10 +67,12 @@ export function inheritIds(
       idOf,
     );
     claim(YOU_SPEAKER_KEY, namedTalker(votes.get(YOU_SPEAKER_KEY), previous));
-    const ranked = unnamed(prefix)
-      .map((cluster) => ({ cluster, ...bestVote(votes.get(cluster)) }))
-      .sort((first, second) => second.weight - first.weight);
-    for (const { cluster, id } of ranked) claim(cluster, id);
+    const surest = () =>
+      unnamed(prefix)
+        .flatMap((cluster) => ({ cluster, ...leadingVote(votes.get(cluster), free) }))
+        .filter(({ id }) => id !== undefined)
+        .sort((first, second) => second.lead - first.lead)[0];
+    for (let next = surest(); next; next = surest()) claim(next.cluster, next.id);
     for (const cluster of unnamed(prefix)) ids[cluster] = `speaker_${nextNumber++}`;
   }
   return callAloneFirst(ids, previous);
@@ -127,6 +131,19 @@ function countVotes(
     votes.set(own.speaker, ofCluster.set(id, (ofCluster.get(id) ?? 0) + weight));
   }
   return votes;
+}
+
+/**
+ * Among the ids that nobody has taken yet, and by how much it leads. A line that began in another's words may outvote the few
+ * of somebody who said little, and would take both their names from them.
+ */
+function leadingVote(votes: ReadonlyMap<string, number> = new Map(), free: ReadonlySet<string>) {
+  const total = [...votes.values()].reduce((sum, each) => sum + each, 0);
+  const { id: best } = bestVote(votes);
+  const [first, second] = [...votes]
+    .filter(([id, weight]) => free.has(id) && (id === best || weight >= total * RIVAL_SHARE))
+    .sort(([, one], [, other]) => other - one);
+  return { id: first?.[0], lead: (first?.[1] ?? 0) - (second?.[1] ?? 0) };
 }
 
 function bestVote(votes: ReadonlyMap<string, number> = new Map()): { id?: string; weight: number } {
