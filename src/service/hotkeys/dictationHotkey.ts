@@ -73,7 +73,7 @@ export class DictationHotkey {
     const result = this.#isOfAnotherSlot(wanted) ? null : await this.#binder.bind('dictation', wanted, press);
     if (result?.success) {
       if (wanted === 'GLOBE') this.#persistHotkeyToEnvFile(wanted);
-      this.#notifyActiveHotkey(wanted);
+      this.notifyActiveHotkey(wanted);
       if (refusal) this.#notifyFallback(original, wanted);
       return;
     }
@@ -88,7 +88,7 @@ export class DictationHotkey {
     const bind = (hotkey: string) => this.#binder.bindOnDesktop('dictation', hotkey, press);
     const outcome = await bind(wanted);
     if (outcome === 'bound') {
-      this.#notifyActiveHotkey(wanted);
+      this.notifyActiveHotkey(wanted);
       return true;
     }
     if (outcome === 'unavailable') return false;
@@ -148,7 +148,7 @@ export class DictationHotkey {
   async #bindSaved(saved: string, press: HotkeyPress): Promise<Refusal | null> {
     const result = await this.#binder.bind('dictation', saved, press);
     if (!result.success) return result;
-    this.#notifyActiveHotkey(result.hotkeys.join(','));
+    this.notifyActiveHotkey(result.hotkeys.join(','));
     for (const { hotkey, error } of result.failures ?? []) this.notifyHotkeyFailure(hotkey, { error });
     return null;
   }
@@ -162,7 +162,7 @@ export class DictationHotkey {
     for (const fallback of FALLBACK_HOTKEYS) {
       if (this.#isOfAnotherSlot(fallback) || !(await bind(fallback))) continue;
       this.#persistHotkeyToEnvFile(fallback);
-      this.#notifyActiveHotkey(fallback);
+      this.notifyActiveHotkey(fallback);
       this.#notifyFallback(original, fallback);
       return true;
     }
@@ -195,12 +195,12 @@ export class DictationHotkey {
   }
 
   keep(chosen: string, active: string): void {
-    this.#notifyActiveHotkey(active);
+    this.notifyActiveHotkey(active);
     this.#needs.settings.saveDictationKey(chosen);
     this.#needs.push.to(this.#needs.pill(), 'onSettingUpdated', { key: 'dictationKey', value: chosen });
   }
 
-  #notifyActiveHotkey(active: string): void {
+  notifyActiveHotkey(active: string): void {
     this.#needs.push.broadcastToWindows('onDictationKeyActive', active);
   }
 }

@@ -359,7 +359,7 @@ describe('on a desktop that binds hotkeys itself', () => {
   test('the user is asked about a new hotkey once he has agreed to the first, and may take holding back', async () => {
     const asked: string[] = [];
     let agrees = true;
-    const { hotkeys, desktop } = await onDesktop('F7', (desktop) =>
+    const { hotkeys } = await onDesktop('F7', (desktop) =>
       Object.assign(desktop, {
         releases: false,
         asksUser: () => true,
@@ -368,7 +368,7 @@ describe('on a desktop that binds hotkeys itself', () => {
           return FakeDesktopShortcuts.prototype.registerKeybinding.apply(desktop, binding);
         },
         askUser: async () => {
-          asked.push(...desktop.held.values());
+          asked.push(...desktop.held.values(), hotkeys.activationMode);
           desktop.releases = agrees;
           return agrees;
         },
@@ -378,10 +378,13 @@ describe('on a desktop that binds hotkeys itself', () => {
     expect([asked, hotkeys.consent]).toEqual([[], 'awaited']);
     expect([await hotkeys.requestConsent(), hotkeys.consent]).toEqual([true, 'given']);
     await hotkeys.chooseActivationMode('push');
-    agrees = false;
     await hotkeys.updateHotkey('F9', nothing);
-    await expect.poll(() => hotkeys.activationMode).toBe('tap');
-    expect([asked, ...desktop.held.values()]).toEqual([['F8 tap', 'F9 push'], 'F9 push']);
+    await expect.poll(() => [asked.length, hotkeys.activationMode]).toEqual([4, 'push']);
+    agrees = false;
+    await hotkeys.updateHotkey('F10', nothing);
+    await expect.poll(() => [asked.length, hotkeys.activationMode]).toEqual([6, 'tap']);
+    // While he makes up his mind, nobody can hold the new one
+    expect(asked).toEqual(['F8 tap', 'tap', 'F9 push', 'tap', 'F10 push', 'tap']);
   });
 
   test('a key that the user chooses in its settings is the hotkey from then on', async () => {

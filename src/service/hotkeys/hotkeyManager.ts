@@ -119,10 +119,18 @@ export class HotkeyManager extends EventEmitter<HotkeyEvents> {
     return desktop.supportsPushToTalk() ? 'given' : 'awaited';
   }
 
-  /** Has the desktop ask him. While he makes up his mind, everything goes on as before. */
+  /** Has the desktop ask him. Until he has agreed, a hotkey can only be tapped. */
   async requestConsent(): Promise<boolean> {
+    const isHeld = this.activationMode === 'push';
+    if (!this.supportsPushToTalk()) await this.fallBackToTap();
     const isGranted = (await this.#binder.desktop?.askUser?.()) ?? true;
     if (!isGranted) await this.fallBackToTap();
+    else if (isHeld) {
+      await this.chooseActivationMode('push');
+      this.#announceMode();
+    }
+    // The windows show what he can do with it now
+    this.#dictation.notifyActiveHotkey(this.getSlotHotkeys('dictation').join());
     return isGranted;
   }
 

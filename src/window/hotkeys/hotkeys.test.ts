@@ -53,7 +53,7 @@ test('the hotkey that is bound counts before the one that was chosen', () => {
 
 test('only the answer for the latest hotkey counts', async () => {
   const answers: Array<(supportsPushToTalk: boolean) => void> = [];
-  const { stop } = fakeService({
+  const { stop, push } = fakeService({
     getHotkeyModeInfo: () =>
       new Promise((resolve) => {
         answers.push((supportsPushToTalk) =>
@@ -88,6 +88,11 @@ test('only the answer for the latest hotkey counts', async () => {
       loaded: true,
     }),
   );
+  // The user has answered the desktop's question about it
+  push('onDictationKeyActive', 'F9');
+  await waitFor(() => expect(answers).toHaveLength(3));
+  answers[2]?.(true);
+  await waitFor(() => expect(result.current.supportsPushToTalk).toBe(true));
 });
 
 describe('registering a hotkey', () => {

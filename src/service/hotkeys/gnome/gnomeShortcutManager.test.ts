@@ -193,6 +193,7 @@ test('keys that are let go of for a while are not forgotten, and a new key is as
   const press = vi.fn();
   await gnome.registerKeybinding('dictation', 'F9', press, 'push');
   expect([bound, await get(`${FOLDER}/orvane/`, 'binding')]).toEqual([[['meeting-CTRL+F7 CTRL+F7']], "'F9'"]);
+  expect(gnome.supportsPushToTalk()).toBe(false);
   await gnome.askUser?.();
   expect([bound.at(-1), await list()]).toEqual([
     ['dictation-F9 F9', 'meeting-CTRL+F7 CTRL+F7'],

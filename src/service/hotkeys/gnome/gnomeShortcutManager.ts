@@ -98,8 +98,11 @@ export class GnomeShortcutManager implements DesktopShortcuts {
     return manager;
   }
 
+  /** Only dictation is held. At the start its hotkey isn't registered yet. */
   supportsPushToTalk(): boolean {
-    return this.#agreed.size > 0;
+    const held = this.#slots.get('dictation');
+    if (held) return this.#agreed.has(held.name);
+    return [...this.#agreed.keys()].some((name) => readShortcutName(name)[0] === 'dictation');
   }
 
   asksUser(): boolean {
