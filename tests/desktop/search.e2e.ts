@@ -95,6 +95,9 @@ it('finds a word by its part, an unnamed note by its first words, and a dictatio
       return top > 0 && bottom < innerHeight;
     });
   await expect.poll(isInSight).toBe(true);
+  // The keys go on there
+  const focused = panel.locator('[role=group]', { has: panel.locator(':focus') });
+  await expect.poll(() => focused.innerText()).toContain('The plumber comes');
 });
 
 it('dictations that hold all words come before notes that hold some, and every one can be reached', async () => {

@@ -5,6 +5,7 @@ import { loadFoundDictation, useTranscriptionHistory } from '../../../home/trans
 import { inBackground } from '../../../inBackground.ts';
 import { dictationShown, usePanelStore } from '../../../panel/panelNavigation.ts';
 import { readPreference, writePreference } from '../../../preferences.ts';
+import { isFocusFree } from '../../kit/keys/freeFocus.ts';
 import { dictationElementId } from './DictationItem.tsx';
 
 const FILTER = 'orvane.home.filter';
@@ -45,6 +46,8 @@ export function useFeedChoices() {
         frame = requestAnimationFrame(() => show(id));
         return;
       }
+      // Whoever has found it by keys goes on there
+      if (isFocusFree()) row.querySelector('button')?.focus({ preventScroll: true });
       row.scrollIntoView({ block: 'center', behavior });
       // Rows that are drawn on the way take their true height, which stops it there
       const arrive = () => row.scrollIntoView({ block: 'center' });

@@ -130,6 +130,8 @@ export function CommandSearch() {
   const { t } = useTranslation();
   const isOpen = usePanelStore(({ commandSearchOpen }) => commandSearchOpen);
   const found = useRef<{ noteId: number; typedOn: string } | null>(null);
+  /** What was found takes the focus itself. */
+  const takesFocus = useRef(false);
   const label = t('commandSearch.title');
   // As soon as it has closed: who types on means the note that he has found
   useEffect(() => {
@@ -140,10 +142,12 @@ export function CommandSearch() {
   if (!isOpen) return null;
   function choose(...[row, query, typedOn]: Parameters<Choose>): void {
     found.current = row.kind === 'note' ? { noteId: row.note.id, typedOn } : null;
+    takesFocus.current = row.kind === 'note' || row.kind === 'transcript';
     goTo(row, query);
   }
   function leaveFocus(event: Event): void {
-    if (found.current) event.preventDefault();
+    if (takesFocus.current) event.preventDefault();
+    takesFocus.current = false;
     found.current = null;
   }
   return (
