@@ -14,6 +14,8 @@ export interface AudioManagerState {
   isRecording: boolean;
   /** The user waits for a text. */
   isProcessing: boolean;
+  /** What the user said was an order to the assistant, which is being carried out. */
+  isObeying: boolean;
   micCaptureStatus: MicCaptureStatus;
 }
 

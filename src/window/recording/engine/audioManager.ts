@@ -125,8 +125,8 @@ export class AudioManager {
   }
 
   getState(): AudioManagerState {
-    const { isRecording, isProcessing, micCaptureStatus } = this.#core.state;
-    return { isRecording, isProcessing, micCaptureStatus };
+    const { isRecording, isProcessing, isObeying, micCaptureStatus } = this.#core.state;
+    return { isRecording, isProcessing, isObeying, micCaptureStatus };
   }
 
   // The microphone.

@@ -29,6 +29,7 @@ export interface EngineState extends AudioManagerState {
 export const createEngineState = (): EngineState => ({
   isRecording: false,
   isProcessing: false,
+  isObeying: false,
   micCaptureStatus: 'inactive',
   isStartInProgress: false,
   isClosed: false,
@@ -40,6 +41,6 @@ export function changeState(state: EngineState, change: Partial<AudioManagerStat
   const fields = Object.keys(change) as Array<keyof AudioManagerState>;
   if (fields.every((field) => change[field] === state[field])) return;
   Object.assign(state, change);
-  const { isRecording, isProcessing, micCaptureStatus } = state;
-  state.callbacks.onStateChange?.({ isRecording, isProcessing, micCaptureStatus });
+  const { isRecording, isProcessing, isObeying, micCaptureStatus } = state;
+  state.callbacks.onStateChange?.({ isRecording, isProcessing, isObeying, micCaptureStatus });
 }

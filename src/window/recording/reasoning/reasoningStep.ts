@@ -10,6 +10,7 @@ import { resolveDictationTranslationInference } from '../../reasoning/scopes/dic
 import { type SettingsFields, selectResolvedLLMConfig } from '../../settings/index.ts';
 import { applyChineseScript, resolveChineseScriptTarget } from '../../text/index.ts';
 import type { Dictation } from '../engine/dictation.ts';
+import { changeState } from '../engine/engineState.ts';
 import type { EngineCore, ReasoningPart } from '../engine/parts.ts';
 import type { TranslationFallbackNotice } from '../types.ts';
 import { processAgentCommand } from './agentCommand.ts';
@@ -149,7 +150,9 @@ export class ReasoningStep implements ReasoningPart {
         const script = resolveChineseScriptTarget(preferredLanguage, chineseScriptPreference, written);
         return applyChineseScript(written, script);
       };
-      return processAgentCommand(text, route, { dictation, getSettings, ask, refine, onScreenshotSkipped });
+      const needs = { dictation, getSettings, ask, refine, onScreenshotSkipped };
+      changeState(state, { isObeying: true });
+      return processAgentCommand(text, route, needs).finally(() => changeState(state, { isObeying: false }));
     }
     const result = await runTranslationChain(text, route, {
       ask: translate,

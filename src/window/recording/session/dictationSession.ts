@@ -40,6 +40,8 @@ export interface DictationState {
   isProcessing: boolean;
   /** It is a command to the assistant. */
   isAssistantVoice: boolean;
+  /** It was spoken as a dictation, and turned out to be a command. */
+  isObeying: boolean;
   /** The microphone is being made ready. */
   isPreparing: boolean;
   micCaptureStatus: MicCaptureStatus;
@@ -53,6 +55,7 @@ export const atRest: DictationState = {
   isRecording: false,
   isProcessing: false,
   isAssistantVoice: false,
+  isObeying: false,
   isPreparing: false,
   micCaptureStatus: 'inactive',
   transcript: '',
@@ -315,7 +318,7 @@ export class DictationSession {
 
   /** What is being spoken comes before what is still worked on. */
   #showActivity(): void {
-    const { isRecording, isProcessing, micCaptureStatus } = this.#needs.engine.getState();
+    const { isRecording, isProcessing, isObeying, micCaptureStatus } = this.#needs.engine.getState();
     const phase =
       (isRecording && 'recording') || (this.#isPreparing && 'preparing') || (isProcessing && 'processing');
     this.#reportLifecycle(phase || 'idle');
@@ -324,6 +327,7 @@ export class DictationSession {
       isPreparing: phase === 'preparing',
       isProcessing: phase === 'processing',
       isAssistantVoice: phase !== false && this.#inputKind === 'assistant',
+      isObeying: phase === 'processing' && isObeying,
       micCaptureStatus,
       ...(!isRecording && { partialTranscript: '' }),
     });

@@ -5,7 +5,13 @@ import { useCancelKeys } from './useCancelKeys.ts';
 
 type Options = Parameters<typeof useCancelKeys>[0];
 
-const AT_REST = { isRecording: false, isPreparing: false, isProcessing: false, isAssistantVoice: false };
+const AT_REST = {
+  isRecording: false,
+  isPreparing: false,
+  isProcessing: false,
+  isAssistantVoice: false,
+  isObeying: false,
+};
 
 function mount() {
   const service = fakeService({
@@ -56,6 +62,7 @@ it.each<[string, Partial<typeof AT_REST>, boolean, string]>([
   ['a microphone that opens', { isPreparing: true }, false, 'recording'],
   ['a recording, though the assistant thinks', { isRecording: true }, true, 'recording'],
   ['a command in the making', { isProcessing: true, isAssistantVoice: true }, false, 'processing'],
+  ['a dictation that was a command', { isProcessing: true, isObeying: true }, false, 'processing'],
   ['a command that thinks unseen', {}, true, 'answer'],
 ])('ends %s from every program', async (_what, activity, thinksUnseen, ended) => {
   const { show, pressElsewhere } = mount();

@@ -10,6 +10,7 @@ interface CancelKeyOptions {
     | 'isPreparing'
     | 'isProcessing'
     | 'isAssistantVoice'
+    | 'isObeying'
     | 'cancelRecording'
     | 'cancelProcessing'
   >;
@@ -21,7 +22,8 @@ interface CancelKeyOptions {
 /** What Escape ends in every program: what is being spoken, else a command whose answer nobody sees yet. */
 function cancelAnywhere({ session, assistant }: CancelKeyOptions): (() => unknown) | null {
   if (session.isRecording || session.isPreparing) return session.cancelRecording;
-  if (session.isProcessing && session.isAssistantVoice) return session.cancelProcessing;
+  if (session.isObeying || (session.isProcessing && session.isAssistantVoice))
+    return session.cancelProcessing;
   return assistant.thinksUnseen ? assistant.lifecycle.handleEscape : null;
 }
 
