@@ -124,6 +124,10 @@ export function useSpeakerEdits({
     const isClicked = ({ id }: TranscriptSegment) => turn?.segmentIds.includes(id);
     if (turn && lines.some((line) => isClicked(line) && hasGuessedVoice(line)))
       return editLines((segments) => nameTurn(segments, turn.segmentIds, choice.name));
+    // Given to somebody else by hand, they may stand in one turn with that one's own words
+    const givenAway = lines.filter((line) => isClicked(line) && names[line.speaker ?? ''] === choice.name);
+    if (givenAway.length > 0 && choice.name !== speaker.resolvedName)
+      return assign(new Set(givenAway.map(({ id }) => id)), choice);
     const allVoices = ownVoices(speaker, lines, names);
     // The user has made one person of several voices, perhaps by a slip: the turn says which of them is meant
     const isJoinedVoice = (id = '') => allVoices.length > 1 && speakers.joined.has(id);

@@ -246,6 +246,19 @@ test('of two who are named, a turn under the wrong one is set right by itself, a
   expect(page.asked('setSpeakerMapping')).toHaveLength(2);
 });
 
+test('a turn that was given to the wrong one, whose own words stand before it, can be given back', async () => {
+  const lines = JSON.parse(transcriptOf('speaker_0', 'speaker_1', 'speaker_0', 'speaker_1'));
+  openNote({ transcript: JSON.stringify([lines[0], { ...lines[1], timestamp: 5 }, lines[2], lines[3]]) });
+  await name('Rename Speaker 1', 'Kim');
+  await name('Rename Speaker 2', 'Ali');
+  await userEvent.click(turn(1).getByRole('button', { name: 'Rename Ali' }));
+  await userEvent.keyboard('Kim{Enter}');
+  await expect.poll(names).toEqual(['Kim', 'Kim', 'Ali']);
+  await userEvent.click(turn(0).getByRole('button', { name: 'Rename Kim' }));
+  await userEvent.keyboard('Ali{Enter}');
+  await expect.poll(names).toEqual(['Kim', 'Ali', 'Kim', 'Ali']);
+});
+
 test('Enter takes the person who is highlighted, and a new one with a shorter name is one key below', async () => {
   const page = openNote();
   await name('Rename Speaker 1', 'Albert');
