@@ -13,7 +13,12 @@ export const TabsList = ({ className, ...props }: ComponentProps<typeof Kit.List
 );
 
 export const TabsTrigger = ({ className, ...props }: ComponentProps<typeof Kit.Trigger>) => (
-  <Kit.Trigger className={classNames('kit-tab', className)} {...props} />
+  <Kit.Trigger
+    className={classNames('kit-tab', className)}
+    // It takes the focus by itself, and would be ringed as after a key
+    onMouseDown={(press) => press.button === 0 && press.currentTarget.focus({ focusVisible: false })}
+    {...props}
+  />
 );
 
 export const TabsContent = ({ className, ...props }: ComponentProps<typeof Kit.Content>) => (
