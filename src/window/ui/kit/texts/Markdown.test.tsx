@@ -17,6 +17,14 @@ it.each([
   expect(container.querySelector('a, img')).toBeNull();
 });
 
+it('keeps the lines of a paragraph apart', () => {
+  const { container } = render(<Markdown content={'Best *regards*,\nAda  \nLeeds\n\n- one\n  more'} />);
+  expect([...container.querySelectorAll('p, li')].map(({ innerHTML }) => innerHTML)).toEqual([
+    'Best <em>regards</em>,<br>\nAda<br>\nLeeds',
+    'one<br>\nmore',
+  ]);
+});
+
 it('opens a web link outside, and keeps the footnotes of two answers apart', () => {
   const service = fakeService();
   onTestFinished(service.stop);
