@@ -1,7 +1,7 @@
 import { type ReactNode, useEffect, useRef, useState } from 'react';
 import { Input } from '../controls/index.ts';
 import { nextOptionIndex, useOptionKeys } from '../keys/useOptionKeys.ts';
-import './menu.css';
+import { OptionRow } from './OptionRow.tsx';
 
 export interface SearchOption {
   key: string | number;
@@ -70,20 +70,16 @@ export function OptionSearch({
         onMouseDown={(event) => event.preventDefault()}
       >
         {options.map(({ key, content, checked, choose }, index) => (
-          // biome-ignore lint/a11y: the field has the focus and handles the keys
-          <div
+          <OptionRow
             key={key}
             id={keys.optionId(index)}
-            role="option"
-            aria-selected={index === active}
+            isActive={index === active}
             aria-checked={checked}
-            data-highlighted={index === active || undefined}
-            className="kit-row group"
             onPointerMove={() => setWanted(index)}
             onClick={choose}
           >
             {content}
-          </div>
+          </OptionRow>
         ))}
       </div>
       {options.length === 0 && <p className="px-2.5 pt-2.5 pb-1.5 text-muted-foreground">{emptyText}</p>}

@@ -7,10 +7,11 @@ import { peopleCount, type SpeakerRosterEntry } from '../../../../shared/meeting
 import { bridge } from '../../../bridge/index.ts';
 import { attendeeLabel, facesOf } from '../../../meetings/note/noteHeading.ts';
 import type { Participants } from '../../../meetings/note/useParticipants.ts';
+import { isEmailLike } from '../../../meetings/speakerChoices.ts';
 import { Button, IconButton, Input } from '../../kit/controls/index.ts';
 import { CloseIcon, UsersIcon } from '../../kit/icons/index.ts';
-import { isEnter } from '../../kit/keys/isEnter.ts';
-import { Popover, PopoverContent, PopoverTrigger } from '../../kit/menus/index.ts';
+import { nextOptionIndex, useOptionKeys } from '../../kit/keys/useOptionKeys.ts';
+import { OptionRow, Popover, PopoverContent, PopoverTrigger } from '../../kit/menus/index.ts';
 import { onFirstClick } from '../../kit/onFirstClick.ts';
 import { PersonAvatar } from '../../kit/PersonAvatar.tsx';
 
@@ -71,39 +72,70 @@ function PresentRow({ name }: { name: string }) {
 function AttendeeList({ participants, speakers }: ParticipantsEditorProps) {
   const { t } = useTranslation();
   const [query, setQuery] = useState('');
-  const contacts = useContacts(query.trim()).filter(({ email }) => !participants.has(email));
+  const typed = query.trim().toLowerCase();
+  const [wanted, setWanted] = useState<number | null>(null);
+  const isTyped = ({ email, display_name }: Contact) => [email, display_name?.toLowerCase()].includes(typed);
+  // Until the next ones are found, there are those of fewer letters
+  const contacts = useContacts(query.trim())
+    .filter(({ email }) => !participants.has(email))
+    .filter(({ email, display_name }) => `${email}\n${display_name}`.toLowerCase().includes(typed))
+    .sort((one, other) => Number(isTyped(other)) - Number(isTyped(one)));
+  const offered = query ? contacts.slice(0, CONTACTS_SHOWN) : [];
+  // A whole address is nobody else's
+  const isMeant = offered[0] && (isTyped(offered[0]) || !isEmailLike(typed));
+  const active = wanted ?? (isMeant ? 0 : -1);
   const byDomain = groupBy(participants.list, ({ email }) => emailDomain(email ?? ''));
   const needsHint = query ? contacts.length === 0 && !query.includes('@') : byDomain.size === 0;
   function add(email: string, displayName: string | null): void {
     participants.add(email, displayName);
-    setQuery('');
+    type('');
   }
-  function addTyped(): void {
-    const typed = query.trim().toLowerCase();
-    const known = contacts.find(({ email, display_name }) =>
-      [email, display_name?.toLowerCase()].includes(typed),
-    );
-    if (known) add(known.email, known.display_name);
-    else if (query.includes('@')) add(query, null);
+  function type(text: string): void {
+    setQuery(text);
+    setWanted(null);
   }
+  const { listId, optionId, field } = useOptionKeys({
+    count: offered.length,
+    active,
+    next: (key) => (/^Arrow(Down|Up)$/.test(key) ? nextOptionIndex(active, offered.length, key) : undefined),
+    onMove: setWanted,
+    onChoose(index) {
+      const known = offered[index];
+      if (known) add(known.email, known.display_name);
+      else if (query.includes('@')) add(query, null);
+    },
+  });
   return (
     <>
       <Input
+        {...field}
         dir="auto"
         value={query}
         placeholder={t('notes.participants.addPlaceholder')}
         aria-label={t('notes.participants.addAttendees')}
-        onChange={({ target }) => setQuery(target.value)}
-        onKeyDown={(event) => isEnter(event) && addTyped()}
+        onChange={({ target }) => type(target.value)}
       />
       <div className="kit-scroll mt-1 max-h-80 empty:hidden">
-        {query &&
-          contacts.slice(0, CONTACTS_SHOWN).map(({ email, display_name: name }) => (
-            <button key={email} type="button" className="person-row" onClick={() => add(email, name)}>
+        <div
+          id={listId}
+          role="listbox"
+          tabIndex={-1}
+          aria-label={t('notes.participants.addAttendees')}
+          className="empty:hidden"
+        >
+          {offered.map(({ email, display_name: name }, index) => (
+            <OptionRow
+              key={email}
+              id={optionId(index)}
+              isActive={index === active}
+              onPointerMove={() => setWanted(index)}
+              onClick={() => add(email, name)}
+            >
               <PersonAvatar email={email} displayName={name} size={20} />
               <bdi className="truncate">{name || email}</bdi>
-            </button>
+            </OptionRow>
           ))}
+        </div>
         {needsHint && (
           <p className="px-2.5 py-2 text-muted-foreground text-xs">{t('notes.participants.typeEmail')}</p>
         )}

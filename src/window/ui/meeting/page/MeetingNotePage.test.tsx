@@ -356,8 +356,8 @@ test('those who spoke are shown, and an attendee whom the address book knows is 
   await press('2 people');
   const people = within(screen.getByRole('dialog', { name: 'Participants' }));
   expect(people.getAllByText(/^(You|Speaker \d)$/)).toHaveLength(2);
-  await userEvent.keyboard('ben stone');
-  await screen.findByRole('button', { name: /Ben Stone$/ });
+  await userEvent.keyboard('ben');
+  await screen.findByRole('option', { name: /Ben Stone$/, selected: true });
   await userEvent.keyboard('{Enter}');
   await expect.poll(() => page.asked('updateNote').length).toBe(1);
   expect(JSON.stringify(page.asked('updateNote'))).toContain('ben@x.test');

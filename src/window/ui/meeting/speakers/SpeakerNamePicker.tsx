@@ -14,7 +14,7 @@ import { classNames } from '../../kit/classNames.ts';
 import { Button, Input, Label } from '../../kit/controls/index.ts';
 import { PlusIcon } from '../../kit/icons/index.ts';
 import { nextOptionIndex, useOptionKeys } from '../../kit/keys/useOptionKeys.ts';
-import { PopoverContent } from '../../kit/menus/index.ts';
+import { OptionRow, PopoverContent } from '../../kit/menus/index.ts';
 import './speakers.css';
 
 interface SpeakerNamePickerProps {
@@ -143,20 +143,15 @@ export function SpeakerNamePicker({
   }
 
   const row = (index: number, choose: () => void, content: ReactNode) => (
-    // biome-ignore lint/a11y/useKeyWithClickEvents: the field has the focus and handles the keys
-    <div
+    <OptionRow
       key={index}
       id={optionId(index)}
-      role="option"
-      tabIndex={-1}
-      aria-selected={index === active}
-      data-highlighted={index === active || undefined}
-      className="kit-row"
+      isActive={index === active}
       onPointerMove={() => setWanted(index)}
       onClick={choose}
     >
       {content}
-    </div>
+    </OptionRow>
   );
   const personRow = ({ label, person: listed }: PersonOption, index: number) =>
     row(
@@ -183,6 +178,7 @@ export function SpeakerNamePicker({
         role="listbox"
         tabIndex={-1}
         aria-label={hint}
+        className="empty:hidden"
         onMouseDown={(event) => event.preventDefault()}
       >
         <Section title={t('notes.speaker.meetingAttendees')}>{attendees.map(personRow)}</Section>
