@@ -4,6 +4,7 @@ import { isNumber, isRecord, listOf, parseJson, textOf } from '../looseJson.ts';
 import { isEpochStamp } from '../meetings/transcript/segmentFields.ts';
 import { toTimeline } from '../meetings/transcript/timeline.ts';
 import { meetingClock } from '../meetings/view/meetingTimes.ts';
+import { memoize } from '../memoize.ts';
 import type { Translate } from '../translate.ts';
 
 /** As it is stored. Only recorded meetings say who spoke. */
@@ -99,15 +100,20 @@ export function transcriptEntries(
   return mergeSegments(onPageClock(lines, audioOrigin));
 }
 
-export function resolveSpeaker(segment: StoredSegment, names: SpeakerNames, translate: Translate): string {
-  const { source } = segment;
-  const speaker = textOf(segment.speaker);
-  const name = ownName(segment) || names.get(speaker);
-  if (name) return name;
-  if (speaker === 'you') return translate('transcript.speaker.you');
-  const number = Number.parseInt(speaker.replace('speaker_', ''), 10);
-  if (!Number.isNaN(number)) return translate('notes.speaker.label', { n: number + 1 });
-  if (source === 'mic') return translate('transcript.speaker.you');
-  if (source === 'system') return translate('transcript.speaker.others');
-  return translate('notes.speaker.unknown');
+/** Looks each text up once: for each line, it would take half of the time that a long transcript needs. */
+export function speakerNamer(names: SpeakerNames, translate: Translate): (segment: StoredSegment) => string {
+  const textOfKey = memoize((key: string) => translate(key));
+  const numbered = memoize((n: number) => translate('notes.speaker.label', { n }));
+  return (segment) => {
+    const { source } = segment;
+    const speaker = textOf(segment.speaker);
+    const name = ownName(segment) || names.get(speaker);
+    if (name) return name;
+    if (speaker === 'you') return textOfKey('transcript.speaker.you');
+    const number = Number.parseInt(speaker.replace('speaker_', ''), 10);
+    if (!Number.isNaN(number)) return numbered(number + 1);
+    if (source === 'mic') return textOfKey('transcript.speaker.you');
+    if (source === 'system') return textOfKey('transcript.speaker.others');
+    return textOfKey('notes.speaker.unknown');
+  };
 }

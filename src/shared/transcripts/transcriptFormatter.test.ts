@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { translate } from '../../service/core/i18nMain.ts';
-import { mergeSegments, resolveSpeaker, type StoredSegment, transcriptEntries } from './transcriptEntries.ts';
+import { mergeSegments, type StoredSegment, speakerNamer, transcriptEntries } from './transcriptEntries.ts';
 import { formatMd } from './transcriptFormatter.ts';
 
 const names = new Map([['speaker_1', 'Ann']]);
@@ -67,4 +67,4 @@ test.each<[StoredSegment, string]>([
   [{ speaker: 'remote_unknown', source: 'system' }, 'Others'],
   [{ source: 'mic' }, 'You'],
   [{}, 'Unknown Speaker'],
-])('%j is shown as %s', (segment, name) => expect(resolveSpeaker(segment, names, translate)).toBe(name));
+])('%j is shown as %s', (segment, name) => expect(speakerNamer(names, translate)(segment)).toBe(name));

@@ -4,9 +4,9 @@ import { parseDbTimestamp } from '../storage/dbTimestamp.ts';
 import type { Translate } from '../translate.ts';
 import { cuesOf } from './subtitles.ts';
 import {
-  resolveSpeaker,
   type SpeakerNames,
   type StoredSegment,
+  speakerNamer,
   type TranscriptEntry,
   transcriptEntries,
 } from './transcriptEntries.ts';
@@ -58,8 +58,9 @@ function fullTimecode(seconds: number): string {
 /** Between `before` and `after`. Nothing in an upload whose voices nobody has told apart. */
 function speakerIn(entries: readonly TranscriptEntry[], names: SpeakerNames, translate: Translate) {
   const isTold = entries.some(({ speaker, speakerName, source }) => speaker || speakerName || source);
+  const nameOf = speakerNamer(names, translate);
   return (entry: TranscriptEntry, before: string, after: string): string =>
-    isTold ? before + resolveSpeaker(entry, names, translate) + after : '';
+    isTold ? before + nameOf(entry) + after : '';
 }
 
 /** What and when it was, and who was there. */
@@ -140,8 +141,9 @@ export const formatSrt: TranscriptFormatter = (note, segments, speakerNames, tra
 
 export const formatJson: TranscriptFormatter = (note, segments, speakerNames, translate, audioOrigin) => {
   const entries = transcriptEntries(note, segments, audioOrigin);
+  const nameOf = speakerNamer(speakerNames, translate);
   const lines = entries.map((entry) => ({
-    speaker: resolveSpeaker(entry, speakerNames, translate),
+    speaker: nameOf(entry),
     timestamp: entry.timestamp,
     text: entry.text,
   }));

@@ -8,8 +8,8 @@ import { foldLetters } from '../../../shared/search/letters.ts';
 import { buildParticipants } from '../../../shared/transcripts/buildParticipants.ts';
 import {
   parseTranscript,
-  resolveSpeaker,
   type SpeakerNames,
+  speakerNamer,
 } from '../../../shared/transcripts/transcriptEntries.ts';
 import { isUnspaced } from '../../../shared/unspaced.ts';
 import { translate } from '../../core/i18nMain.ts';
@@ -69,13 +69,14 @@ type NameOf = (
  * For a language model, which would take an answer without a speaker for the words of whoever spoke before. Unnamed voices
  * are called as on the note's page.
  */
-const speakerOf =
-  (names: SpeakerNames): NameOf =>
-  (line) => {
+function speakerOf(names: SpeakerNames): NameOf {
+  const nameOf = speakerNamer(names, translate);
+  return (line) => {
     const isUser = line.speaker === YOU_SPEAKER_KEY || line.source === 'mic';
     const isNamed = line.speakerName || names.has(line.speaker ?? '');
-    return isUser && !isNamed ? 'You' : resolveSpeaker(line, names, translate);
+    return isUser && !isNamed ? 'You' : nameOf(line);
   };
+}
 
 /** With those who speak, where they are asked for. */
 export const spokenText = (transcript: string | null, nameOf?: NameOf): string =>
