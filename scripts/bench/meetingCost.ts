@@ -1,4 +1,5 @@
 import { join } from 'node:path';
+import { fileURLToPath } from 'node:url';
 import type { Page } from 'playwright-core';
 import { delay } from '../../src/shared/async/delay.ts';
 import { MEETING_BYTES_PER_SECOND } from '../../src/shared/speech/audioUtils.ts';
@@ -15,6 +16,9 @@ const SENTENCE = 'We should talk about the weather and the price of the new hous
 const SETTLING_MS = 8000;
 const MEASURED_MS = 20_000;
 const SECONDS_A_LINE = 5;
+const PROGRAM = fileURLToPath(new URL('../../dist/service/main.mjs', import.meta.url));
+const COLLECTED = 'Garbage collected';
+const COLLECTOR = `data:text/javascript,process.on('SIGUSR2', () => { gc(); console.log('${COLLECTED}'); })`;
 
 async function inMeeting<Result>(
   options: LaunchOptions,
@@ -104,6 +108,7 @@ export async function growthOverAnHour(): Promise<Figure[]> {
   const provider = await startProviderServer();
   for (const serve of [serveLines, serveLines]) provider.serveNext(serve);
   const options: LaunchOptions = {
+    command: [process.execPath, '--expose-gc', '--import', COLLECTOR, PROGRAM],
     env: { ...provider.env, DEEPGRAM_API_KEY: KEYS.deepgram },
     settings: { meetingTranscriptionMode: 'providers', meetingCloudTranscriptionProvider: 'deepgram' },
   };
@@ -113,8 +118,11 @@ export async function growthOverAnHour(): Promise<Figure[]> {
     const after = async (minutes: number) => {
       const page = await orvane.window('pill');
       await feedMinutes(page, minutes);
-      // At this pace the page's garbage alone swings by a hundred megabytes, and would hide what it keeps
+      // At this pace the garbage alone swings by a hundred megabytes, and would hide what they keep
       await (await page.context().newCDPSession(page)).send('HeapProfiler.collectGarbage');
+      const from = orvane.log.length;
+      orvane.process.kill('SIGUSR2');
+      await orvane.waitFor(COLLECTED, from);
       await delay(SETTLING_MS);
       return { service: megabytesOf([service]), page: megabytesOf(pages) };
     };
