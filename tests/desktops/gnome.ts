@@ -17,9 +17,14 @@ const DEVICES = `
   null`;
 const NOW = 'imports.gi.GLib.get_monotonic_time()';
 
+/** As the shell counts them. */
+export const CTRL_SHIFT = 5;
+
 interface GnomeDesktop extends WaylandDesktop {
   /** Whether the shell takes this key for a program. */
-  hasShortcut(name: string): Promise<boolean>;
+  hasShortcut(name: string, modifiers?: number): Promise<boolean>;
+  /** Lets Orvane have the shortcuts that it asks for. */
+  agreeToShortcuts(): Promise<void>;
 }
 
 /** GNOME's shell without a screen. Its own scripts are the hands and the eyes. */
@@ -46,9 +51,10 @@ export async function startGnome({ monitors = 1 } = {}): Promise<GnomeDesktop> {
   const press = (name: string) => turn(keyCodesOf(name), true);
   const release = (name: string) => turn(keyCodesOf(name).toReversed(), false);
 
-  async function hasShortcut(name: string): Promise<boolean> {
+  async function hasShortcut(name: string, modifiers = 0): Promise<boolean> {
     const [code = 0] = keyCodesOf(name);
-    return (await evaluate(`global.display.get_keybinding_action(${code + X11_OFFSET}, 0)`)) !== 0;
+    const keys = `${code + X11_OFFSET}, ${modifiers}`;
+    return (await evaluate(`global.display.get_keybinding_action(${keys})`)) !== 0;
   }
   async function click(x: number, y: number): Promise<void> {
     await evaluate(`global.pointer.notify_absolute_motion(${NOW}, ${x}, ${y}); null`);
@@ -59,7 +65,7 @@ export async function startGnome({ monitors = 1 } = {}): Promise<GnomeDesktop> {
       const { x, y } = shown.get_frame_rect();
       return { title: shown.get_title() ?? '', x, y, isInFront: shown.has_focus() };
     })`);
-  const question = async () => (await windows()).find(({ title }) => title === 'Remote Desktop');
+  const question = (about: string) => async () => (await windows()).find(({ title }) => title === about);
 
   try {
     await set('org.gnome.desktop.interface', 'enable-animations', 'false');
@@ -92,11 +98,14 @@ export async function startGnome({ monitors = 1 } = {}): Promise<GnomeDesktop> {
     hasShortcut,
     windows,
     async agree() {
-      await answerQuestion(question, async ({ x, y }) => {
+      await answerQuestion(question('Remote Desktop'), async ({ x, y }) => {
         await click(x + 574, y + 157); // "Allow Remote Interaction"
         await click(x + 612, y + 22); // "Share"
       });
     },
+    agreeToShortcuts: () =>
+      answerQuestion(question('Add Keyboard Shortcuts'), ({ x, y }) => click(x + 440, y + 22)), // "Add"
+
     setDark: async (isDark) =>
       void (await set('org.gnome.desktop.interface', 'color-scheme', isDark ? 'prefer-dark' : 'default')),
     setLayout: async (layout) =>
