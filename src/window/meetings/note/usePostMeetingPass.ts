@@ -61,8 +61,10 @@ function useAudioStatus(
   const [audio, setAudio] = useState<MeetingAudioStatus | null>(null);
   const [reads, setReads] = useState(0);
   const [wasRecording, setWasRecording] = useState(isRecording);
+  const [hasEnded, setHasEnded] = useState(false);
   if (isRecording !== wasRecording) {
     setWasRecording(isRecording);
+    setHasEnded(!isRecording);
     setAudio(null);
   }
   // biome-ignore lint/correctness/useExhaustiveDependencies: each rise of `reads` asks again
@@ -83,7 +85,8 @@ function useAudioStatus(
     const look = setTimeout(() => setReads((count) => count + 1), ARRIVAL_LOOK_MS);
     return () => clearTimeout(look);
   }, [audio]);
-  return { audio, readAgain: () => setReads((count) => count + 1) };
+  const isArriving = audio ? audio.isArriving === true : hasEnded;
+  return { audio, isArriving, readAgain: () => setReads((count) => count + 1) };
 }
 
 /** They tell what the built-in engine is called on this machine. */
@@ -99,7 +102,7 @@ function useEngines(areNeeded: boolean): ReprocessEngine[] {
 export function usePostMeetingPass(noteId: number, phase: RecordingPhase, onOver: () => void) {
   const refuse = useRefusalToast();
   const { isRecording } = phase;
-  const { audio, readAgain } = useAudioStatus(noteId, phase);
+  const { audio, isArriving, readAgain } = useAudioStatus(noteId, phase);
   const [event, setEvent] = useState<MeetingReprocessStateEvent | null>(null);
   const [dismissed, setDismissed] = useState<MeetingReprocessStateEvent | null>(null);
   const [isCancelling, setCancelling] = useState(false);
@@ -140,7 +143,7 @@ export function usePostMeetingPass(noteId: number, phase: RecordingPhase, onOver
   return {
     // Whatever a pass is about has its sound in the archive, which may have been empty at the last look
     hasAudio: event ? true : (audio?.hasAudio ?? null),
-    isSoundArriving: !event && audio?.isArriving === true,
+    isSoundArriving: !event && isArriving,
     state: event?.state ?? null,
     busy: resolveTranscriptBusyState({ isRecording, event, audioStatus: audio }),
     isRebuilding,

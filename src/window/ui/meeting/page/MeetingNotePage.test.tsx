@@ -486,6 +486,19 @@ test.each([
   expect(await screen.findAllByRole('button', { name: why })).not.toEqual([]);
 });
 
+test('a text that is written stays where it is while its recording is put away', async () => {
+  const arriving = { hasAudio: false, reprocessedAt: null, reprocessSkipped: null, reprocessing: false };
+  const typed = { note_type: 'personal', transcript: null } as const;
+  const status = { getMeetingAudioStatus: () => ({ ...arriving, isArriving: true }) };
+  const page = openNote(typed, status, { isRecording: true });
+  const countTabs = () => screen.getAllByRole('tab').length;
+  expect(countTabs()).toBe(3);
+  page.rerender(<Page first={page.store({}).note} />);
+  expect(countTabs()).toBe(3);
+  await act(() => new Promise((resolve) => setTimeout(resolve, 50)));
+  expect(countTabs()).toBe(3);
+});
+
 test('sound that could not be kept is not awaited for ever', async () => {
   vi.useFakeTimers({ shouldAdvanceTime: true });
   onTestFinished(() => void vi.useRealTimers());

@@ -148,7 +148,7 @@ export function useMeetingNote({ note, isRecording, enhancement, actionStream }:
     isMeeting: noteKind(note) === 'meeting',
     hasTranscript: hasTranscript(note),
     hasSummary: enhancement !== undefined || actionStream.status !== 'idle',
-    hasAudio: pass.hasAudio === true || aftermath !== null,
+    hasAudio: pass.hasAudio === true || pass.isSoundArriving || aftermath !== null,
     isRecording: isLive,
   };
   const tabs = useNoteTabs(noteId, contents, actionStream.status);
