@@ -8,6 +8,8 @@ export function turnTaker(): () => Promise<void> {
   return async () => {
     if (performance.now() - turnStart < LONGEST_TURN_MS) return;
     await nextTurn();
+    // The first one after an event comes before anybody else is heard
+    await nextTurn();
     turnStart = performance.now();
   };
 }
