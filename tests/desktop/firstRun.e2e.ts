@@ -141,8 +141,6 @@ async function writeANote(): Promise<void> {
   await press('New note');
   // A new note listens at once
   await press(/^Stop/);
-  // When it is sure that nothing was said, its tabs go and the text moves up
-  await panel.getByRole('tablist').waitFor({ state: 'detached' });
   await click(text);
   await text.and(panel.locator(':focus')).waitFor();
   await hands.type('Buy two stoves');

@@ -31,7 +31,8 @@ export function getMeetingAudioStatus(noteId: number, needs: NoteAudioNeeds): Me
   const meta = metaOf(noteId, needs);
   return {
     hasAudio: !!meta?.sessions.length,
-    isArriving: needs.wrapUps.holds(noteId) || needs.archive.isArriving(noteId),
+    isArriving:
+      needs.isNoteRecording(noteId) || needs.wrapUps.holds(noteId) || needs.archive.isArriving(noteId),
     reprocessedAt: meta?.reprocessedAt ?? null,
     reprocessSkipped: meta && skipReasonOf(meta),
     reprocessing: needs.queue.holds(noteId),

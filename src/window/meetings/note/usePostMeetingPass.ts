@@ -81,11 +81,11 @@ function useAudioStatus(
   }, [noteId, isRecording, isWrappingUp, reads]);
   // A pass tells of sound that has arrived, but nobody of sound that could not be kept
   useEffect(() => {
-    if (!audio?.isArriving) return;
+    if (isRecording || !audio?.isArriving) return;
     const look = setTimeout(() => setReads((count) => count + 1), ARRIVAL_LOOK_MS);
     return () => clearTimeout(look);
-  }, [audio]);
-  const isArriving = audio ? audio.isArriving === true : hasEnded;
+  }, [audio, isRecording]);
+  const isArriving = !isRecording && (audio ? audio.isArriving === true : hasEnded);
   return { audio, isArriving, readAgain: () => setReads((count) => count + 1) };
 }
 
