@@ -246,7 +246,7 @@ it.each<[string, () => Promise<void>, Array<() => Promise<void>>]>([
   await choose();
   await see('You’re all set');
   const isWhole = jobs.every((job) => job !== refusesFiles) && choose !== useThisComputer;
-  expect(await panel.getByText(NEEDS_MODEL).count()).toBe(isWhole ? 0 : 1);
+  await expect.poll(() => panel.getByText(NEEDS_MODEL).count()).toBe(isWhole ? 0 : 1);
   const from = orvane.log.length;
   await button('Start using Orvane').click();
   await orvane.waitFor('Ready for input', from);

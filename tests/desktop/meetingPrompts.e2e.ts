@@ -178,8 +178,8 @@ it('offers the invited as names, and ends the recording with its call', async ()
   const lasted = delay(SHORTEST_CALL_MS + 500);
   await say(SAID);
   await button(/^Rename/).click();
-  await panel.getByRole('button', { name: 'Cleo Marsh' }).waitFor();
-  await panel.getByRole('button', { name: 'Bob Stone bob@example.org' }).click();
+  await panel.getByRole('option', { name: 'Cleo Marsh' }).waitFor();
+  await panel.getByRole('option', { name: 'Bob Stone bob@example.org' }).click();
   await button('Save').click();
   await lasted;
   call.kill();
