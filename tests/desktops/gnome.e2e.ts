@@ -39,7 +39,6 @@ it('hears a dictation as long as its keys are held, and forgets it on Escape wit
   expect(await asking).toBe(true);
   await orvane.bridge.notifyActivationModeChanged('push');
   await expect.poll(orvane.bridge.getActivationMode).toBe('push');
-  const pill = await orvane.window('pill');
   for (const isCancelled of [true, false]) {
     const from = orvane.log.length;
     await desktop.press('ctrl+shift+space');
@@ -48,7 +47,7 @@ it('hears a dictation as long as its keys are held, and forgets it on Escape wit
     await expect.poll(() => desktop.hasShortcut('Escape', CTRL_SHIFT)).toBe(true);
     if (isCancelled) {
       await desktop.key('Escape');
-      await pill.getByText('Dictation cancelled').waitFor();
+      await orvane.waitFor('cancelled by user', from);
     }
     await desktop.release('ctrl+shift+space');
     await orvane.waitFor('Recording stopped', from);
