@@ -236,6 +236,23 @@ it.each([
   },
 );
 
+it('presses no keys into a dictation that begins while the text is made ready', async () => {
+  let isHeld = true;
+  const { manager, shell, pasted } = aManager(undefined, { isHotkeyHeld: () => isHeld });
+  const pasting = manager.pasteText('spoken');
+  await vi.advanceTimersByTimeAsync(3000);
+  shell.isOurs = () => delay(200).then(() => true);
+  isHeld = false;
+  await vi.advanceTimersByTimeAsync(100);
+  isHeld = true;
+  await vi.advanceTimersByTimeAsync(3000);
+  expect(pasted).toEqual([]);
+  isHeld = false;
+  await vi.runAllTimersAsync();
+  await (await pasting).restoreComplete;
+  expect(pasted).toEqual(['spoken']);
+});
+
 it('leaves the user the very text that was pasted when he has copied it', async () => {
   const { manager, shell } = aManager();
   shell.held.clipboard = { text: 'old' };

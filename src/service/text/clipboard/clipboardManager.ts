@@ -108,9 +108,11 @@ export class ClipboardManager {
       while (this.#needs.isHotkeyHeld()) {
         while (this.#needs.isHotkeyHeld()) await delay(KEY_CHECK_MS);
         await delay(settleMs);
+        if (this.#needs.isHotkeyHeld()) continue;
+        if (this.#needs.isScreenLocked()) throw new PasteSimulationError('nobodyInFront');
+        // Meanwhile he may begin the next dictation, which keys would end on KDE
+        await lendAgain();
       }
-      if (this.#needs.isScreenLocked()) throw new PasteSimulationError('nobodyInFront');
-      await lendAgain();
     };
     const putBack = async () => {
       if (!(await clipboard.isLent())) logger.debug('The user has copied something since', {}, 'clipboard');
