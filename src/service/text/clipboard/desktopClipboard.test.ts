@@ -1,7 +1,7 @@
 import { expect, it, vi } from 'vitest';
 import { deferred } from '../../../shared/async/deferred.ts';
 import { delay } from '../../../shared/async/delay.ts';
-import { GIVEN_BACK, LENT, lentContent, SECRET_MARKS } from '../../../shared/clipboardForms.ts';
+import { allForms, GIVEN_BACK, LENT, lentContent, SECRET_MARKS } from '../../../shared/clipboardForms.ts';
 import type { LinuxSessionInfo } from '../../../shared/linuxSession.ts';
 import type { ClipboardContent, ShellWindow } from '../../../shell/index.ts';
 import { FakeClipboard } from '../testing/fakeClipboard.ts';
@@ -143,6 +143,13 @@ it.each([
   await clipboard.lendText('dictated', saved);
   await clipboard.restore(saved);
   expect(shell.held.clipboard).toEqual({ text: 'pass', isSecret: true });
+});
+
+it('leaves no empty line in the history of a clipboard on which nothing stood', async () => {
+  const { shell, clipboard } = aDesktop(PLASMA_6, null);
+  await clipboard.restore({});
+  const offered = allForms(shell.held.clipboard).map(([name]) => name);
+  expect(offered).toEqual(expect.arrayContaining([...SECRET_MARKS, GIVEN_BACK]));
 });
 
 it('gives a picture back that a native program copied', async () => {

@@ -140,7 +140,7 @@ it('leaves nothing behind when the program does not copy', async () => {
   const { shell, clipboard } = aDesktop({});
   const failed = { status: 'unavailable', code: 'copy_failed' };
   expect(await read(clipboard, async () => null, writer)).toEqual(failed);
-  expect(shell.held.clipboard).toEqual({ text: '' });
+  expect(shell.held.clipboard).toMatchObject({ text: '' });
 });
 
 it('copies nothing while another program keeps the clipboard for itself', async () => {
