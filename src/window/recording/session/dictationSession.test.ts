@@ -44,6 +44,7 @@ async function openSession(
   });
   const audio = new FakeAudio();
   const toasts: ToastOptions[] = [];
+  const demo: string[] = [];
   const transcripts: string[] = [];
   const cues: string[] = [];
   let state = atRest;
@@ -57,6 +58,7 @@ async function openSession(
     getOptions: () => ({
       toast: (toast) => toasts.push(toast),
       onShowTranscript: (text) => transcripts.push(text),
+      onDemoEvent: ({ status }) => demo.push(status),
     }),
     cues: { playStartCue: () => cues.push('start'), playStopCue: () => cues.push('stop') },
     translate: i18n.t,
@@ -94,6 +96,7 @@ async function openSession(
     service,
     audio,
     toasts,
+    demo,
     transcripts,
     cues,
     heard,
@@ -341,6 +344,13 @@ it.each([
   expect(toasts).toEqual([]);
   await push('onPrepareDictation');
   expect(shown().isPreparing).toBe(true);
+});
+
+it('shows a new user that what he cancelled is not heard any more', async () => {
+  const { session, push, demo } = await openSession();
+  await push('onStartDictation');
+  session.cancelRecording();
+  expect(demo.filter((status) => status !== 'level')).toEqual(['listening', 'error']);
 });
 
 it('lets go of the desktop and of the service when the window goes in the middle of a recording', async () => {

@@ -206,6 +206,7 @@ export class DictationSession {
     this.#comeToRest();
     const spokenSeconds = (performance.now() - this.#listensSince) / 1000;
     const { offerUndo } = getOptions();
+    if (cancelled) this.#notices.tellDemo({ status: 'error', message: this.#notices.text('cancelled') });
     if (cancelled && offerUndo && shouldSaveDiscardedRecording(getSettings(), spokenSeconds)) {
       cancelled.setAside();
       offerUndo(this.#notices.text('cancelled'), cancelled.transcribe);

@@ -153,6 +153,20 @@ describe('the hotkey', () => {
     expect([screen.queryByText(/^GNOME/), getSettings().activationMode]).toEqual([null, 'push']);
   });
 
+  it('says that it hears no keys any more once something else is clicked', async () => {
+    const { user } = showFirstRun(
+      { currentStepId: 'dictation-hotkey' },
+      { settings: { dictationKey: 'F8' } },
+    );
+    const hint = async () => (await screen.findByRole('status')).textContent;
+    await expect.poll(() => document.activeElement?.hasAttribute('data-capturing')).toBe(true);
+    expect(await hint()).toBe('Press another key to change it');
+    await user.click(screen.getByRole('radio', { name: 'Tap' }));
+    expect(await hint()).toBe('Click to set the shortcut');
+    await user.click(screen.getByRole('button', { name: /^Press a key combination/ }));
+    expect(await hint()).toBe('Press another key to change it');
+  });
+
   it('lets nobody go on with one that was refused', async () => {
     const { press } = showFirstRun(
       { currentStepId: 'dictation-hotkey' },

@@ -48,8 +48,9 @@ function sortKeys(event: KeyboardEvent): void {
   else event.currentTarget.scrollIntoView({ block: 'nearest' });
 }
 
-function hintFor(held: string, shown: string): string {
+function hintFor(held: string, shown: string, hears: boolean): string {
   if (held) return 'onboarding.rehaul.hotkey.holding';
+  if (!hears) return 'hotkeyInput.clickToSet';
   return shown ? 'onboarding.rehaul.hotkey.change' : 'onboarding.rehaul.hotkey.capture';
 }
 
@@ -65,6 +66,7 @@ export function HotkeyCaptureCard({
   const [held, setHeld] = useState('');
   // A capture lets go of the focus; a fresh one takes it again.
   const [captures, setCaptures] = useState(0);
+  const [hears, setHears] = useState(true);
   const shown = confirming ?? hotkey;
   const others = recommended.filter((other) => other !== shown);
 
@@ -76,11 +78,17 @@ export function HotkeyCaptureCard({
       setConfirming(null);
     }
     setCaptures((count) => count + 1);
+    setHears(true);
   }
 
   return (
     <OnboardingCard className="has-data-capturing:border-border-hover">
-      <div className="relative flex flex-col items-center gap-6 px-6 pt-9 pb-6" onKeyDownCapture={sortKeys}>
+      <div
+        className="relative flex flex-col items-center gap-6 px-6 pt-9 pb-6"
+        onKeyDownCapture={sortKeys}
+        onFocusCapture={() => setHears(true)}
+        onBlurCapture={() => setHears(false)}
+      >
         <HotkeyKeycaps hotkey={held || shown} held={held !== ''} />
         <p
           role={error ? 'alert' : 'status'}
@@ -91,7 +99,7 @@ export function HotkeyCaptureCard({
         >
           {confirming && <Spinner size={14} />}
           {error && <ErrorMark />}
-          {error ?? t(hintFor(held, shown))}
+          {error ?? t(hintFor(held, shown, hears || confirming !== null))}
         </p>
         <HotkeyInput
           key={captures}
