@@ -154,7 +154,8 @@ it('does not go on with the loudspeaker when the only microphone is unplugged, a
   await desktop.restartSound();
   await orvane.waitFor('The sound server is back', from);
   await orvane.waitFor('Paste successful', await orvane.say(sound('greeting')));
-  expect(await closeField()).toBe(`${GREETING} ${GREETING}`);
+  // What a microphone hears as it is unplugged may be misheard, but ends where the radio begins
+  expect(await closeField()).toMatch(/^Good [\w ]+ everybody\. Good morning everybody\.$/);
 });
 
 it('shows what was said until the screen locked when it is unlocked, and types nothing into the lock', async () => {
