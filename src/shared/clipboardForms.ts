@@ -42,6 +42,13 @@ export const lentContent = (text: string): ClipboardContent => ({
   isSecret: true,
 });
 
+/** What goes back to the user and is no secret, but has no place in a clipboard's history. */
+export const givenBackContent = (content: ClipboardContent): ClipboardContent => ({
+  ...content,
+  forms: { ...content.forms, [GIVEN_BACK]: new TextEncoder().encode('given back') },
+  isSecret: true,
+});
+
 /** Whether it was offered as a secret. */
 export const secrecyOf = (offered: readonly string[]): Pick<ClipboardContent, 'isSecret'> =>
   offered.some((name) => SECRET_MARKS.includes(name)) && !offered.includes(GIVEN_BACK)

@@ -2,7 +2,7 @@ import { readlinkSync } from 'node:fs';
 import { answerWithin } from '../../../shared/async/answerWithin.ts';
 import { delay } from '../../../shared/async/delay.ts';
 import { attempt } from '../../../shared/attempt.ts';
-import { GIVEN_BACK, isSameContent } from '../../../shared/clipboardForms.ts';
+import { givenBackContent, isSameContent } from '../../../shared/clipboardForms.ts';
 import type { Platform } from '../../../shared/platform.ts';
 import type { Clipboard, ClipboardContent, ClipboardVisitor } from '../../../shell/index.ts';
 import type { OutsidePrograms } from '../outsidePrograms.ts';
@@ -25,11 +25,7 @@ const BUSY_PAGE_MS = 5000;
 /** A program that had the clipboard pastes its own content until it has dealt with the loss. */
 export const LETTING_GO_MS = 100;
 /** Unmarked it would be an empty line in a clipboard's history. */
-const NOTHING: ClipboardContent = {
-  text: '',
-  forms: { [GIVEN_BACK]: new TextEncoder().encode('given back') },
-  isSecret: true,
-};
+const NOTHING = givenBackContent({ text: '' });
 
 const programOf = (process: number | null | undefined): string | null =>
   attempt(() => readlinkSync(`/proc/${process}/exe`), null);

@@ -1,5 +1,5 @@
 import { delay } from '../../../shared/async/delay.ts';
-import { GIVEN_BACK, isSameContent, lentContent } from '../../../shared/clipboardForms.ts';
+import { givenBackContent, isSameContent, lentContent } from '../../../shared/clipboardForms.ts';
 import type { ClipboardContent, ShellWindow } from '../../../shell/index.ts';
 import { LETTING_GO_MS } from './shellClipboard.ts';
 import { WaylandReadingClipboard } from './waylandReadingClipboard.ts';
@@ -43,8 +43,7 @@ export class WaylandClipboard extends WaylandReadingClipboard {
   /** A clipboard's history has that already. */
   override async restore(content: ClipboardContent, sendingWindow?: ShellWindow): Promise<void> {
     const { text = '', forms = {}, isSecret } = content;
-    const mark = { [GIVEN_BACK]: new TextEncoder().encode('given back') };
-    if (await this.#keep({ ...content, forms: { ...forms, ...(!isSecret && mark) }, isSecret: true })) return;
+    if (await this.#keep(isSecret ? content : givenBackContent(content))) return;
     // `wl-copy` marks nothing as a secret
     if (isSecret || !this.tools.installed) return super.restore(content);
     // `wl-copy` holds one form, so the one goes back that says most

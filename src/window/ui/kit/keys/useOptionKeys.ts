@@ -27,6 +27,10 @@ export function nextOptionIndex(active: number, count: number, key = ''): number
   return key === 'End' ? last : clamp(active, 0, last);
 }
 
+/** Where an arrow key leads in a list that wraps round. */
+export const stepAround = (key: string, active: number, count: number): number | undefined =>
+  key === 'ArrowDown' || key === 'ArrowUp' ? nextOptionIndex(active, count, key) : undefined;
+
 /** For a text field that keeps the focus while its keys walk a list of options. */
 export function useOptionKeys({ count, active, next, onMove, onChoose }: OptionKeys) {
   const listId = useId();

@@ -10,7 +10,7 @@ import type { Participants } from '../../../meetings/note/useParticipants.ts';
 import { isEmailLike } from '../../../meetings/speakerChoices.ts';
 import { Button, IconButton, Input } from '../../kit/controls/index.ts';
 import { CloseIcon, UsersIcon } from '../../kit/icons/index.ts';
-import { nextOptionIndex, useOptionKeys } from '../../kit/keys/useOptionKeys.ts';
+import { stepAround, useOptionKeys } from '../../kit/keys/useOptionKeys.ts';
 import { OptionRow, Popover, PopoverContent, PopoverTrigger } from '../../kit/menus/index.ts';
 import { onFirstClick } from '../../kit/onFirstClick.ts';
 import { PersonAvatar } from '../../kit/PersonAvatar.tsx';
@@ -97,7 +97,7 @@ function AttendeeList({ participants, speakers }: ParticipantsEditorProps) {
   const { listId, optionId, field } = useOptionKeys({
     count: offered.length,
     active,
-    next: (key) => (/^Arrow(Down|Up)$/.test(key) ? nextOptionIndex(active, offered.length, key) : undefined),
+    next: (key) => stepAround(key, active, offered.length),
     onMove: setWanted,
     onChoose(index) {
       const known = offered[index];

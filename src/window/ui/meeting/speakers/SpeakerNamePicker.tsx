@@ -13,7 +13,7 @@ import {
 import { classNames } from '../../kit/classNames.ts';
 import { Button, Input, Label } from '../../kit/controls/index.ts';
 import { PlusIcon } from '../../kit/icons/index.ts';
-import { nextOptionIndex, useOptionKeys } from '../../kit/keys/useOptionKeys.ts';
+import { stepAround, useOptionKeys } from '../../kit/keys/useOptionKeys.ts';
 import { OptionRow, PopoverContent } from '../../kit/menus/index.ts';
 import './speakers.css';
 
@@ -125,7 +125,7 @@ export function SpeakerNamePicker({
   const { listId, optionId, field } = useOptionKeys({
     count,
     active,
-    next: (key) => (/^Arrow(Down|Up)$/.test(key) ? nextOptionIndex(active, count, key) : undefined),
+    next: (key) => stepAround(key, active, count),
     onMove: setWanted,
     onChoose(index) {
       const chosen = people[index]?.person;

@@ -3,7 +3,7 @@ import { useTranslation } from 'react-i18next';
 import { LIST_SEARCH_THRESHOLD } from '../../../../shared/config/apiEndpoints.ts';
 import { classNames } from '../../kit/classNames.ts';
 import { CheckIcon, ChevronDownIcon, CloseIcon, FindIcon, type Icon } from '../../kit/icons/index.ts';
-import { nextOptionIndex, useOptionKeys } from '../../kit/keys/useOptionKeys.ts';
+import { stepAround, useOptionKeys } from '../../kit/keys/useOptionKeys.ts';
 import { Popover, PopoverContent, PopoverTrigger } from '../../kit/menus/index.ts';
 import { foldSearchText } from '../search/searchSettings.ts';
 import { SELECT_TRIGGER, SettingsButton } from '../shared/index.ts';
@@ -53,8 +53,7 @@ function LanguageList({
   const { listId, optionId, field } = useOptionKeys({
     count: shown.length,
     active: highlight,
-    next: (key) =>
-      key === 'ArrowDown' || key === 'ArrowUp' ? nextOptionIndex(highlight, shown.length, key) : undefined,
+    next: (key) => stepAround(key, highlight, shown.length),
     onMove: setHighlight,
     onChoose(index) {
       const option = shown[index];
