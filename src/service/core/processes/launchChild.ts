@@ -9,8 +9,18 @@ export interface LaunchOptions extends Omit<SpawnOptions, 'env' | 'shell'> {
   endsWithService?: boolean;
 }
 
-/** Has the kernel send a signal when the parent is gone, and becomes the program that it is given. */
-const SET_PARENT_DEATH_SIGNAL = ['/usr/bin/setpriv', '--pdeathsig', 'TERM'] as const;
+const SETPRIV = '/usr/bin/setpriv';
+/**
+ * Has the kernel send a signal when the parent is gone, and becomes the program that it is given: unless the parent, whose
+ * number comes next, was gone before that.
+ */
+const SET_PARENT_DEATH_SIGNAL = [
+  '--pdeathsig',
+  'TERM',
+  'sh',
+  '-c',
+  '[ "$PPID" = "$0" ] && exec "$@"',
+] as const;
 
 const secretNames = new Set<string>(SECRET_KEYS);
 
@@ -30,8 +40,7 @@ export function launchChild(
   { endsWithService = false, ...options }: LaunchOptions = {},
 ): ChildProcess {
   const start: SpawnOptions = { windowsHide: true, ...options, env: childEnvironment(options.env) };
-  const [setpriv, ...signal] = SET_PARENT_DEATH_SIGNAL;
-  return endsWithService && existsSync(setpriv)
-    ? spawn(setpriv, [...signal, program, ...args], start)
+  return endsWithService && existsSync(SETPRIV)
+    ? spawn(SETPRIV, [...SET_PARENT_DEATH_SIGNAL, String(process.pid), program, ...args], start)
     : spawn(program, args, start);
 }
