@@ -1,8 +1,10 @@
 import { useEffect, useState } from 'react';
 import { useTranslation } from 'react-i18next';
+import type { TranscriptSegment } from '../../../shared/meetings/transcript/segmentFields.ts';
 import { toTimeline } from '../../../shared/meetings/transcript/timeline.ts';
 import type { TranscriptTurn } from '../../../shared/meetings/transcript/transcriptTurns.ts';
 import { type MeetingPlayer, type Stretch, usePlaybackState } from '../player/index.ts';
+import { useMeetingRecordingStore } from '../recording/meetingRecordingState.ts';
 import type { NoteTranscript } from './useNoteTranscript.ts';
 import type { PostMeetingPass } from './usePostMeetingPass.ts';
 
@@ -20,6 +22,7 @@ export function useNotePlayback(
   player: MeetingPlayer,
   { hasAudio, isSoundArriving }: Pick<PostMeetingPass, 'hasAudio' | 'isSoundArriving'>,
   isRecording: boolean,
+  segments: readonly TranscriptSegment[],
 ) {
   const { t } = useTranslation();
   const phase = usePlaybackState(player, (state) => state.phase);
@@ -27,7 +30,10 @@ export function useNotePlayback(
   const loadedOrigin = usePlaybackState(player, (state) => state.originEpochMs);
   // It stays while the audio is loaded again, or all clocks would jump there and back
   const [audioOrigin, setAudioOrigin] = useState(loadedOrigin);
-  if (phase === 'ready' && loadedOrigin !== audioOrigin) setAudioOrigin(loadedOrigin);
+  const startedAt = useMeetingRecordingStore((live) => (isRecording ? live.recordingStartedAt : null));
+  const isFirst = startedAt !== null && segments.every(({ timestamp = 0 }) => timestamp >= startedAt);
+  const origin = phase === 'ready' ? loadedOrigin : (audioOrigin ?? (isFirst ? startedAt : null));
+  if (origin !== audioOrigin) setAudioOrigin(origin);
 
   useEffect(() => {
     if (isRecording) player.invalidate();

@@ -419,6 +419,14 @@ test('times and pins count from the audio before anything has played', async () 
   await expect.poll(page.meta).toEqual({ pins: [7, 30], timelineAnchor: ORIGIN });
 });
 
+test('the times of a first recording count from its beginning, and not from its first word', async () => {
+  useMeetingRecordingStore.setState({ recordingStartedAt: ORIGIN });
+  onTestFinished(() => useMeetingRecordingStore.setState(useMeetingRecordingStore.getInitialState()));
+  const line = { text: 'Hello.', source: 'mic', timestamp: ORIGIN + 7000 };
+  openNote({ transcript: JSON.stringify([line]) }, {}, { isRecording: true });
+  await expect.poll(() => textsOf('.turn-time')).toEqual(['00:07']);
+});
+
 test('chapters that come late leave the pins that were set meanwhile', async () => {
   useSettingsStore.setState({ noteFormattingMode: 'local', noteFormattingModel: 'writer' });
   onTestFinished(() => useSettingsStore.setState({ noteFormattingModel: '' }));

@@ -101,13 +101,12 @@ export function useMeetingNote({ note, isRecording, enhancement, actionStream }:
     player.invalidate();
     speakers.readAgain();
   });
-  const { audioOrigin, whyUnplayable } = useNotePlayback(player, pass, isRecording);
-
   const stored = useStandIn(
     note.transcript,
     useMemo(() => parseTranscriptSegments(note.transcript), [note.transcript]),
   );
   const segments = stored.value;
+  const { audioOrigin, whyUnplayable } = useNotePlayback(player, pass, isRecording, segments);
   const transcript = useNoteTranscript(
     segments,
     speakers.names,
