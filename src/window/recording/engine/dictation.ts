@@ -34,6 +34,9 @@ export class Dictation {
   readonly translationRequested: boolean;
   readonly isHeardAgain: boolean;
   translationApplied = false;
+  readonly begunAt = performance.now();
+  /** Its key was let go before anybody could have said a word. */
+  wasTapped = false;
   /** It was ended while its keys were still held, so pressing others would go wrong. */
   wasForceStopped = false;
   /** What a live connection has heard of it so far. */

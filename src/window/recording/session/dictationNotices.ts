@@ -62,7 +62,8 @@ export class DictationNotices {
   }
 
   showNoAudio(dictation: Dictation): void {
-    const [title, description] = [this.text('noAudio.title'), this.text('noAudio.description')];
+    const title = this.text('noAudio.title');
+    const description = this.text(`noAudio.${dictation.wasTapped ? 'tapped' : 'description'}`);
     this.tellDemo({ status: 'error', message: title });
     this.showDictationError({ title, description, duration: NO_AUDIO_MS }, dictation);
   }

@@ -253,16 +253,18 @@ it('names a recording by what it is for, also when it was prepared for something
 });
 
 it.each([
-  ['a second tap', 'onToggleDictation', []],
-  ['the end of the hold', 'onStopDictation', ['We didn’t catch that']],
-] as const)('hears nothing when %s comes before the microphone is open', async (_end, end, told) => {
+  ['a second tap', 'onToggleDictation', 0, []],
+  ['the end of a hold', 'onStopDictation', 1000, ['Check your microphone and try again.']],
+  ['the end of a tap on a key to hold', 'onStopDictation', 0, ['Hold while speaking.']],
+] as const)('hears nothing when %s comes before the microphone is open', async (_end, end, ms, told) => {
   const { push, openMicrophone, microphone, shown, cues, toasts } = await openWithSlowMicrophone();
   await push(end === 'onStopDictation' ? 'onStartDictation' : end);
+  await vi.advanceTimersByTimeAsync(ms);
   await push(end);
   expect(shown()).toEqual(atRest);
   await openMicrophone();
   expect(microphone.isOpen).toBe(false);
-  expect([cues, toasts.map(({ title }) => title)]).toEqual([[], told]);
+  expect([cues, toasts.map(({ description }) => description)]).toEqual([[], told]);
 });
 
 it('starts and stops by turns, however fast the taps come and however slow the texts are', async () => {

@@ -33,6 +33,8 @@ const COMPANION_AUDIO_LEVEL_INTERVAL_MS = 80;
 const LATE_STOP_MS = 1000;
 /** Whoever has spoken longer by then wants his words kept, though nobody can hear them yet. */
 const LATEST_REFUSAL_MS = 1000;
+/** Nobody says a word in less. */
+const TAP_MS = 400;
 
 /** What the window shows of its dictations: the one being spoken, else those whose text is still to come. */
 export interface DictationState {
@@ -266,6 +268,7 @@ export class DictationSession {
   /** Who has spoken into a microphone that never opened is told. */
   #endHold(): void {
     const unheard = this.#needs.engine.getState().isRecording ? null : this.#spoken;
+    if (this.#spoken) this.#spoken.wasTapped = performance.now() - this.#spoken.begunAt < TAP_MS;
     this.performStopRecording();
     if (unheard) this.#notices.showNoAudio(unheard);
     this.#heldKeys.release();

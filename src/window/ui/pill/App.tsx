@@ -70,6 +70,7 @@ export function App() {
           <AssistantChatPanel
             panel={assistant}
             voiceState={resolveAssistantVoiceState(session)}
+            isRecording={isRecording}
             direction={direction}
           />
         </VoicePanels>

@@ -36,6 +36,8 @@ interface AssistantChatPanelProps {
   panel: AssistantPanel;
   /** Of a command that is being spoken. */
   voiceState: 'listening' | 'transcribing' | 'idle';
+  /** A dictation, too, may turn out to be a command. */
+  isRecording: boolean;
   direction: HorizontalDirection;
 }
 
@@ -48,7 +50,7 @@ function useWindowKeys(handle: (event: KeyboardEvent) => void): void {
 }
 
 /** The conversation with the assistant above the pill, one answer at a time. */
-export function AssistantChatPanel({ panel, voiceState, direction }: AssistantChatPanelProps) {
+export function AssistantChatPanel({ panel, voiceState, isRecording, direction }: AssistantChatPanelProps) {
   const { t } = useTranslation();
   const hasDates = useSettingsStore(hasCalendar);
   const { lifecycle, open } = panel;
@@ -84,6 +86,10 @@ export function AssistantChatPanel({ panel, voiceState, direction }: AssistantCh
   const selection = useSelectedContext(answer, responseReady ? shown?.id : undefined, panel);
   const { copied, copy, confirmCopied } = useCopyFeedback(shown?.content ?? '');
   const [remark, setRemark] = useState<string>();
+  // It is about the last command only
+  useEffect(() => {
+    if (isRecording) setRemark(undefined);
+  }, [isRecording]);
   useSpokenCommand(panel, chat, {
     onRemark: setRemark,
     onSelectionUsed: selection.clear,
@@ -91,12 +97,14 @@ export function AssistantChatPanel({ panel, voiceState, direction }: AssistantCh
   });
 
   function sendTyped(text: string, pasted?: string): void {
+    setRemark(undefined);
     void chat.ask(text, { selectedContext: selection.context, ...(pasted && { pasted }) });
     selection.clear();
   }
   function startNewConversation(): void {
     if (isBusy) return;
     chat.handleNewChat();
+    setRemark(undefined);
     selection.clear();
     lifecycle.handleConversationReset();
   }

@@ -55,7 +55,9 @@ function mountAssistant({ pastes = true, answers = true } = {}) {
   function Pill({ showsError }: { showsError: boolean }) {
     seen.panel = useAssistantPanel(needs, showsError);
     return (
-      seen.panel.mounted && <AssistantChatPanel panel={seen.panel} voiceState="idle" direction="right" />
+      seen.panel.mounted && (
+        <AssistantChatPanel panel={seen.panel} voiceState="idle" isRecording={false} direction="right" />
+      )
     );
   }
   const page = (showsError: boolean) => (
