@@ -36,6 +36,8 @@ export interface HotkeysNeeds
   hub: Hub;
   translate: Translate;
   logger: Logger;
+  /** Whether what the system tells of keys may be about those that bring a text into another program. */
+  areOwnKeysHeard?(): boolean;
   /** Of the user's session. */
   env?: Environment;
 }

@@ -66,6 +66,7 @@ export function buildApplication(given: Ground, scope: Scope) {
       pill,
       agentPill,
       captureTarget: text.captureTarget,
+      areOwnKeysHeard: () => text.keyboard.isHeard,
       isAccessibilityTrusted: () => text.accessibility.checkAccessibilityPermissions(true),
       startManualMeeting: () => meetings.startManualMeeting(),
     }),

@@ -8,5 +8,7 @@ export interface DesktopNeeds {
   /** Of the user's session: which desktop it is, and where its bus and its tools are. */
   environment: Environment;
   translate: Translate;
+  /** Whether what the desktop tells of keys may be about those of this application. */
+  areOwnKeysHeard?(): boolean;
   logger: Logger;
 }

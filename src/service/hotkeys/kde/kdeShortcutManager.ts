@@ -86,7 +86,7 @@ export class KDEShortcutManager implements DesktopShortcuts {
     if (code === null) return 'unavailable';
     if (isModifierOnly(code) && (mode === 'push' || !this.#tellsModifiers())) return 'modifier-only';
     if (await this.#isTaken(code)) return 'conflict';
-    return this.#bind(slot, [code], mode === 'push' ? bridgeSlip(press) : press);
+    return this.#bind(slot, [code], mode === 'push' ? bridgeSlip(press, this.#needs.areOwnKeysHeard) : press);
   }
 
   /** On Wayland the shell only overhears it: the program in front gets it as well, and may close what is written there. */

@@ -56,6 +56,8 @@ const MODIFIERS_OF_V: Partial<typeof KEYS> = {
   plain: [CONTROL],
 };
 const KEY_OF_V_MS = 500;
+/** A busy desktop tells that much later what its keys have done. */
+const ECHO_MS = 150;
 
 /** The keyboard that GNOME and KDE lend to a program on Wayland, once its user has agreed. */
 export class RemoteKeyboard {
@@ -69,12 +71,18 @@ export class RemoteKeyboard {
   #users = 0;
   #wasUnanswered = false;
   #closing: NodeJS.Timeout | undefined;
+  #pressedAt = Number.NEGATIVE_INFINITY;
 
   constructor(needs: RemoteKeyboardNeeds) {
     const environment = needs.environment ?? process.env;
     const cache = environment.XDG_CACHE_HOME || join(environment.HOME || homedir(), '.cache');
     this.#needs = needs;
     this.#consent = new KeyboardConsent(join(cache, PRODUCT_SLUG, 'remote-keyboard.json'), needs.logger);
+  }
+
+  /** Whether what the desktop tells of keys may be about those that were pressed here. */
+  get isHeard(): boolean {
+    return performance.now() - this.#pressedAt < ECHO_MS;
   }
 
   async permission(): Promise<TypingPermission> {
@@ -117,7 +125,10 @@ export class RemoteKeyboard {
     const press = async (session: KeyboardSession) => {
       const modifiers = MODIFIERS_OF_V[chord];
       const usesLetter = modifiers !== undefined && (await askOnce(hasScreenReader));
-      await session.press(usesLetter ? [...modifiers, await this.#keyOfV()] : KEYS[chord]);
+      const keys = usesLetter ? [...modifiers, await this.#keyOfV()] : KEYS[chord];
+      this.#pressedAt = performance.now();
+      await session.press(keys);
+      this.#pressedAt = performance.now();
       return usesLetter ? 'letter' : 'insert';
     };
     return this.#use(async () => {
