@@ -283,6 +283,9 @@ test('a diarizer that fails costs the speakers and not the words', async () => {
 
 type Meeting = Awaited<ReturnType<typeof meeting>>;
 
+const runAsAnotherArrives = ({ run, record }: Meeting, said: string) =>
+  run({ transcribe: () => record(START + 600_000).then(() => ({ words: said ? spoken(said, 5) : [] })) });
+
 test.each<[string, (note: Meeting) => Promise<unknown>, string, boolean]>([
   [
     'a microphone that broke off',
@@ -297,6 +300,8 @@ test.each<[string, (note: Meeting) => Promise<unknown>, string, boolean]>([
     'recording',
     true,
   ],
+  ['a recording that arrived meanwhile', (note) => runAsAnotherArrives(note, 'Mine'), 'recording', true],
+  ['one that arrived as no words were found', (note) => runAsAnotherArrives(note, ''), 'recording', true],
 ])('%s leaves the transcript as it is', async (_name, act, skipped, isTriedAgain) => {
   const note = await meeting([live(START, 'speaker_0')]);
   expect(await act(note)).toEqual({ skipped });

@@ -105,13 +105,22 @@ class Job {
     return this.#plan.requestId === null ? null : this.#plan.redo;
   }
 
-  /** A note that records gets another pass at its stop, which also serves a waiting request. */
   #writableNote(): NoteItem | { skipped: string } | null {
-    const { database, isNoteRecording, log } = this.#needs;
-    const note = database.notes.getNote(this.#noteId);
+    const note = this.#needs.database.notes.getNote(this.#noteId);
     if (!note || note.deleted_at !== null) return null;
-    if (!isNoteRecording(note.id)) return note;
-    log('reprocess-deferred', { noteId: note.id, reason: 'recording' });
+    return this.#isAnotherDue ? this.#defer() : note;
+  }
+
+  /** At the stop of a recording, and once one has arrived that this pass knows nothing of. */
+  get #isAnotherDue(): boolean {
+    const { archive, isNoteRecording } = this.#needs;
+    const held = archive.read(this.#noteId)?.sessions ?? [];
+    return isNoteRecording(this.#noteId) || held.length > this.#meta.sessions.length;
+  }
+
+  /** The other pass also serves a waiting request. */
+  #defer(): { skipped: string } {
+    this.#needs.log('reprocess-deferred', { noteId: this.#noteId, reason: 'recording' });
     return { skipped: 'recording' };
   }
 
@@ -210,6 +219,7 @@ class Job {
 
   /** Recorded, so that the note is not tried again at every start. */
   #refuse(reason: string, details = {}): JobResult {
+    if (this.#isAnotherDue) return this.#defer();
     this.#needs.archive.markReprocessSkipped(this.#noteId, reason, details, this.#plan.requestId);
     this.#needs.log('reprocess-skipped', { noteId: this.#noteId, reason, ...details });
     this.#report('skipped');
