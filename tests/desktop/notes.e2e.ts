@@ -222,6 +222,19 @@ it('keeps the caret clear of the question field, and finds the beginning before 
   await expect.poll(() => stored('Long')?.content).toMatch(/^- \[ \] The first/);
 });
 
+it('marks no more than the mouse does right above the question field', async () => {
+  await orvane.bridge.saveNote('Sums', Array.from({ length: 40 }, () => 'one and one').join('\n\n'));
+  await hands.click(row('Sums'));
+  await expect.poll(() => text().locator('p').count()).toBe(40);
+  const { y: end } = await hands.placeOf(panel.getByPlaceholder('Ask anything...'));
+  const places = await Promise.all((await text().locator('p').all()).map(hands.placeOf));
+  const { y = 0 } = places.findLast((place) => place.y < end - 60) ?? {};
+  const { x } = await hands.bounds();
+  const left = x + Number((await text().boundingBox())?.x);
+  await hands.drag({ x: left + 1, y }, { x: left + 60, y });
+  expect(await panel.evaluate('String(getSelection())')).toMatch(/^one[ a-z]*$/);
+});
+
 it('moves the lines that are dragged as they are', async () => {
   await openNewNote(
     'Roof',
