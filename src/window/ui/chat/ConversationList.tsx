@@ -4,6 +4,7 @@ import type { ConversationPreview } from '../../../shared/bridge/conversations.t
 import { classNames } from '../kit/classNames.ts';
 import { Button, type ButtonProps } from '../kit/controls/index.ts';
 import { ArchiveBoxIcon, ComposeIcon, FindIcon, type Icon } from '../kit/icons/index.ts';
+import { isLetterKey } from '../kit/keys/isLetterKey.ts';
 import { VirtualRows } from '../kit/scrolling/VirtualRows.tsx';
 import { useDelayedFlag } from '../kit/useDelayedFlag.ts';
 import { type ConversationActions, ConversationRow } from './ConversationRow.tsx';
@@ -60,10 +61,8 @@ function Rows({
   }, [activeId]);
 
   function followKey(event: KeyboardEvent): void {
-    const { key, ctrlKey, altKey, metaKey, target } = event;
-    const isLetter = key.length === 1 && key !== ' ' && !ctrlKey && !altKey && !metaKey;
-    if (isLetter && (target as Element).ariaCurrent === 'true') onType();
-    const step = STEPS[key];
+    if (isLetterKey(event) && (event.target as Element).ariaCurrent === 'true') onType();
+    const step = STEPS[event.key];
     // A row's menu has used the key already
     if (!step || event.defaultPrevented) return;
     event.preventDefault();

@@ -12,6 +12,8 @@ import { ToolCallStep } from '../../chat/ToolCallStep.tsx';
 import { UnfinishedLine } from '../../chat/UnfinishedLine.tsx';
 import { useCopyFeedback } from '../../kit/clipboard/useCopyFeedback.ts';
 import { Button } from '../../kit/controls/Button.tsx';
+import { isEditableTarget } from '../../kit/keys/isEditableTarget.ts';
+import { isLetterKey } from '../../kit/keys/isLetterKey.ts';
 import { Markdown } from '../../kit/texts/Markdown.tsx';
 import { resolveAssistantResponseReady } from '../presentation/assistantFooter.ts';
 import { AssistantFooter } from './AssistantFooter.tsx';
@@ -86,6 +88,7 @@ export function AssistantChatPanel({ panel, voiceState, isRecording, direction }
   const selection = useSelectedContext(answer, responseReady ? shown?.id : undefined, panel);
   const { copied, copy, confirmCopied } = useCopyFeedback(shown?.content ?? '');
   const [remark, setRemark] = useState<string>();
+  const [focusTurn, setFocusTurn] = useState(0);
   // It is about the last command only
   useEffect(() => {
     if (isRecording) setRemark(undefined);
@@ -116,9 +119,11 @@ export function AssistantChatPanel({ panel, voiceState, isRecording, direction }
     if (event.key === 'Escape' && voiceState !== 'listening') lifecycle.handleEscape();
     const copies = responseReady && copyKeyOf(event);
     const selected = copies === 'selection' && getSelectionInside(answer.current);
-    if (!selected && !(copies === 'answer' && panel.footerPhase === 'actions')) return;
-    event.preventDefault();
-    void (selected ? copyText(selected) : copy());
+    if (selected || (copies === 'answer' && panel.footerPhase === 'actions')) {
+      event.preventDefault();
+      void (selected ? copyText(selected) : copy());
+      // Whoever answers by keys need not look for the field first
+    } else if (isLetterKey(event) && !isEditableTarget(event.target)) setFocusTurn((turn) => turn + 1);
   });
 
   const isWaiting =
@@ -179,6 +184,7 @@ export function AssistantChatPanel({ panel, voiceState, isRecording, direction }
           place="assistant"
           isSending={!isRestored || chat.isSending}
           autoFocus={open && isEmpty}
+          focusTurn={focusTurn}
           onTextSubmit={sendTyped}
           onCancel={chat.agentState === 'idle' ? undefined : chat.cancelStream}
         />

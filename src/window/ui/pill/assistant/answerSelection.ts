@@ -11,5 +11,7 @@ export function getSelectionInside(root: Element | null): string | null {
 /** What a C outside of a field copies: with the command key the selection, alone the whole answer. */
 export function copyKeyOf(event: KeyboardEvent): 'selection' | 'answer' | null {
   if (event.key.toLowerCase() !== 'c' || event.altKey || isEditableTarget(event.target)) return null;
-  return event.ctrlKey || event.metaKey ? 'selection' : 'answer';
+  if (event.ctrlKey || event.metaKey) return 'selection';
+  // A capital letter begins a sentence
+  return event.shiftKey ? null : 'answer';
 }

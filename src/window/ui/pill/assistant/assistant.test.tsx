@@ -139,6 +139,15 @@ it('frees the window at the press of Escape, and opens again on the same answer'
   screen.getByText('Answer');
 });
 
+it('takes the next question wherever the focus is, also when it begins with a capital C', async () => {
+  const { say, becomes, sent } = mountAssistant();
+  say('Ask');
+  await becomes({ footerPhase: 'actions' });
+  fireEvent.keyDown(document.body, { key: 'C', shiftKey: true });
+  expect(document.activeElement).toBe(screen.getByRole('textbox'));
+  expect(sent('writeClipboard')).toEqual([]);
+});
+
 it('holds a spoken command until a typed one is answered', async () => {
   const { seen, say, becomes, mayAnswer, stored } = mountAssistant({ answers: false });
   await act(seen.panel.lifecycle.openPanel);
