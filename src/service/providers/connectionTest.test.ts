@@ -82,6 +82,14 @@ it.each<[Partial<ProviderConnectionSettings>, string]>([
   expect(await outcomeOf(form)).toBe(outcome);
 });
 
+it('finds out how a server at home is spoken to, but tells no key to find out', async () => {
+  const { call } = await startProvidersWithKeys();
+  const { host, origin } = new URL(server().localUrl);
+  const form = { scope: 'transcription', provider: 'custom', baseUrl: host, model: 'listed' };
+  expect(await call('testProviderConnection', form)).toEqual({ success: true, baseUrl: `${origin}/v1` });
+  expect(await outcomeOf({ ...form, scope: 'transcription', apiKey: 'typed' })).toBe('network');
+});
+
 it("never tries a provider's key at an address that was typed", async () => {
   await outcomeOf({ ...custom, apiKey: savedKeyPlaceholder('openai') });
   expect(server().requests.map(({ headers }) => headers.get('authorization'))).toEqual([null, null]);

@@ -18,6 +18,7 @@ import {
 import {
   ensureHttpsScheme,
   isAzureOpenAIEndpoint,
+  isPrivateHost,
   isSecureHttpEndpoint,
   parseUrl,
 } from '../../shared/config/urlUtils.ts';
@@ -113,17 +114,26 @@ const PROBES: Readonly<Record<KeyedProviderId, Probe>> = {
 };
 
 /** By the rules of real requests, so that no address passes here and is refused there. */
-function customProbe(typed = ''): Probe | ProviderConnectionResult {
+function customProbe({
+  baseUrl: typed = '',
+  apiKey,
+}: ProviderConnectionSettings): Probe | ProviderConnectionResult {
   if (!typed.trim()) return failed('endpointRequired');
   const url = parseUrl(ensureHttpsScheme(typed));
   if (!url) return failed('invalidUrl');
   if (!/^https?:$/.test(url.protocol))
     return failed('invalidUrl', { error: 'The endpoint must use HTTP or HTTPS.' });
-  return isSecureHttpEndpoint(url.href) ? compatibleServer(url.href) : failed('httpsRequired');
+  if (!isSecureHttpEndpoint(url.href)) return failed('httpsRequired');
+  const probe = compatibleServer(url.href);
+  // "192.168.1.20:8178" leaves open how the server is spoken to. A key is not lost to a guess
+  const maySpeakPlainly = !typed.includes('://') && !apiKey && isPrivateHost(url.hostname);
+  const plainUrls = maySpeakPlainly ? probe.urls.map((secure) => secure.replace(/^https/, 'http')) : [];
+  return { ...probe, urls: [...probe.urls, ...plainUrls] };
 }
 
-function chooseProbe({ provider, baseUrl }: ProviderConnectionSettings, env: Environment) {
-  if (provider === 'custom') return customProbe(baseUrl);
+function chooseProbe(form: ProviderConnectionSettings, env: Environment) {
+  const { provider } = form;
+  if (provider === 'custom') return customProbe(form);
   const gateway = provider === 'openai' && (env.ORVANE_OPENAI_BASE_URL || env.OPENAI_BASE_URL)?.trim();
   if (gateway) return compatibleServer(gateway);
   return isKeyedProvider(provider) ? PROBES[provider] : failed('unsupportedProvider');

@@ -41,6 +41,13 @@ export function ensureHttpsScheme(address: string): string {
   return trimmed === '' || trimmed.includes('://') ? trimmed : `https://${trimmed}`;
 }
 
+/** For a server that can't be asked how it is spoken to: at home that is plain HTTP nearly always. */
+export function withLikelyScheme(address: string): string {
+  const secure = ensureHttpsScheme(address);
+  const isOpen = !address.includes('://') && isPrivateHost(parseUrl(secure)?.hostname ?? '');
+  return isOpen ? secure.replace(/^https/, 'http') : secure;
+}
+
 /** Of an address with or without its scheme. */
 export const hostOf = (address: string): string | undefined =>
   parseUrl(ensureHttpsScheme(address))?.hostname.toLowerCase();

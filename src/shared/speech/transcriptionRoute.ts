@@ -116,6 +116,11 @@ const refusal = (message: string, more: Omit<ErrorRoute, 'transport' | 'message'
   ...more,
 });
 
+const ADDRESS_INVALID = {
+  code: 'CUSTOM_ENDPOINT_INVALID',
+  messageKey: 'hooks.audioRecording.errorDescriptions.customEndpointInvalid',
+};
+
 /** Azure needs the address as it was typed: normalising cuts off the path that pins a deployment. */
 function batchEndpoint(typed: string, model: string | null): string {
   const azure = isAzureOpenAIEndpoint(typed) ? buildAzureTranscriptionUrl(typed, model ?? '') : null;
@@ -125,7 +130,7 @@ function batchEndpoint(typed: string, model: string | null): string {
 function selfHostedRoute(settings: TranscriptionRouteSettings, language?: string): TranscriptionRoute {
   const typed = settings.remoteTranscriptionUrl?.trim() ?? '';
   if (!isSecureHttpEndpoint(normalizeBaseUrl(typed))) {
-    return refusal('Self-hosted transcription URL is invalid or unsupported');
+    return refusal('Self-hosted transcription URL is invalid or unsupported', ADDRESS_INVALID);
   }
   const model = resolveSelfHostedTranscriptionModel(settings);
   return {
@@ -143,10 +148,7 @@ function customRoute(typed: string, model: string, language?: string): Transcrip
   const base = normalizeBaseUrl(typed);
   // The setting's untouched default would take the custom key and the audio to a provider nobody chose.
   if (typed === API_ENDPOINTS.TRANSCRIPTION_BASE || !isSecureHttpEndpoint(base)) {
-    return refusal('Custom transcription endpoint is invalid or unsupported', {
-      code: 'CUSTOM_ENDPOINT_INVALID',
-      messageKey: 'hooks.audioRecording.errorDescriptions.customEndpointInvalid',
-    });
+    return refusal('Custom transcription endpoint is invalid or unsupported', ADDRESS_INVALID);
   }
   if (isTinfoilInferenceUrl(base, transcriptionProviders)) return refusal(TINFOIL_PROXY_REQUIRED_ERROR);
   return {
@@ -206,7 +208,7 @@ export function resolveTranscriptionRoute({
   if (isSelfHostedTranscription(settings)) return selfHostedRoute(settings, language);
   // Choosing a custom endpoint can leave the mode at self-hosted.
   if (settings.transcriptionMode === 'self-hosted' && provider !== 'custom') {
-    return refusal('Self-hosted transcription URL is not configured');
+    return refusal('Self-hosted transcription URL is not configured', ADDRESS_INVALID);
   }
   if (settings.useLocalWhisper) return { transport: 'local' };
   const model = resolveByokModel(provider, request.model ?? settings.cloudTranscriptionModel);

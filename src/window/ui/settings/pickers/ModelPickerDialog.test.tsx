@@ -104,11 +104,11 @@ it('moves a job to a server under the address that answers, and to a silent one 
   await choose('http://nas:81');
   await waitFor(() => expect(jobRoute(getSettings(), 'dictation').address).toBe('http://nas:81/v1'));
   setJobSpeechMode('dictation', 'local');
-  await choose('http://off');
+  await choose('192.168.1.20:81');
   await screen.findByText('The provider could not be reached.');
   expect(getSettings().transcriptionMode).toBe('local');
   await press('Use your server');
-  expect(getSettings().transcriptionMode).toBe('self-hosted');
+  expect(jobRoute(getSettings(), 'dictation').address).toBe('http://192.168.1.20:81');
 });
 
 it('repairs a provider that takes no files as soon as uploads show it', async () => {

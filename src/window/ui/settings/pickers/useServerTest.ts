@@ -1,6 +1,7 @@
 import { useEffect, useEffectEvent, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { ProviderConnectionSettings } from '../../../../shared/bridge/cloudSpeech.ts';
+import { withLikelyScheme } from '../../../../shared/config/urlUtils.ts';
 import { useConnectionTest } from '../../../onboarding/useConnectionTest.ts';
 import type { PickerAction } from './PickerFooter.tsx';
 
@@ -26,7 +27,9 @@ export function useServerTest(server: Server, label: string, use: (address: stri
   const action: PickerAction = {
     label: isTesting ? t('onboarding.rehaul.provider.testing') : label,
     apply:
-      !isTesting && baseUrl.trim() !== '' && (() => (test.status === 'error' ? use(baseUrl) : void run())),
+      !isTesting &&
+      baseUrl.trim() !== '' &&
+      (() => (test.status === 'error' ? use(withLikelyScheme(baseUrl)) : void run())),
     staysOpen: true,
   };
   return { action, isEdited: baseUrl !== opened, error: test.status === 'error' && test.message };
