@@ -206,6 +206,23 @@ it('never lets housekeeping outrank an edit', async () => {
   for (const device of [a, b]) expect(device.notes()).toEqual(['Personal/Plan: first', 'Work/Old: ']);
 });
 
+it.each(['delete', 'text'])(
+  'a folder outlives a delete that knew nothing of the words in it, when the %s comes first',
+  async (first) => {
+    const { a, b } = await twoDevices();
+    a.write('Old', '', 'Work');
+    b.write('Rome');
+    await settle(a, b);
+    b.write('New', '', 'Work');
+    b.move('Rome', 'Work');
+    await a.bridge.deleteFolder(a.folderId('Work'));
+    b.edit('Plan', { content: 'second' });
+    await (first === 'delete' ? settle(a, b) : settle(b, a));
+    for (const device of [a, b])
+      expect(device.notes()).toEqual(['Work/New: ', 'Work/Plan: second', 'Work/Rome: ', '(Work/Old: )']);
+  },
+);
+
 it('brings nothing back that was deleted, also on a new device with small pages', async () => {
   const { a, b, cloud, syncing } = await twoDevices();
   a.write('Gone');

@@ -107,6 +107,12 @@ export class FolderWrites {
     effects.folders.add(folder.id);
   }
 
+  /** Its notes stay as they are. */
+  restore({ id, name }: FolderRow, effects: SyncEffects): void {
+    this.rename(id, this.freeName(name), effects);
+    this.#ground.database.sql('UPDATE folders SET deleted_at = NULL WHERE id = ?').run(id);
+  }
+
   /** No note goes with it. */
   remove(folder: FolderRow, newFolderOf: (note: NoteHead) => number | null, effects: SyncEffects): void {
     const { database } = this.#ground;

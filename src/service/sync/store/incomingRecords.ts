@@ -180,6 +180,8 @@ export class IncomingRecords {
       // Sharing cannot be taken back, so it wins whatever the clocks say. A rename or delete follows it into the team's space.
       const [isSharedHere, isSharedThere] = [payload?.movedTo, remote.payload?.movedTo].map(isRecord);
       if (isSharedHere !== isSharedThere) return isSharedThere ? 'apply' : 'stale';
+      if (decision === 'apply' && remote.payload?.deletedAt && places.holdsUnknownWords(remote))
+        return 'keep_local';
     }
     if (decision !== 'apply' && decision !== 'keep_local') return decision;
     if (this.#isOwnMoveAlone(remote)) return 'apply';

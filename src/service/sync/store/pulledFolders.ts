@@ -53,13 +53,14 @@ export class PulledFolders {
   /** For the end of a pull, as the notes of a deleted folder may be on a later page than the folder. */
   tidyDeleted(space: string, effects: SyncEffects): void {
     const { database, records } = this.#ground;
-    // No list shows a live note in a deleted folder. Where the delete has not gone up yet, the others will trash it.
+    // No list shows a live note in a deleted folder. One that has come before the delete went up was written without its knowing
     const hiding = database.sql<FolderRow>(`
       SELECT * FROM folders f WHERE deleted_at IS NOT NULL AND COALESCE(shared_space_id, '') = ?
         AND EXISTS (SELECT 1 FROM notes WHERE folder_id = f.id AND deleted_at IS NULL)`);
     for (const folder of hiding.all(space)) {
       const record = records.find({ space, kind: 'folder', local_id: folder.client_folder_id });
       if (!record?.edited) this.#writes.trash(folder, effects);
+      else if (space === PERSONAL) this.#writes.restore(folder, effects);
     }
     for (const id of database.containers.purgeOrphanDeletedFolders()) effects.folders.add(id);
   }

@@ -79,6 +79,20 @@ export class RowPlaces {
     return isUnsent && rows.spaceOfRow({ kind, local_id }) === space;
   }
 
+  /** Whoever has deleted the personal folder did not know of words that somebody has written in it, or of a note that he has put there. */
+  holdsUnknownWords({ local_id, updatedAt }: PulledRecord): boolean {
+    const { database, rows, records, versions } = this.#ground;
+    const written = database.sql<NoteRow>(`
+      SELECT * FROM notes WHERE folder_id = ? AND deleted_at IS NULL AND client_note_id IN
+        (SELECT local_id FROM sync_records WHERE kind = 'note' AND space = '' AND edited = 1)`);
+    return written.all(rows.findFolder(local_id)?.id).some((note) => {
+      const key = { space: PERSONAL, kind: 'note', local_id: note.client_note_id } as const;
+      if (lastChangeOf(records.find(key)) > updatedAt) return true;
+      const common = versions.commonOf(note, PERSONAL);
+      return common ? common.folderId !== local_id : !versions.standsIn(key);
+    });
+  }
+
   /**
    * A note that two devices moved into two shared folders stands whole in both. All devices take the newer one, but whoever
    * has deleted it in one takes nothing from those who wrote on in the other without his knowing.
