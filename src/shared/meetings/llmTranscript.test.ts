@@ -14,7 +14,9 @@ const invited = (displayName: string | null, email: string | null, self = false)
 
 it('labels every line with the best name for its voice', () => {
   const segments = [
-    line({ source: 'mic', speaker: 'speaker_0' }),
+    line({ source: 'mic' }),
+    line({ source: 'mic', speaker: 'you', speakerName: 'Bo', speakerLocked: true }),
+    line({ source: 'mic', speaker: 'speaker_3' }),
     ...['speaker_0', 'speaker_1', 'guest'].map((speaker) => line({ speaker })),
   ];
   const text = buildLlmTranscript(
@@ -22,7 +24,14 @@ it('labels every line with the best name for its voice', () => {
     { speaker_0: 'Ann' },
     (key, values) => `${key}${values?.n ?? ''}`,
   );
-  expect(text).toBe('notes.speaker.you: Hi\nAnn: Hi\nnotes.speaker.label2: Hi\nnotes.speaker.them: Hi');
+  expect(text.replaceAll('notes.speaker.', '').replaceAll(': Hi', '').split('\n')).toEqual([
+    'you',
+    'Bo',
+    'label4',
+    'Ann',
+    'label2',
+    'them',
+  ]);
 });
 
 it('tells who was there, and knows each person once', () => {

@@ -3,8 +3,9 @@ import type { CalendarAttendee } from '../bridge/calendarRecords.ts';
 import { parseAttendeeList } from '../calendar/attendees.ts';
 import type { MentionPerson } from '../notes/mentionMarkdown.ts';
 import type { Translate } from '../translate.ts';
-import { type TranscriptSegment, YOU_SPEAKER_KEY } from './transcript/segmentFields.ts';
+import type { TranscriptSegment } from './transcript/segmentFields.ts';
 import { resolveSegmentSpeakerName } from './transcript/transcriptSegments.ts';
+import { isYouSegment } from './transcript/transcriptTurns.ts';
 
 export interface MeetingIdentity {
   selfName?: string | null;
@@ -22,13 +23,12 @@ export function meetingIdentityOf(stored: string | null | undefined): MeetingIde
 /** The name that the user gave each voice. */
 type SpeakerMappings = Readonly<Record<string, string>>;
 
-/** All that the microphone heard is the owner's, also a second voice in the room. */
 export function resolveLlmSpeakerLabel(
   segment: TranscriptSegment,
   mappings: SpeakerMappings,
   translate: Translate,
 ): string {
-  if (segment.source === 'mic' || segment.speaker === YOU_SPEAKER_KEY) return translate('notes.speaker.you');
+  if (isYouSegment(segment)) return translate('notes.speaker.you');
   const name = resolveSegmentSpeakerName(segment, mappings);
   if (name) return name;
   const index = Number.parseInt(segment.speaker?.replace('speaker_', '') ?? '', 10);

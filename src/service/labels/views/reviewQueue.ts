@@ -1,5 +1,6 @@
 import type { LabelReviewItem } from '../../../shared/bridge/labelRecords.ts';
 import { isRecord, listOf, parseJson, textOf } from '../../../shared/looseJson.ts';
+import { isYouSegment } from '../../../shared/meetings/transcript/transcriptTurns.ts';
 import { mapInTurns } from '../../core/inTurns.ts';
 import type { LabelSuggestionRow } from '../../storage/labels/labelLinks.ts';
 import type { NoteCache } from '../../transcripts/noteCache.ts';
@@ -20,9 +21,10 @@ function cutTo(text: string | null, most: number): string {
 export function transcriptPeek(stored: string | null): LabelReviewItem['peek'] {
   const lines = parseSegments(stored) ?? [{ source: 'system', text: textOf(stored).trim() }];
   const turns: LabelReviewItem['peek'] = [];
-  for (const { text, source, speakerName, speakerIsPlaceholder } of lines) {
+  for (const line of lines) {
+    const { text, speakerName, speakerIsPlaceholder } = line;
     if (!text) continue;
-    const you = source === 'mic';
+    const you = isYouSegment(line);
     const speaker = (!you && speakerIsPlaceholder !== true && textOf(speakerName)) || null;
     const last = turns.at(-1);
     if (last?.you === you && last.speaker === speaker) last.text = cutTo(`${last.text} ${text}`, PEEK_CHARS);

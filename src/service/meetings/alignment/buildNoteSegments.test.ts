@@ -132,10 +132,20 @@ test.each([
   ]);
 });
 
-test.each([undefined, 'Bob'])('a turn that was given to Ana stays hers, and the voice stays %s', (name) => {
+test.each([
+  [A, 'speaker_0', undefined],
+  [A, 'speaker_0', 'Bob'],
+  ['you', 'you', undefined],
+])('of %s a turn that was given to Ana stays hers, and the voice %s stays %s', (voice, speaker, name) => {
+  const source = voice === 'you' ? 'mic' : 'system';
   const line = (timestamp: number, speakerName?: string) =>
-    old('speaker_0', timestamp, { endTimestamp: timestamp + 5, speakerName, speakerLocked: !!speakerName });
-  const segments = [said(A, 10), said(A, 20), said(A, 30)];
+    old(speaker, timestamp, {
+      source,
+      endTimestamp: timestamp + 5,
+      speakerName,
+      speakerLocked: !!speakerName,
+    });
+  const segments = [said(voice, 10), said(voice, 20), said(voice, 30)];
   const { call } = buildNoteSegments({ segments, callEndedAt: null }, [
     line(10, 'Ana'),
     line(20, name),

@@ -43,9 +43,10 @@ export function buildNoteSegments(
   const assigned = new TimeIndex(
     placeLines(previous, inheritance.origin).filter(({ line }) => byHand.has(line)),
   );
-  const assignedName = (segment: AlignedSegment) => {
+  const assignedName = (segment: AlignedSegment, source: TranscriptSegment['source']) => {
     const found = assigned
       .touching(segment.timestamp, segment.end)
+      .filter(({ line }) => line.source === source)
       .find((old) => sharedSeconds(old, segment) * 2 > segment.end - segment.timestamp);
     return found && lockedName(found.line);
   };
@@ -77,10 +78,7 @@ export function buildNoteSegments(
       ...(speaker === REMOTE_UNKNOWN && speakerBefore(segment)),
     };
     if (speakerIds[speaker] !== undefined) ofKnownVoice.set(line.id, line);
-    built[afterCall ? 'afterCall' : 'call'].push({
-      ...line,
-      ...(speaker !== YOU_SPEAKER_KEY && assignedName(segment)),
-    });
+    built[afterCall ? 'afterCall' : 'call'].push({ ...line, ...assignedName(segment, line.source) });
   }
   // After a crash nobody has told yet whose voice the user named in a turn
   const { names: told, overheard } = settleTurnNames(built.call.filter(({ id }) => ofKnownVoice.has(id)));
@@ -131,8 +129,10 @@ function assignedByHand(previous: readonly StoredTranscriptSegment[]): Set<Store
     const named = lines.filter((line) => line.speakerName && isTranscriptSpeakerLocked(line));
     const byName = [...groupBy(named, ({ speakerName }) => speakerName).values()];
     const ofVoice =
-      speaker && byName.find((same) => same.length * 2 >= lines.length && !same.some(isNamedByTurn));
-    return speaker === YOU_SPEAKER_KEY ? [] : byName.filter((same) => same !== ofVoice).flat();
+      speaker &&
+      speaker !== YOU_SPEAKER_KEY &&
+      byName.find((same) => same.length * 2 >= lines.length && !same.some(isNamedByTurn));
+    return byName.filter((same) => same !== ofVoice).flat();
   });
   return new Set(assigned);
 }

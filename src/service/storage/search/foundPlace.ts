@@ -1,14 +1,12 @@
 import type { FoundPlace, NoteItem } from '../../../shared/bridge/noteRecords.ts';
-import {
-  type TranscriptSegment,
-  YOU_SPEAKER_KEY,
-} from '../../../shared/meetings/transcript/segmentFields.ts';
+import { isYouSegment } from '../../../shared/meetings/transcript/transcriptTurns.ts';
 import { findText } from '../../../shared/search/findText.ts';
 import { foldLetters } from '../../../shared/search/letters.ts';
 import { buildParticipants } from '../../../shared/transcripts/buildParticipants.ts';
 import {
   parseTranscript,
   type SpeakerNames,
+  type StoredSegment,
   speakerNamer,
 } from '../../../shared/transcripts/transcriptEntries.ts';
 import { isUnspaced } from '../../../shared/unspaced.ts';
@@ -61,9 +59,7 @@ export function densestPlace(text: string, query: string, length: number): Place
   return { match, worth, text: cutOut(text, index - Math.round(length * LEAD), index, length) };
 }
 
-type NameOf = (
-  line: Pick<Partial<TranscriptSegment>, 'speaker' | 'speakerName' | 'source'>,
-) => string | null | undefined;
+type NameOf = (line: StoredSegment) => string | null | undefined;
 
 /**
  * For a language model, which would take an answer without a speaker for the words of whoever spoke before. Unnamed voices
@@ -71,11 +67,7 @@ type NameOf = (
  */
 function speakerOf(names: SpeakerNames): NameOf {
   const nameOf = speakerNamer(names, translate);
-  return (line) => {
-    const isUser = line.speaker === YOU_SPEAKER_KEY || line.source === 'mic';
-    const isNamed = line.speakerName || names.has(line.speaker ?? '');
-    return isUser && !isNamed ? 'You' : nameOf(line);
-  };
+  return (line) => (isYouSegment(line) ? 'You' : nameOf(line));
 }
 
 /** With those who speak, where they are asked for. */

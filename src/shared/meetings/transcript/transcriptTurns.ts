@@ -2,6 +2,7 @@ import { countSpokenWords } from '../../insights/analytics.ts';
 import { isAcknowledgementOnly } from './acknowledgements.ts';
 import { cleanTranscriptText } from './cleanTranscriptText.ts';
 import {
+  isTranscriptSpeakerLocked,
   type MeetingTrackKind,
   type StoredTranscriptSegment,
   type TranscriptSegment,
@@ -44,9 +45,10 @@ const MAX_TURN_SECONDS = 90;
 const BACKCHANNEL_MAX_WORDS = 4;
 const BACKCHANNEL_MAX_SECONDS = 2.5;
 
-/** A microphone line with a speaker id of its own is another person in the room. */
-export const isYouSegment = ({ speaker, source }: Pick<StoredTranscriptSegment, 'speaker' | 'source'>) =>
-  speaker === YOU_SPEAKER_KEY || (source === 'mic' && !speaker);
+/** A microphone line with a speaker id of its own is another person in the room, and so is one that the user gave to somebody. */
+export const isYouSegment = (segment: Partial<StoredTranscriptSegment>): boolean =>
+  (segment.speaker === YOU_SPEAKER_KEY || (segment.source === 'mic' && !segment.speaker)) &&
+  !(segment.speakerName && isTranscriptSpeakerLocked(segment));
 
 /** One text for each person: two ids that were given one name are one speaker. */
 export function speakerKeyOf(segment: StoredTranscriptSegment, mappings?: SpeakerMappings | null): string {

@@ -156,6 +156,16 @@ test('naming a speaker leaves a turn that was given to another by hand, and rena
   expect(page.asked('setSpeakerMapping')).toMatchObject([['speaker_0', 'Bob', null, null, {}]]);
 });
 
+test('words of the user can be given to whoever sat beside him, and taken back', async () => {
+  openNote({ transcript: transcriptOf('you', 'speaker_0') });
+  await choose('Select turns');
+  await userEvent.click(turn(0).getByRole('button', { name: 'Select this turn' }));
+  await name('Assign to…', 'Ana');
+  await expect.poll(names).toEqual(['Ana', 'Speaker 1']);
+  await press('Undo');
+  await expect.poll(names).toEqual(['You', 'Speaker 1']);
+});
+
 test('a name that is given during a recording goes into the lines of its note', async () => {
   const page = openNote({ transcript: transcriptOf('speaker_0') }, {}, { isRecording: true });
   await name('Rename Speaker 1', 'Bob');
