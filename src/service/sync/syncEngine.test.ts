@@ -1,4 +1,4 @@
-import { readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import { cpSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, it, onTestFinished, vi } from 'vitest';
 import { refusal } from '../../../tests/servers/cloud/standInCloud.ts';
@@ -8,6 +8,7 @@ import { decodeRecoveryKey, unwrapWithRecovery } from './crypto/typedKeys.ts';
 import { backOffMs, SyncSchedule } from './syncSchedule.ts';
 import { syncTroubleOf } from './syncTrouble.ts';
 import { ADA, BEN, syncEach, syncTestBed } from './testing/syncTestBed.ts';
+import { TestDevice } from './testing/testDevice.ts';
 
 it('starts only once the recovery key is confirmed, and tells the cloud no word and no key', async () => {
   const { cloud, signedIn, foundTeam } = syncTestBed();
@@ -143,6 +144,21 @@ it('rests when signed out, registers again after a sign-in, and starts afresh fo
   await expect
     .poll(() => a.bridge.syncGetStatus())
     .toMatchObject({ step: 'choose', keysOnDevice: false, accountHasKeys: false });
+});
+
+it('says that a home no longer syncs whose keychain is another, as on a new computer', async () => {
+  const { cloud, syncing } = syncTestBed();
+  const [a, moved] = [await syncing(), new TestDevice(cloud)];
+  onTestFinished(() => moved.remove());
+  await Promise.all([a.halt(), moved.halt()]);
+  cpSync(a.userData, moved.userData, { recursive: true });
+  await moved.restart();
+  expect(await moved.bridge.syncGetStatus()).toMatchObject({ state: 'off', trouble: 'signed_out' });
+
+  await a.restart();
+  await a.bridge.syncDisable();
+  await a.bridge.accountSignOut();
+  expect(await a.bridge.syncGetStatus()).toMatchObject({ state: 'off', trouble: null });
 });
 
 it('puts nobody else’s notes into an account unasked', async () => {

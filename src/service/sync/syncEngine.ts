@@ -148,7 +148,9 @@ export class SyncEngine {
 
   setStatus(patch: Partial<SyncStatus>): void {
     this.#status = { ...this.#status, ...patch, keysOnDevice: this.ring.keys !== null };
-    this.#status.trouble = syncTroubleOf(this.#status, this.#failures, Date.now());
+    this.#status.trouble = this.ring.awaitsKeychain
+      ? null
+      : syncTroubleOf(this.#status, this.#failures, Date.now());
     if (isDeepStrictEqual(this.#status, this.#told)) return;
     this.#told = this.#status;
     attempt(() => this.#needs.onStatus(this.getStatus()), undefined);

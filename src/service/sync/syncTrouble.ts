@@ -9,10 +9,13 @@ const BY_CODE: Readonly<Record<string, SyncTrouble>> = {
   sync_not_set_up: 'deleted',
 };
 
-/** Why this device syncs no more, where waiting does not help. Whoever turned sync off knows that. */
+/**
+ * Why this device syncs no more, where waiting does not help. Whoever turned sync off knows that, and no last sync is remembered
+ * then. In another keychain, as on a new computer, neither the sign-in nor the keys can be read.
+ */
 export function syncTroubleOf(status: SyncStatus, failures: number, now: number): SyncTrouble | null {
-  const { state, reason, error, lastSyncedAt, keysOnDevice } = status;
-  if (state === 'off') return reason && keysOnDevice && lastSyncedAt !== null ? 'signed_out' : null;
+  const { state, reason, error, lastSyncedAt } = status;
+  if (state === 'off') return reason && lastSyncedAt !== null ? 'signed_out' : null;
   if (state !== 'error' && state !== 'needs_setup') return null;
   const isLong = failures >= FAILURES_IN_EARNEST && lastSyncedAt !== null && now - lastSyncedAt > LONG_MS;
   return BY_CODE[error?.code ?? ''] ?? (isLong ? 'failing' : null);

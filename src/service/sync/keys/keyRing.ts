@@ -39,6 +39,11 @@ export class KeyRing {
     this.#isPaused = false;
   }
 
+  /** The keys are there, and a locked keychain will open them. */
+  get awaitsKeychain(): boolean {
+    return this.#keys === null && this.#file.awaitsKeychain;
+  }
+
   isAvailable(): Promise<boolean> {
     return this.#file.isAvailable();
   }
@@ -49,7 +54,7 @@ export class KeyRing {
 
   /** For a keychain that had refused. Answers whether there is anything new. */
   async loadAgain(): Promise<boolean> {
-    if (this.#keys || !this.#file.awaitsKeychain) return false;
+    if (!this.awaitsKeychain) return false;
     await this.load();
     return this.#keys !== null;
   }
