@@ -1,4 +1,5 @@
 import { describe, expect, test } from 'vitest';
+import { UNNAMED_MEETINGS, UNNAMED_NOTES } from '../shared/storage/regenerableNoteTitle.ts';
 import { SUPPORTED_UI_LANGUAGES } from '../shared/uiLanguage.ts';
 import { missingTexts, textsByPath, wrongTexts } from './checkTranslation.ts';
 import { ENGLISH, loadLanguage } from './index.ts';
@@ -29,6 +30,12 @@ describe.each(languages)('the texts of %s', (language, { translation }) => {
     const merged = textsByPath(translation);
     expect(paths.filter((path) => !merged.delete(path))).toEqual([]);
   });
+});
+
+test('a new note is known as one without a name after each change of the language', () => {
+  const named = (path: string) => languages.map(([, { translation }]) => textsByPath(translation).get(path));
+  expect(UNNAMED_NOTES).toEqual(expect.arrayContaining(named('notes.list.untitledNote')));
+  expect(UNNAMED_MEETINGS).toEqual(expect.arrayContaining(named('notes.list.newMeeting')));
 });
 
 test('every text that the code names exists in English', () => {

@@ -94,7 +94,7 @@ it('warns of what is wrong with a row, and goes on', async () => {
   expect(file).toMatchObject({
     notes: [
       { title: 'A', content: 'Two\nlines\n\n---\n\nMine', createdAt: null },
-      { title: 'Untitled', content: 'Only mine' },
+      { title: 'Untitled Note', content: 'Only mine' },
     ],
     warnings: [
       { code: 'UNKNOWN_COLUMNS_IGNORED', detail: 'Content' },

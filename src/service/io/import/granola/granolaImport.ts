@@ -75,9 +75,10 @@ function noteOf(
   warn: Warn,
 ): ImportedNoteRow | null {
   const content = [cell('summary'), cell('userNotes')].filter(Boolean).join('\n\n---\n\n');
-  const [title, rawDate] = [cell('title') || 'Untitled', cell('createdAt')];
+  const [title, rawDate] = [cell('title') || 'Untitled Note', cell('createdAt')];
   if (!content && !cell('transcript')) {
-    warn('ROW_WITHOUT_TEXT_SKIPPED', [title, rawDate].filter(Boolean).join(', '));
+    const named = [cell('title'), rawDate].filter(Boolean).join(', ');
+    warn('ROW_WITHOUT_TEXT_SKIPPED', named || title);
     return null;
   }
   const createdAt = normalizeDate(rawDate);
