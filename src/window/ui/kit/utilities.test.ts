@@ -7,18 +7,18 @@ import { formatAmount, formatBytes, formatMmSs } from './texts/amounts.ts';
 
 test.each([
   [1536, '1.5 KB'],
-  [1, '1 Bytes'],
+  [1, '1 byte'],
   [1_048_575, '1024 KB'],
   [3 * 1024 ** 3, '3 GB'],
-  [0, '0 Bytes'],
-  [Number.NaN, '0 Bytes'],
+  [0, '0 bytes'],
+  [Number.NaN, '0 bytes'],
 ])('%d bytes read %s', (bytes, text) => {
   expect(formatBytes(bytes)).toBe(text);
 });
 
-test('an amount has the interface’s decimal mark', async () => {
-  await i18n.changeLanguage('de');
-  expect(formatBytes(1536)).toBe('1,5 KB');
+test('an amount has the decimal mark and the unit of the interface’s language', async () => {
+  await i18n.changeLanguage('fr');
+  expect(formatBytes(1536)).toBe('1,5\u202fko');
   await i18n.changeLanguage('en');
 });
 

@@ -1,13 +1,20 @@
 import { i18n } from '../../../settings/i18n.ts';
 
-const BYTE_UNITS = ['Bytes', 'KB', 'MB', 'GB', 'TB', 'PB', 'EB', 'ZB', 'YB'];
+const BYTE_UNITS = ['byte', 'kilobyte', 'megabyte', 'gigabyte', 'terabyte', 'petabyte'];
 
-/** "1.5 KB", or "1,5 KB" in German, with at most so many decimals. */
+/** "1.5 KB", or "1,5 ko" in French, with at most so many decimals. */
 export function formatBytes(bytes: number, decimals = 2): string {
-  if (!Number.isFinite(bytes) || bytes <= 0) return '0 Bytes';
-  const step = Math.min(Math.max(Math.floor(Math.log(bytes) / Math.log(1024)), 0), BYTE_UNITS.length - 1);
-  const format = { maximumFractionDigits: decimals, useGrouping: false };
-  return `${(bytes / 1024 ** step).toLocaleString(i18n.language, format)} ${BYTE_UNITS[step]}`;
+  const size = Number.isFinite(bytes) ? Math.max(bytes, 0) : 0;
+  const step = Math.min(Math.floor(Math.log(Math.max(size, 1)) / Math.log(1024)), BYTE_UNITS.length - 1);
+  const amount = (size / 1024 ** step).toLocaleString(i18n.language, {
+    style: 'unit',
+    unit: BYTE_UNITS[step],
+    unitDisplay: step === 0 ? 'long' : 'short',
+    maximumFractionDigits: decimals,
+    useGrouping: false,
+  });
+  // A small k stands for a thousand
+  return amount.replace('kB', 'KB');
 }
 
 /** "03:05". Hours stay minutes. */
