@@ -289,8 +289,7 @@ describe('a provider', () => {
       settings: GROQ,
       answers: { testProviderConnection: () => ({ success: true }) },
     });
-    await user.type(screen.getByLabelText('API key'), 'new-key');
-    await press('Test connection');
+    await user.type(screen.getByLabelText('API key'), 'new-key{Enter}');
     await press('Continue');
     await see('Try it now');
     expect(sentTo('saveGroqKey')).toEqual(['new-key']);

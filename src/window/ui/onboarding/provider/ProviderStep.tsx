@@ -22,6 +22,8 @@ import type { OnboardingProgress } from '../../../onboarding/useOnboardingSessio
 import { flushPendingSecretWrites, useSettingsStore } from '../../../settings/index.ts';
 import { useKeysAreKept } from '../../../settings/useKeysAreKept.ts';
 import { Button } from '../../kit/controls/index.ts';
+import { isEditableTarget } from '../../kit/keys/isEditableTarget.ts';
+import { isEnter } from '../../kit/keys/isEnter.ts';
 import { Spinner } from '../../kit/page/index.ts';
 import { SuccessNote, WarningText } from '../../kit/texts/index.ts';
 import { ContinueButton, FooterSlotPortal, SkipButton } from '../frame/OnboardingShell.tsx';
@@ -99,6 +101,7 @@ export function ProviderStep({ job, flow }: { job: SetupJob; flow: OnboardingPro
   const hasKey = Boolean(apiKey || clientSecret);
   const willLoseKey = !useKeysAreKept(hasKey) && hasKey;
   const isReady = isComplete(fields.connection);
+  const canTest = isReady && test.status !== 'testing';
 
   async function proceed(proven: ProviderConnectionSettings): Promise<void> {
     setSaving(true);
@@ -128,7 +131,11 @@ export function ProviderStep({ job, flow }: { job: SetupJob; flow: OnboardingPro
     <StepPage title={t(texts.title)} description={t(texts.description)}>
       <JobProgress current={job} />
       <OnboardingCard>
-        <div className="flex flex-col gap-4 p-5">
+        {/* biome-ignore lint/a11y/noStaticElementInteractions: the key is for the fields in it */}
+        <div
+          className="flex flex-col gap-4 p-5"
+          onKeyDown={(event) => isEnter(event) && isEditableTarget(event.target) && canTest && run()}
+        >
           {selfHosted ? <ServerFields {...fields} onChange={changeServer} /> : <ProviderFields {...fields} />}
         </div>
         <div className="flex items-center gap-4 border-border-subtle border-t px-5 py-3.5">
@@ -136,7 +143,7 @@ export function ProviderStep({ job, flow }: { job: SetupJob; flow: OnboardingPro
           <Button
             size="sm"
             variant={isReady && test.status !== 'success' ? 'default' : 'outline'}
-            disabled={!isReady || test.status === 'testing'}
+            disabled={!canTest}
             onClick={run}
           >
             {t(
