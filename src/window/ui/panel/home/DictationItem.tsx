@@ -246,7 +246,8 @@ export const DictationItem = memo(function DictationItem({
 }: Dictation & { time: string; isNew: boolean; highlighted: boolean }) {
   const { t } = useTranslation();
   const textId = useId();
-  const isTranslation = item.route_kind === 'translation';
+  // One that failed has left the spoken words
+  const isTranslated = item.route_kind === 'translation' && item.text !== item.raw_text;
   const hasText = item.status !== 'failed' && item.status !== 'discarded';
   return (
     // biome-ignore lint/a11y/useSemanticElements: it is a row of a list, not of a form
@@ -260,12 +261,12 @@ export const DictationItem = memo(function DictationItem({
         highlighted ? 'bg-surface-3' : item.status === 'failed' && 'bg-destructive/5',
       )}
     >
-      {isTranslation && <span className="absolute inset-y-3 start-0 w-0.5 bg-accent" />}
+      {isTranslated && <span className="absolute inset-y-3 start-0 w-0.5 bg-accent" />}
       <FeedTimeColumn
         time={time}
         isNew={isNew}
-        icon={isTranslation ? LanguagesIcon : MicrophoneIcon}
-        kind={t(isTranslation ? 'home.list.kind.translation' : 'home.list.kind.dictation')}
+        icon={isTranslated ? LanguagesIcon : MicrophoneIcon}
+        kind={t(isTranslated ? 'home.list.kind.translation' : 'home.list.kind.dictation')}
       />
       <div className="min-w-0 flex-1">
         {hasText ? (

@@ -72,3 +72,9 @@ it('empties a slot that may be empty, and resets dictation to its default', asyn
   await waitFor(() => expect(getSettings()).toMatchObject({ dictationKey: 'F8', meetingKey: '' }));
   expect(callsOf('registerMeetingHotkey')).toEqual([['']]);
 });
+
+it('leads whoever has a key to translate with, but no language to translate into, to where that is chosen', async () => {
+  const { press } = showSettings('shortcuts', { settings: { translationKey: 'F7' } });
+  await press('Pick a target language to activate the translation shortcut');
+  await screen.findByRole('heading', { name: 'Translate as you dictate' });
+});

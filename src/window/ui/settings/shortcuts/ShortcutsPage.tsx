@@ -2,7 +2,7 @@ import { useTranslation } from 'react-i18next';
 import { useSettingsStore } from '../../../settings/index.ts';
 import { Card, IconTile } from '../../kit/cards/index.ts';
 import { LanguagesIcon, MicrophoneIcon, SparklesIcon, VideoIcon } from '../../kit/icons/index.ts';
-import { Footnote } from '../../kit/texts/index.ts';
+import { Footnote, TextLink } from '../../kit/texts/index.ts';
 import { RichTranslation } from '../../kit/texts/RichTranslation.tsx';
 import { useSettingsNavigation } from '../settingsNavigation.ts';
 import { LinkText, SettingsPageHeader, SettingsPageSection, SettingsWarningStrip } from '../shared/index.ts';
@@ -14,6 +14,7 @@ export function ShortcutsPage() {
   const { navigate } = useSettingsNavigation();
   const { modeInfo, ...slots } = useShortcutSlots();
   const isHeld = useSettingsStore((state) => state.activationMode === 'push');
+  const hasTargetLanguage = useSettingsStore((state) => state.translationTargetLanguage !== '');
   const hyprland = modeInfo.hyprlandConfigStatus;
   /** Only the dictation's own key can be held. */
   const tapped = (description: string) => `${description} ${t('settingsView.dictation.tapDescription')}`;
@@ -64,6 +65,13 @@ export function ShortcutsPage() {
             title={t('settingsView.shortcuts.translate')}
             description={tapped(t('settingsView.shortcuts.translateDescription'))}
           />
+          {slots.translation.keys.length > 0 && !hasTargetLanguage && (
+            <SettingsWarningStrip>
+              <TextLink onClick={() => navigate({ page: 'dictation', anchor: 'translation' })}>
+                {t('dictationTranslation.targetLanguageMissing')}
+              </TextLink>
+            </SettingsWarningStrip>
+          )}
           <ShortcutSlotRow
             id="meeting-shortcut"
             slot={slots.meeting}
