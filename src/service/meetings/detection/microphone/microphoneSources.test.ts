@@ -58,6 +58,14 @@ test('a volume control that shows the level is no call, and neither is a screen 
   expect(await polling?.sample()).toEqual({ uses: [use(7, 3)], isComplete: true });
 });
 
+test('without a microphone nobody knows whether a call goes on', async () => {
+  const call = { index: 3, source: 10, properties: { 'application.process.id': '7' } };
+  const { polling } = linuxSource(async (_program, ...args) =>
+    args.includes('sources') ? '10\talsa_output.pci.monitor\tmodule-alsa\n' : JSON.stringify([call]),
+  );
+  expect(await polling?.sample()).toEqual({ uses: [], isComplete: false });
+});
+
 test('without a sound server no program is started for a minute, then a new server is found', async () => {
   vi.useFakeTimers();
   onTestFinished(() => void vi.useRealTimers());

@@ -89,7 +89,9 @@ async function listCaptures(needs: MicrophoneSourceNeeds): Promise<Captures> {
   const calls = streams.filter(
     (stream) => !isLevelMeter(stream) && !monitors.includes(Number(stream.source)),
   );
-  return { uses: usesOf(calls), isComplete: true };
+  // While the only microphone is unplugged, the server has a call listen to a monitor as well
+  const hasMicrophone = monitors.length < (sources.match(/^\d+\t/gm)?.length ?? 1);
+  return { uses: usesOf(calls), isComplete: hasMicrophone };
 }
 
 /** A stream that is kept for later, as browsers do, plays nothing. */

@@ -231,7 +231,7 @@ export function ReprocessForm(props: ReprocessFormProps) {
           <InfoIcon size={14} className="mt-px flex-none" />
           {t('notes.reprocess.kept')}
         </p>
-        {(choices.redo.words || choices.redo.speakers) && (
+        {choices.redo.words && (
           <p className="flex gap-1.5">
             <WarningIcon size={14} className="mt-px flex-none text-warning" />
             {t('notes.reprocess.editsReplaced')}
