@@ -234,6 +234,11 @@ test.each([
     '<ul><li role="checkbox" aria-checked="true"><img src="data:," alt="checked"><p>done</p></li><li role="checkbox" aria-checked="false"><p>open</p></li></ul>',
     '- [x] done\n- [ ] open',
   ],
+  [
+    'a heading of the fourth kind',
+    '<h2>Pie</h2><h4>For the <i>crust</i></h4>',
+    '## Pie\n\n### For the *crust*',
+  ],
   ['small figures', '<p>H<sub>2</sub>O, 10<sup>6</sup>, x<sub>max</sub></p>', 'H₂O, 10⁶, xmax'],
   [
     'code with a bar above it',

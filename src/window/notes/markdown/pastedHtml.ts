@@ -115,6 +115,13 @@ function keepSmall(page: Document, element: 'sup' | 'sub'): void {
   }
 }
 
+/** A note has three kinds of headings. The lower ones of a page would be no headings at all. */
+function keepHeading(lower: Element): void {
+  const heading = lower.ownerDocument.createElement('h3');
+  heading.append(...lower.childNodes);
+  lower.replaceWith(heading);
+}
+
 /** Tables become their Markdown, which is how a note shows them. */
 export function readPastedHtml(html: string): { html: string } | { text: string } {
   const page = parse(html);
@@ -126,6 +133,7 @@ export function readPastedHtml(html: string): { html: string } | { text: string 
   page.querySelectorAll('pre').forEach(dropLastLineEnd);
   for (const table of page.querySelectorAll('table')) replaceTable(table);
   readOfficeLists(page);
+  page.querySelectorAll('h4, h5, h6').forEach(keepHeading);
   for (const list of page.querySelectorAll('ul')) markTasks(list);
   for (const image of page.querySelectorAll('img')) if (isEmoji(image)) image.replaceWith(image.alt);
   return { html: page.body.innerHTML };
