@@ -153,7 +153,8 @@ export const dictationAudioMembers = {
   showAudioInFolder: request<(id: number) => IpcResult>(),
   getAudioBuffer: request<(id: number) => Uint8Array | null>(),
   deleteTranscriptionAudio: request<(id: number) => IpcResult>(),
-  getAudioStorageUsage: request<() => { fileCount: number; totalBytes: number }>(),
+  /** `unheardCount` is how many of the files hold words that stand nowhere else. */
+  getAudioStorageUsage: request<() => { fileCount: number; totalBytes: number; unheardCount: number }>(),
   deleteAllAudio: request<() => { deleted: number }>(),
   /** A kept recording was heard again. The text that it had stays within reach. */
   completeTranscription: request<(id: number, heard: HeardText) => RetryResult>(),

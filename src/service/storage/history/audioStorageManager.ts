@@ -175,6 +175,14 @@ export class AudioStorageManager implements SetAside {
     });
   }
 
+  countUnheard(): number {
+    return this.#attempt('Failed to count recordings', 0, () => {
+      const unheard = new Set<string | undefined>(this.#history.unheardRecordings());
+      return readdirSync(this.folder).filter((name) => isRecording(name) && unheard.has(recordingIn(name)))
+        .length;
+    });
+  }
+
   /** The words of the others stand nowhere else, or in a database that may come back. */
   #dispensableOnes(): (name: string) => boolean {
     const unheard = new Set<string | undefined>(this.#history.unheardRecordings());

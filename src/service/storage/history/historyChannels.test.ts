@@ -186,7 +186,7 @@ describe('a recording', () => {
     expect(new Uint8Array((await hub.call('getAudioBuffer', id)) as Buffer)).toEqual(SOUND);
     expect(await hub.call('showAudioInFolder', id)).toEqual({ success: true });
     expect(revealPath).toHaveBeenCalledWith(path);
-    expect(hub.call('getAudioStorageUsage')).toEqual({ fileCount: 1, totalBytes: 3 });
+    expect(hub.call('getAudioStorageUsage')).toEqual({ fileCount: 1, totalBytes: 3, unheardCount: 0 });
 
     expect(hub.call('deleteTranscriptionAudio', id)).toEqual({ success: true });
     expect(hub.call('getTranscriptionById', id)).toMatchObject({ has_audio: 0, provider: null });
@@ -301,6 +301,7 @@ describe('the time that things are kept', () => {
       ['old', 0],
     ]);
     expect(files()).toHaveLength(2);
+    expect(hub.call('getAudioStorageUsage')).toMatchObject({ fileCount: 2, unheardCount: 1 });
   });
 
   it('deletes what is left of a deleted dictation, and nothing of another database', async () => {

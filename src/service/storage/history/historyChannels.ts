@@ -54,7 +54,7 @@ export function registerHistoryChannels(hub: Hub, needs: HistoryChannelNeeds): v
     },
     getAudioBuffer: (_window, id) => audio.getAudioBuffer(id),
     deleteTranscriptionAudio: (_window, id) => archive.deleteTranscriptionAudio(id),
-    getAudioStorageUsage: () => audio.getStorageUsage(),
+    getAudioStorageUsage: () => ({ ...audio.getStorageUsage(), unheardCount: audio.countUnheard() }),
     deleteAllAudio: () => archive.deleteAllAudio(),
     completeTranscription: (_window, id, heard) => {
       const answer = archive.completeTranscription(id, heard);

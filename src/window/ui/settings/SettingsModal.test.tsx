@@ -186,15 +186,16 @@ it('imports from Granola after a preview, and says why a file was refused', asyn
 });
 
 it('shows the audio that is really left after deleting all of it', async () => {
-  const usages = [{ fileCount: 3, totalBytes: 4096 }];
+  const usages = [{ fileCount: 3, totalBytes: 4096, unheardCount: 1 }];
   const { press } = showSettings('privacy', {
     answers: {
-      getAudioStorageUsage: () => usages.shift() ?? { fileCount: 1, totalBytes: 1536 },
+      getAudioStorageUsage: () => usages.shift() ?? { fileCount: 1, totalBytes: 1536, unheardCount: 0 },
       deleteAllAudio: () => ({ deleted: 2 }),
     },
   });
   await screen.findByText('3 files · 4 KB');
   await press('Delete all…');
+  await screen.findByText(/Transcripts stay.*Some of these dictations have no text yet/);
   await press('Delete audio');
   await screen.findByText('1 file · 1.5 KB');
 });

@@ -2,6 +2,7 @@ import type { TFunction } from 'i18next';
 import { useTranslation } from 'react-i18next';
 import type { ExpiredHistory } from '../../../../shared/bridge/history.ts';
 import { bridge } from '../../../bridge/index.ts';
+import { loadTranscriptionHistory } from '../../../home/transcriptionHistoryStore.ts';
 import { forMachine } from '../../../machine.ts';
 import { useSettingsStore } from '../../../settings/index.ts';
 import { useServiceAnswer } from '../../../useServiceAnswer.ts';
@@ -38,11 +39,17 @@ function AudioStorageRow() {
   const askToDelete = () =>
     confirm({
       title: t('settingsView.privacy.deleteAudioTitle'),
-      description: t('settingsView.privacy.deleteAudioDescription', usage),
+      description:
+        t('settingsView.privacy.deleteAudioDescription', usage) +
+        (answer?.unheardCount ? t('common.sentenceGap') + t('settingsView.privacy.deleteAudioUnheard') : ''),
       confirmText: t('settingsView.privacy.deleteAudioConfirm'),
       variant: 'destructive',
       // Read again, since a file may have refused to go.
-      onConfirm: () => bridge.deleteAllAudio().then(reload, reload),
+      onConfirm: () =>
+        bridge
+          .deleteAllAudio()
+          .then(reload, reload)
+          .then(() => loadTranscriptionHistory()),
     });
 
   return (
