@@ -102,6 +102,11 @@ export interface MeetingAudioMeta {
   /** Of raw tracks. */
   sampleRate: number;
   createdAt: string | null;
+  /**
+   * How much the note's transcript held already when the first sound came here. That was recorded on another device, or its
+   * sound was deleted.
+   */
+  secondsBefore?: number;
   /** This note holds what was said after that note's call, from this second of its timeline on. */
   splitFrom?: { noteId: number; startSeconds: number };
   reprocessedAt?: string;
@@ -135,9 +140,12 @@ export function earliestStart(session: {
 }
 
 /** The zero of the seconds that a note's rebuilt lines, its playback and its split are counted in. Epoch milliseconds. */
-export function timelineOrigin(meta: Pick<MeetingAudioMeta, 'sessions'> | null | undefined): number | null {
+export function timelineOrigin(
+  meta: Pick<MeetingAudioMeta, 'sessions' | 'secondsBefore'> | null | undefined,
+): number | null {
   const first = meta?.sessions[0];
-  return first ? (first.tracks.system?.startedAt ?? earliestStart(first) ?? first.startedAt) : null;
+  const start = first && (first.tracks.system?.startedAt ?? earliestStart(first) ?? first.startedAt);
+  return start ? start - (meta.secondsBefore ?? 0) * 1000 : null;
 }
 
 /** 0 when either is unknown. */

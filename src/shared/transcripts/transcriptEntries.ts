@@ -1,7 +1,6 @@
 import type { TranscriptSegment } from '../bridge/meetingRecords.ts';
 import type { NoteItem } from '../bridge/noteRecords.ts';
 import { isNumber, isRecord, listOf, parseJson, textOf } from '../looseJson.ts';
-import { isEpochStamp } from '../meetings/transcript/segmentFields.ts';
 import { toTimeline } from '../meetings/transcript/timeline.ts';
 import { meetingClock } from '../meetings/view/meetingTimes.ts';
 import { memoize } from '../memoize.ts';
@@ -35,20 +34,9 @@ export function parseTranscript(stored: unknown): StoredSegment[] {
 export const hasText = (segment: StoredSegment): segment is StoredSegment & { text: string } =>
   textOf(segment.text).trim() !== '';
 
-/**
- * The zero of a note's seconds, in epoch milliseconds. Where its sound is gone, what was recorded after a pass follows
- * the rebuilt part, which counts seconds already.
- */
-function originOf(segments: readonly StoredSegment[]): number | null {
-  const times = segments.flatMap(({ timestamp, endTimestamp }) => [timestamp, endTimestamp].filter(isNumber));
-  const live = times.filter(isEpochStamp);
-  const rebuiltSeconds = times.reduce((last, time) => (isEpochStamp(time) ? last : Math.max(last, time)), 0);
-  return live.length > 0 ? live.reduce((first, time) => Math.min(first, time)) - rebuiltSeconds * 1000 : null;
-}
-
 /** In the order and with the times of the note's page. */
 function onPageClock(segments: readonly StoredSegment[], audioOrigin: number | null): StoredSegment[] {
-  const timed = toTimeline(segments, audioOrigin ?? originOf(segments));
+  const timed = toTimeline(segments, audioOrigin);
   const { at } = meetingClock(timed.filter(hasText));
   return timed.map(({ start, end, ...segment }) => ({
     ...segment,

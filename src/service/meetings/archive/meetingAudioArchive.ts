@@ -41,6 +41,8 @@ export interface MeetingAudioArchiveNeeds {
   root: string;
   /** An archive for one job alone does without, and numbers its notes as it likes. */
   owners?: FileOwners;
+  /** How much of the note's transcript a pass has written, in seconds. */
+  rebuiltSeconds?(noteId: number): number;
   getFFmpegPath?(): string | null;
   log?: LogMeetingEvent;
   logger?: Logger;
@@ -68,6 +70,7 @@ export class MeetingAudioArchive implements MeetingAudio {
     this.root = needs.root;
     this.#needs = {
       owners: ownersByNumber,
+      rebuiltSeconds: () => 0,
       getFFmpegPath,
       log: () => undefined,
       logger: silentLogger,
@@ -143,7 +146,9 @@ export class MeetingAudioArchive implements MeetingAudio {
       const { systemAudio } = raw.mic ?? {};
       const { text, callEndedAt } = raw.system ?? raw.mic ?? {};
       const recorded = { startedAt, systemAudio, source, text, callEndedAt, tracks };
-      meta = this.#append(noteId, session.id, recorded, sampleRate);
+      // The lines of an upload may be there before its sound
+      const secondsBefore = source === 'upload' ? 0 : this.#needs.rebuiltSeconds(noteId);
+      meta = this.#append(noteId, session.id, recorded, sampleRate, secondsBefore);
     } finally {
       this.#arriving.delete(session);
       if (!meta) releaseSession(session);
@@ -339,8 +344,18 @@ export class MeetingAudioArchive implements MeetingAudio {
   }
 
   /** New audio has not been through a pass, so an earlier verdict no longer holds. */
-  #append(noteId: number, id: string, added: StagedSession, sampleRate: number): MeetingAudioMeta {
-    const held = this.read(noteId) ?? { sampleRate, sessions: [] };
+  #append(
+    noteId: number,
+    id: string,
+    added: StagedSession,
+    sampleRate: number,
+    secondsBefore = 0,
+  ): MeetingAudioMeta {
+    const held = this.read(noteId) ?? {
+      sampleRate,
+      sessions: [],
+      ...(secondsBefore > 0 && { secondsBefore }),
+    };
     const systemAudio = added.tracks.system?.file ? undefined : added.systemAudio;
     return writeMetaFile(this.noteDir(noteId), noteId, {
       ...held,

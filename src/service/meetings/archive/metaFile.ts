@@ -65,6 +65,7 @@ function normalise(stored: Fields, noteDir: string, noteId: number): MeetingAudi
     noteId,
     sampleRate: numberOrNull(stored.sampleRate) ?? DEFAULT_SAMPLE_RATE,
     createdAt: textOrNull(stored.createdAt),
+    ...(typeof stored.secondsBefore === 'number' && { secondsBefore: stored.secondsBefore }),
     ...(splitFrom && { splitFrom }),
     ...(reprocessedAt && { reprocessedAt }),
     ...(reprocessSkipped && { reprocessSkipped }),

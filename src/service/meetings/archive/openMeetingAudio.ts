@@ -1,5 +1,7 @@
 import { join } from 'node:path';
+import { rebuiltSeconds } from '../../../shared/meetings/transcript/timeline.ts';
 import type { DatabaseManager } from '../../storage/databaseManager.ts';
+import { storedLines } from '../alignment/recordedNoteType.ts';
 import { MeetingAudioArchive, type MeetingAudioArchiveNeeds } from './meetingAudioArchive.ts';
 
 export const ARCHIVE_FOLDER_NAME = 'meeting-audio';
@@ -9,12 +11,18 @@ export function openMeetingAudio({
   userData,
   database,
   ...needs
-}: { userData: string; database: Pick<DatabaseManager, 'noteFileOwners'> } & Omit<
+}: { userData: string; database: Pick<DatabaseManager, 'noteFileOwners' | 'notes'> } & Omit<
   MeetingAudioArchiveNeeds,
-  'root' | 'owners'
+  'root' | 'owners' | 'rebuiltSeconds'
 >): MeetingAudioArchive {
   const root = join(userData, ARCHIVE_FOLDER_NAME);
-  const archive = new MeetingAudioArchive({ ...needs, root, owners: database.noteFileOwners });
+  const archive = new MeetingAudioArchive({
+    ...needs,
+    root,
+    owners: database.noteFileOwners,
+    rebuiltSeconds: (noteId) =>
+      rebuiltSeconds(storedLines(database.notes.getNote(noteId)?.transcript ?? null)),
+  });
   archive.takeOverNumbered();
   return archive;
 }

@@ -48,23 +48,30 @@ export const lacksWords = (note: Pick<NoteItem, 'transcript'>, meta: MeetingAudi
 const LINE_SLACK_MS = 120_000;
 
 /** Of each line that no pass has written anew: whether its sound is in the archive. */
-function haveSound({ transcript }: Pick<NoteItem, 'transcript'>, { sessions }: MeetingAudioMeta): boolean[] {
+function haveSound(
+  { transcript }: Pick<NoteItem, 'transcript'>,
+  { sessions }: MeetingAudioMeta,
+  slackMs = LINE_SLACK_MS,
+): boolean[] {
   const extents = sessions.flatMap((session) => tracksOf(session).map(([, track]) => extentOf(track)));
   return storedLines(transcript).flatMap(({ timestamp = 0 }) =>
     isEpochStamp(timestamp)
-      ? extents.some(([start, end]) => timestamp >= start - LINE_SLACK_MS && timestamp <= end + LINE_SLACK_MS)
+      ? extents.some(([start, end]) => timestamp >= start - slackMs && timestamp <= end + slackMs)
       : [],
   );
 }
 
 /** Lines of a recording that was made on another device, or whose audio never reached the archive. */
 export const hasLinesWithoutAudio = (note: Pick<NoteItem, 'transcript'>, meta: MeetingAudioMeta): boolean =>
-  haveSound(note, meta).includes(false);
+  meta.secondsBefore !== undefined || haveSound(note, meta).includes(false);
 
-/** Somebody has corrected the lines from before the pass, as their device had not got its own yet. */
+/**
+ * Somebody has corrected the lines from before the pass, as their device had not got its own yet. What another device has recorded
+ * soon after lies beside the recordings here.
+ */
 export const wasPassUndone = (note: Pick<NoteItem, 'transcript'>, meta: MeetingAudioMeta): boolean => {
   const lines = meta.reprocessedAt ? haveSound(note, meta) : [];
-  return lines.length > 0 && !lines.includes(false);
+  return lines.length > 0 && !lines.includes(false) && haveSound(note, meta, 0).includes(true);
 };
 
 /** What is known of a recording's words once a pass has been over them. */

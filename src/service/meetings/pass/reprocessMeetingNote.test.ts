@@ -1,10 +1,10 @@
 import { basename } from 'node:path';
 import { expect, test } from 'vitest';
-import type { RecordedText } from '../../../shared/meetings/audioMeta.ts';
+import { type RecordedText, timelineOrigin } from '../../../shared/meetings/audioMeta.ts';
 import { FLUID_DIARIZER_ID, FLUID_ENGINE_ID } from '../../../shared/meetings/engineIds.ts';
 import { storageTestBed } from '../../storage/testing/storageTestBed.ts';
 import { storedLines } from '../alignment/recordedNoteType.ts';
-import { MeetingAudioArchive } from '../archive/meetingAudioArchive.ts';
+import { openMeetingAudio } from '../archive/openMeetingAudio.ts';
 import { TimeLimitError } from '../engines/runHelper.ts';
 import { rawTrack, scratchFolder, tones } from '../testing/madeAudio.ts';
 import { wasPassUndone } from './keepNoteWords.ts';
@@ -25,7 +25,7 @@ async function meeting(
   callEndedAt?: number,
 ) {
   const { database } = bed;
-  const archive = new MeetingAudioArchive({ root: scratchFolder() });
+  const archive = openMeetingAudio({ userData: scratchFolder(), database });
   const { id } = database.notes.saveNote('Planning', '', 'meeting').note;
   const write = (lines: object[]) => database.notes.updateNote(id, { transcript: JSON.stringify(lines) });
   const record = (startedAt: number, micSeconds = 12) =>
@@ -319,13 +319,20 @@ test('a microphone that broke off adds the words that nobody has written down, a
   expect(lines().map((line) => line.text)).toEqual(['Live', 'First', 'Second', 'Mine']);
 });
 
-test('lines of a recording whose audio is not here are given up only when the user asks', async () => {
-  const { read, request, run } = await meeting([live(START - 3_600_000, 'speaker_0')]);
-  expect(await run()).toEqual({ skipped: 'lines-without-audio' });
-  request({});
-  await run();
-  expect(read()).toHaveLength(3);
-});
+test.each([
+  ['as they were heard', live(START - 3_600_000, 'speaker_0'), 0],
+  ['as a pass wrote them', { ...live(3, 'speaker_0', 'Dana'), endTimestamp: 60 }, 60],
+])(
+  'lines of a recording whose audio is not here, %s, come first, and are given up only when the user asks',
+  async (_name, line, seconds) => {
+    const { id, archive, lines, read, request, run } = await meeting([line]);
+    expect(timelineOrigin(archive.read(id))).toBe(START - seconds * 1000);
+    expect([await run(), lines()]).toEqual([{ skipped: 'lines-without-audio' }, [line]]);
+    request({});
+    await run();
+    expect(read()).toHaveLength(3);
+  },
+);
 
 test('a correction from a device that still had the lines from before a pass calls for another one, which keeps it', async () => {
   const { id, archive, read, write, run } = await meeting([live(START + 300, 'speaker_0')]);
@@ -336,8 +343,13 @@ test('a correction from a device that still had the lines from before a pass cal
   const [before, , after] = [isUndone(), await run(), isUndone()];
   write([live(START + 3_600_000, 'speaker_0')]);
   const withOthersRecording = isUndone();
+  write([live(3, 'speaker_0'), live(START + 60_000, 'speaker_0')]);
+  const withOneSoonAfter = isUndone();
   write([{ ...live(START + 300, 'speaker_0'), text: 'Thirst', textEdited: true }]);
-  expect([before, after, withOthersRecording, isUndone()]).toEqual([false, false, false, true]);
+  expect([before, after, withOthersRecording, withOneSoonAfter, isUndone()]).toEqual([
+    ...[false, false, false, false],
+    true,
+  ]);
   await run();
   expect(read().map((line) => line.split(': ')[1])).toEqual(['Thirst', 'Second', 'Mine']);
 });

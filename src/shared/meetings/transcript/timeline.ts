@@ -22,13 +22,28 @@ const earliestEpochStamp = (segments: readonly Timed[]): number | undefined =>
     undefined,
   );
 
+/** Until when the lines run that a pass has written. They count seconds already. */
+export const rebuiltSeconds = (segments: readonly Timed[]): number =>
+  segments.reduce((last, { timestamp = 0, endTimestamp = 0 }) => {
+    const ends = [timestamp, endTimestamp].filter((stamp) => Number.isFinite(stamp) && !isEpochStamp(stamp));
+    return Math.max(last, ...ends);
+  }, 0);
+
+/**
+ * The zero of a note's seconds where its sound doesn't say it, as that is gone or on another device: what was recorded after a
+ * pass follows the rebuilt part. Undefined without live lines.
+ */
+export function originOfLines(segments: readonly Timed[]): number | undefined {
+  const earliest = earliestEpochStamp(segments);
+  return earliest === undefined ? undefined : earliest - rebuiltSeconds(segments) * 1000;
+}
+
 /** Lines in time order, each with an end: its own, or one guessed from its words. */
 export function toTimeline<Segment extends Timed>(
   segments: readonly Segment[],
   originEpochMs?: number | null,
 ): TimedSegment<Segment>[] {
-  const earliest = earliestEpochStamp(segments);
-  const origin = earliest === undefined ? undefined : (originEpochMs ?? earliest);
+  const origin = originEpochMs ?? originOfLines(segments);
   const toSeconds = (stamp: number | undefined) => {
     if (stamp === undefined || !Number.isFinite(stamp)) return undefined;
     return origin !== undefined && isEpochStamp(stamp) ? (stamp - origin) / 1000 : stamp;

@@ -2,6 +2,7 @@
 import { clamp } from '../../clamp.ts';
 import type { Translate } from '../../translate.ts';
 import { isEpochStamp, type StoredTranscriptSegment } from '../transcript/segmentFields.ts';
+import { originOfLines } from '../transcript/timeline.ts';
 import type { TranscriptTurn } from '../transcript/transcriptTurns.ts';
 
 type Stamped = Pick<StoredTranscriptSegment, 'timestamp'>;
@@ -76,7 +77,7 @@ export function meetingStartEpochMs(segments: readonly Stamped[], audioOrigin: E
 
 /** The zero on which `buildTurns` places the turns, given the same origin. */
 export const timelineOriginEpochMs = (segments: readonly Stamped[], audioOrigin: EpochMs): number | null =>
-  audioOrigin || earliestStamp(segments, isEpochStamp);
+  audioOrigin || (originOfLines(segments) ?? null);
 
 /** What to add to a time that was stored against the anchor, to find it on the timeline that begins at the origin. */
 export const anchorShiftSeconds = (anchor: EpochMs, origin: EpochMs): number =>
