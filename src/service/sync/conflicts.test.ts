@@ -206,6 +206,27 @@ it('never lets housekeeping outrank an edit', async () => {
   for (const device of [a, b]) expect(device.notes()).toEqual(['Personal/Plan: first', 'Work/Old: ']);
 });
 
+it('keeps the text of a snippet that two devices have written anew', async () => {
+  const { a, b, signedIn, join } = await twoDevices();
+  const sign = (device: typeof a, replacement: string) =>
+    device.database.snippets.setSnippets([{ trigger: 'Sig', replacement }]);
+  sign(a, 'Yours');
+  await syncEach(a, b);
+  sign(a, 'Ada');
+  sign(b, 'Best');
+  await settle(a, b);
+  const c = await signedIn();
+  sign(c, 'Mine');
+  await settle(await join(c), a, b);
+  for (const device of [a, b, c]) {
+    expect(device.database.snippets.getSnippets()).toEqual([{ trigger: 'Sig', replacement: 'Mine' }]);
+    expect(device.notes().slice(1)).toEqual([
+      '(Personal/Sig (earlier version): Ada)',
+      '(Personal/Sig (earlier version): Best)',
+    ]);
+  }
+});
+
 it.each(['delete', 'text'])(
   'a folder outlives a delete that knew nothing of the words in it, when the %s comes first',
   async (first) => {
