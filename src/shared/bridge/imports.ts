@@ -30,7 +30,15 @@ export interface GranolaPreview extends IpcResult {
   leftOut?: string[];
 }
 
+/** Nothing where no file was picked. */
+export interface PickedWordList {
+  text?: string;
+  /** Names the text that says why it could not be read. */
+  messageKey?: string;
+}
+
 export const importMembers = {
+  pickWordList: request<() => PickedWordList>(),
   granolaImportPickAndPreview: request<() => Partial<GranolaPreview> & { canceled: boolean }>(),
   /** Imports the file that was previewed. */
   granolaImportRun:

@@ -1,12 +1,7 @@
 import { useMemo, useState } from 'react';
 import { useTranslation } from 'react-i18next';
-import { decodeText } from '../../shared/decodeText.ts';
 import { messageOf } from '../../shared/messageOf.ts';
-import {
-  DICTIONARY_IMPORT_MAX_FILE_BYTES,
-  type DictionaryImportPlan,
-  planDictionaryImport,
-} from '../../shared/storage/dictionaryImport.ts';
+import { type DictionaryImportPlan, planDictionaryImport } from '../../shared/storage/dictionaryImport.ts';
 import { bridge } from '../bridge/index.ts';
 import { getAgentName, getSettings, useSettingsStore } from '../settings/index.ts';
 import { getDictionaryHintWords } from '../text/snippets.ts';
@@ -19,7 +14,6 @@ function useDictionaryImport(dictionary: readonly string[]) {
   const [isOpen, setOpen] = useState(false);
   const [text, setText] = useState('');
   const plan = useMemo(() => planDictionaryImport(text, dictionary), [text, dictionary]);
-  const refuse = (key: string) => void toast({ title: t(key), variant: 'destructive' });
   const close = () => {
     setText('');
     setOpen(false);
@@ -31,11 +25,10 @@ function useDictionaryImport(dictionary: readonly string[]) {
     setText,
     open: () => setOpen(true),
     close,
-    async readFile(file: File): Promise<void> {
-      if (file.size > DICTIONARY_IMPORT_MAX_FILE_BYTES) return refuse('dictionary.importFileTooLarge');
-      const content = await file.arrayBuffer().catch(() => null);
-      if (content) setText(decodeText(new Uint8Array(content)));
-      else refuse('dictionary.importFileFailed');
+    async chooseFile(): Promise<void> {
+      const { text: words, messageKey } = await bridge.pickWordList();
+      if (words !== undefined) setText(words);
+      if (messageKey) toast({ title: t(messageKey), variant: 'destructive' });
     },
     run(): void {
       getSettings().updateCustomDictionary({ add: plan.terms });

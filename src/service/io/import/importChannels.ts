@@ -3,8 +3,9 @@ import type { Hub } from '../../core/hub/hub.ts';
 import { onFirstUse } from '../onFirstUse.ts';
 import type { GranolaImportNeeds } from './granola/granolaImportService.ts';
 import type { MacWhisperNeeds } from './macWhisper/macWhisperImportService.ts';
+import { pickWordList, type WordListNeeds } from './pickWordList.ts';
 
-export type ImportChannelNeeds = GranolaImportNeeds & MacWhisperNeeds;
+export type ImportChannelNeeds = GranolaImportNeeds & MacWhisperNeeds & WordListNeeds;
 
 export function registerImportChannels(hub: Hub, needs: ImportChannelNeeds): void {
   const granola = onFirstUse(
@@ -15,6 +16,7 @@ export function registerImportChannels(hub: Hub, needs: ImportChannelNeeds): voi
   );
   const { showFolderInExplorer: _mirror, ...members } = importMembers;
   hub.handle(members, {
+    pickWordList: (window) => pickWordList(needs, window),
     granolaImportPickAndPreview: async (window) => (await granola()).pickAndPreview(window),
     granolaImportRun: async () => (await granola()).run(),
     macWhisperScan: async (_window, options) =>

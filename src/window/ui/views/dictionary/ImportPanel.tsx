@@ -1,4 +1,3 @@
-import { useRef } from 'react';
 import { useTranslation } from 'react-i18next';
 import { formatCount } from '../../../../shared/home/index.ts';
 import {
@@ -46,7 +45,6 @@ interface ImportPanelProps {
 
 export function ImportPanel({ importing, onClosed }: ImportPanelProps) {
   const { t } = useTranslation();
-  const chooser = useRef<HTMLInputElement>(null);
   const endWith = (action: () => void) => () => {
     action();
     onClosed();
@@ -66,19 +64,7 @@ export function ImportPanel({ importing, onClosed }: ImportPanelProps) {
       {importing.text.trim() && <ImportPreview plan={importing.plan} />}
       <div className="flex flex-wrap items-center justify-end gap-2">
         <p className="kit-note me-auto px-1">{t('dictionary.separateWithCommas')}</p>
-        <input
-          ref={chooser}
-          hidden
-          type="file"
-          accept=".txt,.csv,text/plain,text/csv"
-          onChange={({ target }) => {
-            const file = target.files?.[0];
-            if (file) void importing.readFile(file);
-            // Or the same file could not be chosen again
-            target.value = '';
-          }}
-        />
-        <Button size="sm" variant="outline" onClick={() => chooser.current?.click()}>
+        <Button size="sm" variant="outline" onClick={importing.chooseFile}>
           {t('dictionary.importChooseFile')}
         </Button>
         <Button size="sm" variant="ghost" onClick={endWith(importing.close)}>
