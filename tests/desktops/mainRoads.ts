@@ -155,7 +155,7 @@ export function takeMainRoads(startDesktop: () => Promise<WaylandDesktop>): void
     expect(await closeField()).toBe('');
   });
 
-  it('has a bare pill, also after a change of colours, which takes clicks but not the focus', async () => {
+  it('has a bare pill, also after a change of colours, which takes clicks but not the focus, unless it has the assistant’s panel', async () => {
     await orvane.quit();
     orvane = await launch({});
     // It fails when any other window closes meanwhile
@@ -184,6 +184,17 @@ export function takeMainRoads(startDesktop: () => Promise<WaylandDesktop>): void
     const closeField = await openTextField(desktop, 'wayland');
     await orvane.waitFor('Paste successful', await greet(clickPill));
     await expect.poll(heard).toBe(await closeField());
+
+    if (!desktop.agree) return; // sway knows no way back from a window that has the keys
+    const closeNext = await openTextField(desktop, 'wayland');
+    await orvane.bridge.setAssistantPanelOpen(true, false);
+    const inFront = async () => (await desktop.windows()).find(({ isInFront }) => isInFront)?.title;
+    const clickPanel = async () => {
+      await clickPill();
+      await expect.poll(inFront).toBe('Orvane');
+    };
+    await orvane.waitFor('Paste successful', await greet(clickPanel));
+    await expect.poll(heard).toBe(await closeNext());
   });
 
   it('writes down both sides of a call, each under its name', async () => {

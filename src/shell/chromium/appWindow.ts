@@ -144,9 +144,9 @@ export class AppWindow extends EventEmitter<ShellWindowEvents> implements ShellW
     this.#desktop.activate();
   }
   blur(): void {
-    if (!this.focused || this.#desktop.isManagedForKeyboard) return;
+    if (!this.focused) return;
     if (this.#needs.way.findsNextWindow) void this.#desktop.stepAside();
-    else void this.#needs.activeWindow.giveFocusBack(this.nativeId);
+    else if (!this.#desktop.isManagedForKeyboard) void this.#needs.activeWindow.giveFocusBack(this.nativeId);
   }
   raise(): void {
     this.#desktop.raise();

@@ -53,6 +53,7 @@ it('is nobody’s window but ours, until it takes the keyboard', async () => {
     expect(await pill.evaluate('document.querySelector("input").value')).toBe('a'),
   );
   pill.blur();
+  await vi.waitFor(async () => expect(await facts()).toEqual(['no', true, false]));
   pill.setFocusable(false);
   await vi.waitFor(async () => expect(await facts()).toEqual(['yes', true, false]));
   expect(pill.getBounds()).toEqual(larger);

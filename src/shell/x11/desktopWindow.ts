@@ -26,6 +26,8 @@ const REST_MS = 250;
 const LEAVE_MS = 2000;
 /** A busy window manager lets go of a window late. Meanwhile it would show none anyway. */
 const LET_GO_MS = 3000;
+/** KWin needs a moment, and never says when it has. */
+const RELEASE_MS = 150;
 const WITHDRAWN = 0;
 const NEW_VALUE = 0;
 const FROM_PAGER = 2; // requests of applications themselves may be ignored; those of the user's tools are not
@@ -110,6 +112,7 @@ export class DesktopWindow extends EventEmitter<{ bounds: []; states: []; focus:
       if (isManaged === this.#isManaged) return;
       const isShown = this.#phase !== 'hidden';
       if (isShown) await this.#disappear();
+      if (isShown && isManaged) await this.#untilLetGo();
       this.#isManaged = isManaged;
       this.#server.x.ChangeWindowAttributes(this.id, { overrideRedirect: !isManaged });
       if (isShown) await this.#appear();
@@ -124,7 +127,7 @@ export class DesktopWindow extends EventEmitter<{ bounds: []; states: []; focus:
   /** Lets the focus go to whoever had it before, by leaving the screen for a moment. */
   stepAside(): Promise<void> {
     return this.#requests.run(async () => {
-      if (this.#phase === 'hidden') return;
+      if (this.#phase === 'hidden' || !this.#isManaged) return;
       await this.#disappear();
       this.#server.setNumbers(this.id, '_NET_WM_USER_TIME', 'CARDINAL', [0]);
       await this.#appear();
@@ -313,6 +316,16 @@ export class DesktopWindow extends EventEmitter<{ bounds: []; states: []; focus:
     if (!this.#isManaged) return;
     // shown again too early, it would lose the states that the window manager is still clearing away
     await this.#wmState((state) => state === WITHDRAWN, LET_GO_MS);
+  }
+
+  /**
+   * Desktops follow windows that they don't manage, too, and clean up after those that leave the screen. One that is back
+   * as theirs by then loses its states (Mutter, which clears them away), or is never given the focus by a click (KWin).
+   */
+  async #untilLetGo(): Promise<void> {
+    for (const end = Date.now() + RELEASE_MS; Date.now() < end; await delay(5)) {
+      if ((await this.#server.numbers(this.id, '_NET_WM_STATE')).length === 0) return;
+    }
   }
 
   /** On a busy machine the browser's own wish to show a new window can come after we have taken that over. */

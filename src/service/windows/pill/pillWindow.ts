@@ -99,7 +99,11 @@ export class PillWindow extends EventEmitter<PillWindowEvents> {
     });
     window.on('move', () => this.placement.windowMoved());
     window.on('show', () => this.enforceMainWindowOnTop());
-    window.on('focus', () => this.enforceMainWindowOnTop());
+    window.on('focus', () => {
+      this.enforceMainWindowOnTop();
+      // Who closes the panel with a quick click gives it the keys at the same moment
+      if (this.#movesFocus && !this.#needs.input.now.assistantPanelOpen) window.blur();
+    });
     window.on('load-failed', (code, text, url) =>
       loadFailureDialog.showLoadFailureDialog({
         windowName: this.#needs.translate('dialog.loadFailure.windows.pill'),
@@ -117,18 +121,23 @@ export class PillWindow extends EventEmitter<PillWindowEvents> {
     if (this.#needs.desktop.platform === 'linux') this.#tellVisibility(window);
   }
 
-  /** Only the open assistant panel takes the keys. On macOS the focus would carry the user to another space. */
+  /** On macOS the focus would carry the user to another space. */
+  get #movesFocus(): boolean {
+    return this.#needs.desktop.platform !== 'darwin';
+  }
+
+  /** Only the open assistant panel takes the keys. */
   #hostAssistant(isOpen: boolean): void {
     const window = this.#window;
     if (!window) return;
-    const movesFocus = this.#needs.desktop.platform !== 'darwin';
     if (isOpen) {
       this.showDictationPanel();
       window.setFocusable(true);
-      if (movesFocus && this.#needs.input.now.assistantTakesKeys) window.focus();
+      if (this.#movesFocus && this.#needs.input.now.assistantTakesKeys) window.focus();
     } else {
-      if (movesFocus && window.focused) window.blur();
+      // Where it loses the keys with this, it need not step aside as well
       window.setFocusable(false);
+      if (this.#movesFocus && window.focused) window.blur();
     }
     this.enforceMainWindowOnTop();
     this.#updateMainContentProtection();
