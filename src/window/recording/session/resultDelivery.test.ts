@@ -129,7 +129,7 @@ it('has the text in the history although the paste still waits for the user', as
 });
 
 it('keeps texts that come while the screen is locked on a card for whoever unlocks it', async () => {
-  const { deliver, events, toasts, screenLock } = openDelivery();
+  const { deliver, spoken, events, toasts, screenLock } = openDelivery();
   screenLock.change(true);
   await deliver({ text: 'One.' });
   await deliver({ text: 'Two.' });
@@ -139,6 +139,8 @@ it('keeps texts that come while the screen is locked on a card for whoever unloc
   expect([card?.description, others]).toEqual(['The screen was locked when your text was ready.', []]);
   card?.actions?.at(-1)?.onClick();
   expect(events.at(-1)).toBe('shown One.\n\nTwo.');
+  spoken.tryAgain?.();
+  expect(events.at(-1)).toBe('paste One.\n\nTwo.');
 });
 
 it('says that nothing was heard, and keeps nothing', async () => {

@@ -119,11 +119,7 @@ export class ResultDelivery {
       return false;
     }
     const startedAt = performance.now();
-    const { keepTranscriptionInClipboard } = getSettings();
-    const options = {
-      restoreClipboard: !keepTranscriptionInClipboard,
-      allowClipboardFallback: isAccessibilitySkipped(),
-    };
+    const options = this.#pasteOptions();
     const logTiming = (success: boolean) => {
       const pasteMs = Math.round(performance.now() - startedAt);
       logger.debug('Paste timing', { pasteMs, source, textLength: text.length, success }, 'performance');
@@ -143,9 +139,17 @@ export class ResultDelivery {
       .catch(() => ({ success: false, code: undefined }));
     logTiming(answer.success);
     if (answer.success) return true;
-    if (keepTranscriptionInClipboard) await this.#keepInClipboard(text, 'selection-edit-fallback');
+    if (getSettings().keepTranscriptionInClipboard)
+      await this.#keepInClipboard(text, 'selection-edit-fallback');
     await this.#showEdit(result, dictation, answer.code);
     return false;
+  }
+
+  #pasteOptions() {
+    return {
+      restoreClipboard: !this.#needs.getSettings().keepTranscriptionInClipboard,
+      allowClipboardFallback: isAccessibilitySkipped(),
+    };
   }
 
   /** It was made for a place that does not take it, or no longer. */
@@ -161,7 +165,7 @@ export class ResultDelivery {
 
   /** There is one card for all of them, since each new one takes the place of the last. */
   #showAfterUnlock(text: string, dictation: Dictation): void {
-    const { notices, preview, screenLock } = this.#needs;
+    const { engine, notices, preview, screenLock } = this.#needs;
     this.#unseen.push(text);
     screenLock.whenOff(() => {
       preview.hide(dictation);
@@ -173,6 +177,7 @@ export class ResultDelivery {
         transcript,
         duration: AFTER_UNLOCK_MS,
       };
+      dictation.tryAgain = () => void engine.safePaste(transcript, dictation, this.#pasteOptions());
       notices.showDictationError(card, dictation);
     });
   }
@@ -181,7 +186,7 @@ export class ResultDelivery {
     { text, rawText }: DictationTranscriptionResult,
     dictation: Dictation,
   ): Promise<void> {
-    const { notices, preview } = this.#needs;
+    const { engine, notices, preview } = this.#needs;
     const isKept = await this.#keepInClipboard(text, 'push-force-stopped');
     preview.hide(dictation);
     const card = {
@@ -189,6 +194,7 @@ export class ResultDelivery {
       description: notices.text(`pushForceStopped.description${isKept ? '' : 'ClipboardFailed'}`),
       transcript: rawText ?? text,
     };
+    dictation.tryAgain = () => void engine.safePaste(text, dictation, this.#pasteOptions());
     notices.showDictationError(card, dictation);
   }
 
