@@ -248,6 +248,16 @@ test('a rebuild writes every live note, and leaves right files as they are', asy
   expect(await call('noteFilesRebuild')).toMatchObject({ success: false });
 });
 
+test('a folder that takes no file is refused', async () => {
+  save('a');
+  await files();
+  const full = join(bed.userData, 'full');
+  mkdirSync(full);
+  writeFileSync(join(full, 'Personal'), '');
+  expect(await call('noteFilesSetPath', full)).toEqual({ success: false });
+  expect(await call('noteFilesSetEnabled', true, base)).toEqual({ success: true });
+});
+
 test('windows show a note and its folder in the file manager, also when no files are written any more', async () => {
   const id = save('a', createFolder('a/b'));
   const [path] = await files();

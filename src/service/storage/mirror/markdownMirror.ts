@@ -42,6 +42,8 @@ export class MarkdownMirror implements NoteFiles {
   #folder: MirrorFolder | null = null;
   /** As of a stick or a network drive that isn't there. */
   #isMissing = false;
+  /** Since the last rebuild began. */
+  #hasWritten = false;
   /** Work of an earlier run ends at its next step. */
   #run = 0;
   /** What failed up to here is tried again in the next run. */
@@ -92,11 +94,18 @@ export class MarkdownMirror implements NoteFiles {
     return this.#enabled && this.#isMissing ? this.#path : null;
   }
 
-  /** Writes every live note, to the present folder unless another one is given. */
-  async rebuild(path = this.#path): Promise<void> {
+  /**
+   * Writes every live note, to the present folder unless another one is given. Answers false for a folder that is there,
+   * but takes none of them.
+   */
+  async rebuild(path = this.#path): Promise<boolean> {
     const count = this.#needs.database.mirrorChanges.addAllNotes();
+    const run = this.#run + 1;
+    this.#hasWritten = false;
     await this.open(path);
+    if (count > 0 && !this.#hasWritten && run === this.#run) return false;
     this.#needs.logger.info('Markdown mirror rebuild complete', { count }, 'note-files');
+    return true;
   }
 
   follow(noteId?: number): void {
@@ -169,6 +178,7 @@ export class MarkdownMirror implements NoteFiles {
       if (isLive) {
         const texts = { note: noteDocument(note, folderName), transcript: this.#transcriptOf(note) };
         await files.write(filed, { ...texts, folderName, slug: slugOf(shownNameOf(note)) });
+        this.#hasWritten = true;
       } else {
         await files.delete(filed);
       }

@@ -32,7 +32,7 @@ export function registerMirrorChannels(hub: Hub, { mirror, shell, logger }: Mirr
         if (!enabled) return mirror.disable();
         mirror.enable();
         const chosen = path || mirror.defaultPath;
-        await (options?.skipRebuild ? mirror.open(chosen) : mirror.rebuild(chosen));
+        return options?.skipRebuild ? mirror.open(chosen) : mirror.rebuild(chosen);
       }),
     noteFilesSetPath: (_window, path) =>
       mirror.enabled
