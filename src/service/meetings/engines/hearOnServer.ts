@@ -11,7 +11,7 @@ import { wavLoudness, wavOnDisk } from './wavFiles.ts';
 type HearPiece<Answer> = (samples: Int16Array, signal: AbortSignal) => Promise<Answer>;
 
 /** A speech model that a server runs. */
-export interface ServedEar extends Pick<Ear, 'missingLagSeconds'> {
+export interface ServedEar extends Pick<Ear, 'missingLagSeconds' | 'endsEarly'> {
   /**
    * On the server of the user's dictations, while none needs it: a second copy of the model would take hundreds of
    * megabytes. Null where that server has another model.

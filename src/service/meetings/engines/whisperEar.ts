@@ -52,6 +52,7 @@ export function whisperEar({ program, modelPath, language, dictation }: WhisperE
   };
   return {
     missingLagSeconds: FLUID_EMISSION_LAG_SECONDS,
+    endsEarly: true,
     hearBetweenDictations: async (samples, signal) =>
       (await dictation?.lendBetweenDictations(
         modelPath,

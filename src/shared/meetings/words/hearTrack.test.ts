@@ -38,3 +38,19 @@ it('hears no piece again that it knows, and comes to the same words', async () =
   expect(await hearTrack(track, ear, { known, onHeard })).toEqual(words);
   expect([heard, pieces.length]).toEqual([known.length + 1, known.length + 2]);
 });
+
+it.each([
+  [true, ['So', 'it', 'is.']],
+  [false, ['So']],
+])(
+  'hears on where a recogniser ended before the sound did (%s), until it hears nothing more',
+  async (endsEarly, words) => {
+    const samples = new Int16Array(20 * SAMPLE_RATE).map((_, at) => 3000 * (at % 2));
+    const answers = [['So'], ['it', 'is.']];
+    const hear = async () =>
+      (answers.shift() ?? []).map((word, at) => ({ word, start: 4 + at, end: 4.5 + at }));
+    const track = { samples, levels: loudnessFrames(samples, SAMPLE_RATE) };
+    const heard = await hearTrack(track, { missingLagSeconds: 0, endsEarly, hear });
+    expect(heard.map(({ word }) => word)).toEqual(words);
+  },
+);

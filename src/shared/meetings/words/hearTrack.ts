@@ -16,6 +16,8 @@ const SOUND_REACH_SECONDS = 0.6;
 const SENTENCE_REACH_SECONDS = 1.5;
 /** The last one may stand anywhere in the pause behind it, and is no invention. */
 const SENTENCE_END_REACH_SECONDS = 30;
+/** With less sound after the last word, a recogniser has heard all of a piece. */
+const LEAST_UNHEARD_SECONDS = 2;
 const FRAME_SAMPLES = SAMPLE_RATE / 10;
 const MARGIN_FRAMES = 3;
 
@@ -23,6 +25,8 @@ const MARGIN_FRAMES = 3;
 export interface Ear {
   /** What its times lack of the lag that the aligner expects. */
   missingLagSeconds: number;
+  /** It may take a piece for ended where another voice goes on after a pause. */
+  endsEarly?: boolean;
   /** At most 30 seconds. */
   hear(samples: Int16Array): Promise<TimedWord[]>;
 }
@@ -66,11 +70,13 @@ export async function hearTrack(
     levelsBetween(levels, from, to).some((level) => level > SILENT_DBFS);
   const chunks = [...planChunks(samples)].flatMap((chunk) => aroundSound(chunk, levels));
   const words: TimedWord[] = [];
-  for (const [start, end] of chunks) {
+  for (let next = chunks.shift(); next; next = chunks.shift()) {
+    const [start, end] = next;
     const before = known.find((piece) => piece.start === start && piece.end === end);
     const piece = before ?? { start, end, words: await ear.hear(samples.subarray(start, end)) };
     words.push(...shiftWords(piece.words, start / SAMPLE_RATE));
     if (!before) onHeard?.(end / samples.length, piece);
+    if (ear.endsEarly) chunks.unshift(...unheardRest(piece, levels));
   }
   const spoken: TimedWord[] = [];
   for (const [index, word] of words.entries()) {
@@ -89,6 +95,14 @@ function aroundSound([start, end]: [number, number], levels: readonly number[]):
   const first = (from + sound.indexOf(true) - MARGIN_FRAMES) * FRAME_SAMPLES;
   const last = (from + sound.lastIndexOf(true) + 1 + MARGIN_FRAMES) * FRAME_SAMPLES;
   return [[Math.max(start, first), Math.min(end, last)]];
+}
+
+function unheardRest({ start, end, words }: HeardPiece, levels: readonly number[]): Array<[number, number]> {
+  const last = words.at(-1);
+  if (!last) return [];
+  const from = start + Math.ceil((last.end + SOUND_REACH_SECONDS) * SAMPLE_RATE);
+  const rest = levelsBetween(levels, from / SAMPLE_RATE, end / SAMPLE_RATE).filter(isAudible);
+  return rest.length * FRAME_SECONDS < LEAST_UNHEARD_SECONDS ? [] : aroundSound([from, end], levels);
 }
 
 function longestDelay(word: TimedWord, before: TimedWord | undefined): number {
