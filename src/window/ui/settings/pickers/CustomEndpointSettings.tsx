@@ -7,7 +7,7 @@ import {
   normalizeBaseUrl,
 } from '../../../../shared/config/apiEndpoints.ts';
 import { isSavedKeyPlaceholder, keyForAddress } from '../../../../shared/config/secretSlots.ts';
-import { hostOf } from '../../../../shared/config/urlUtils.ts';
+import { hostOf, withLikelyScheme } from '../../../../shared/config/urlUtils.ts';
 import {
   type EndpointModel,
   type EndpointProbe,
@@ -176,7 +176,7 @@ export function CustomEndpointSettings({
     const isSlip = address !== defaultBaseUrl && !(probe && 'models' in probe);
     if (!isSlip && hostOf(address) !== hostOf(base)) keyField.setApiKey(savedKey);
     setTyped(null);
-    setBaseUrl?.(normalizeBaseUrl(address));
+    setBaseUrl?.(normalizeBaseUrl(withLikelyScheme(address)));
     refresh();
   }
 
