@@ -62,6 +62,10 @@ export interface Message {
   lacksModel?: boolean;
 }
 
+/** What stands there says why there is no answer. */
+export const isExcuse = ({ unfinished }: Pick<Message, 'unfinished'>): boolean =>
+  unfinished !== undefined && !unfinished.message;
+
 /** Without what was pasted, also where a line of it was changed or taken out since. */
 export const ownWordsOf = ({ content, pasted = '' }: Pick<Message, 'content' | 'pasted'>): string =>
   pasted

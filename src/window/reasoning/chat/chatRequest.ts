@@ -18,6 +18,7 @@ import {
   type ChatRequest,
   type ChatTurn,
   deedsOf,
+  isExcuse,
   type Message,
   ownWordsOf,
 } from './chatRecords.ts';
@@ -84,8 +85,7 @@ const relatedNotes = ({ text, searchScope: scope }: ChatQuestion, bridge: ToolBr
 
 function textOfTurn(message: Message): string {
   const { content, isAwaited, unfinished, selectedContext } = message;
-  // Without a message of its own, the content says why there is no answer
-  const said = unfinished && !unfinished.message ? '' : buildAgentRequestText(content, selectedContext);
+  const said = isExcuse(message) ? '' : buildAgentRequestText(content, selectedContext);
   // Whatever a model does not know to be done, it does again
   const isUntold = !said || isAwaited || unfinished;
   return [said, ...(isUntold ? deedsOf(message) : [])].filter(Boolean).join('\n\n');

@@ -4,6 +4,7 @@ import type { HorizontalDirection } from '../../../../shared/windows/pillPositio
 import { bridge } from '../../../bridge/index.ts';
 import { hasCalendar } from '../../../calendar/hasCalendar.ts';
 import { copyText } from '../../../copyText.ts';
+import { isExcuse } from '../../../reasoning/chat/chatRecords.ts';
 import { useSettingsStore } from '../../../settings/index.ts';
 import { AssistantInput } from '../../chat/AssistantInput.tsx';
 import { ModelNotice } from '../../chat/ModelNotice.tsx';
@@ -65,6 +66,7 @@ export function AssistantChatPanel({ panel, voiceState, isRecording, direction }
   const newest = answers.at(-1);
   // A follow-up does not blank the card while it waits for its first words
   const shown = answers.findLast(({ content, isStreaming }) => content || !isStreaming);
+  const hasAnswer = shown !== undefined && !isExcuse(shown);
   const asked = newest?.toolCalls?.filter(({ proposal }) => proposal) ?? [];
   const told = shown?.toolCalls?.filter(({ undo }) => undo || !shown.content) ?? [];
   const steps = [...told, ...asked];
@@ -119,7 +121,7 @@ export function AssistantChatPanel({ panel, voiceState, isRecording, direction }
     if (event.key === 'Escape' && voiceState !== 'listening') lifecycle.handleEscape();
     const copies = responseReady && copyKeyOf(event);
     const selected = copies === 'selection' && getSelectionInside(answer.current);
-    if (selected || (copies === 'answer' && panel.footerPhase === 'actions')) {
+    if (selected || (copies === 'answer' && hasAnswer && panel.footerPhase === 'actions')) {
       event.preventDefault();
       void (selected ? copyText(selected) : copy());
       // Whoever answers by keys need not look for the field first
@@ -196,7 +198,8 @@ export function AssistantChatPanel({ panel, voiceState, isRecording, direction }
         phase={panel.footerPhase}
         direction={direction}
         copied={copied}
-        onCopy={copy}
+        onCopy={hasAnswer ? copy : undefined}
+        takesKeys={!panel.leavesKeys}
         onClose={lifecycle.handleClose}
       />
     </>

@@ -14,12 +14,16 @@ interface AssistantFooterProps {
   /** The side of the screen, on which the pill stands whatever the language. */
   direction: HorizontalDirection;
   copied: boolean;
-  onCopy(): void;
+  /** Not where no answer stands. */
+  onCopy: (() => void) | undefined;
+  /** Else the program in front has the keys. */
+  takesKeys: boolean;
   onClose(): void;
 }
 
 /** Room for the pill, whose place the answer's buttons take. */
-export function AssistantFooter({ phase, direction, copied, onCopy, onClose }: AssistantFooterProps) {
+export function AssistantFooter(props: AssistantFooterProps) {
+  const { phase, direction, copied, onCopy, takesKeys, onClose } = props;
   const { t } = useTranslation();
   const button = { dir: pageDirection(), className: 'rounded-full px-4' };
   return (
@@ -36,11 +40,15 @@ export function AssistantFooter({ phase, direction, copied, onCopy, onClose }: A
           <Button {...button} variant="secondary" onClick={onClose}>
             {t('common.close')}
           </Button>
-          <Button {...button} onClick={onCopy}>
-            {copied ? <CheckIcon size={15} /> : <CopyIcon size={15} />}
-            {t(copied ? 'common.copied' : 'assistant.panel.copyToClipboard')}
-            {!copied && <kbd className="rounded bg-current/15 px-1.5 font-sans text-[11px]">C</kbd>}
-          </Button>
+          {onCopy && (
+            <Button {...button} onClick={onCopy}>
+              {copied ? <CheckIcon size={15} /> : <CopyIcon size={15} />}
+              {t(copied ? 'common.copied' : 'assistant.panel.copyToClipboard')}
+              {!copied && takesKeys && (
+                <kbd className="rounded bg-current/15 px-1.5 font-sans text-[11px]">C</kbd>
+              )}
+            </Button>
+          )}
         </div>
       )}
     </footer>

@@ -148,6 +148,16 @@ it('takes the next question wherever the focus is, also when it begins with a ca
   expect(sent('writeClipboard')).toEqual([]);
 });
 
+it('offers no copy of what says why there is no answer', async () => {
+  const { say, becomes, sent } = mountAssistant();
+  setResolvedLLMConfig('dictationAgent', { remoteUrl: '' });
+  say('Ask');
+  await becomes({ footerPhase: 'actions' });
+  screen.getByText('No chat model is set. Choose one in Settings.');
+  press('c');
+  expect([screen.queryByText('Copy to clipboard'), sent('writeClipboard')]).toEqual([null, []]);
+});
+
 it('holds a spoken command until a typed one is answered', async () => {
   const { seen, say, becomes, mayAnswer, stored } = mountAssistant({ answers: false });
   await act(seen.panel.lifecycle.openPanel);

@@ -25,7 +25,7 @@ export function LiveTranscriptPanelView({ transcript, processing }: LiveTranscri
   const isBusy = phase === 'live' || phase === 'cleanup' || processing;
   const { settled, active } = splitTranscriptForShimmer(text, isBusy ? undefined : 0);
   const holding = { onPointerEnter: () => holdFinal(true), onPointerLeave: () => holdFinal(false) };
-  const placeholder = t('transcriptionPreview.waitingForInput');
+  const placeholder = t(processing ? 'agentMode.input.transcribing' : 'transcriptionPreview.waitingForInput');
 
   return (
     <>
