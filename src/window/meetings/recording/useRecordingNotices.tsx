@@ -115,15 +115,17 @@ function useMicrophoneNotices(): void {
   const show = useEffectEvent(useNotice());
   const status = useMeetingRecordingStore((state) => state.micCaptureStatus);
   const isStopped = useMeetingRecordingStore((state) => state.isRecording && state.micStopped);
-  const isMissed = useRef(false);
+  const missed = useRef<() => void>(undefined);
 
   useEffect(() => {
-    if (status === 'unavailable' && !isMissed.current) {
-      const description = t('hooks.audioRecording.micDisconnected.meetingDescription');
-      show('hooks.audioRecording.micDisconnected', { description });
+    const description = t('hooks.audioRecording.micDisconnected.meetingDescription');
+    const tell = () => show('hooks.audioRecording.micDisconnected', { description, duration: 0 });
+    if (status === 'unavailable') missed.current ??= tell();
+    else if (status !== 'reconnecting' && missed.current) {
+      missed.current();
+      missed.current = undefined;
+      if (status === 'active') show('hooks.audioRecording.micRestored');
     }
-    if (status === 'active' && isMissed.current) show('hooks.audioRecording.micRestored');
-    if (status !== 'reconnecting') isMissed.current = status === 'unavailable';
   }, [status, t]);
 
   useEffect(

@@ -39,7 +39,12 @@ test.each<[string, Partial<MeetingRecordingState>[], string[]]>([
     (['unavailable', 'reconnecting', 'unavailable', 'active', 'active'] as const).map((micCaptureStatus) => ({
       micCaptureStatus,
     })),
-    ['Microphone disconnected', 'Microphone restored'],
+    ['Microphone restored'],
+  ],
+  [
+    'a microphone that is away, for as long as it is',
+    [{ micCaptureStatus: 'unavailable' }, { micCaptureStatus: 'reconnecting' }],
+    ['Microphone disconnected'],
   ],
   ['a microphone that has stopped', [{ micStopped: true }], ['Microphone stopped']],
   ['a stopped microphone after the end', [{ micStopped: true }, { isRecording: false }], []],
