@@ -244,6 +244,17 @@ it.each(['delete', 'text'])(
   },
 );
 
+it("leaves its writer a note that the team never had when the team's folder is deleted", async () => {
+  const { ada, ben } = await team();
+  ben.write('New', '', 'Launch');
+  await ada.bridge.deleteFolder(ada.folderId('Launch'));
+  await settle(ada, ben);
+  expect([ada.notes(), ben.notes()]).toEqual([
+    ['(Launch/Plan: first)'],
+    ['Personal/New: ', '(Launch/Plan: first)'],
+  ]);
+});
+
 it('brings nothing back that was deleted, also on a new device with small pages', async () => {
   const { a, b, cloud, syncing } = await twoDevices();
   a.write('Gone');

@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto';
+import { isUnseenByTeam } from '../../storage/notes/unseenByTeam.ts';
 import { PERSONAL, TOMBSTONE_HASH } from '../syncPayload.ts';
 import type { StoreGround } from './storeGround.ts';
 import type { SyncEffects } from './syncEffects.ts';
@@ -94,9 +95,15 @@ export class FolderWrites {
     return folder;
   }
 
-  /** Its notes get their own 30 days in Recently deleted, whenever the folder was deleted. */
+  /**
+   * Its notes get their own 30 days in Recently deleted, whenever the folder was deleted. Nobody on the team has deleted one that
+   * they never had.
+   */
   trash(folder: FolderRow, effects: SyncEffects): void {
     const { database } = this.#ground;
+    for (const note of this.notesOf(folder))
+      if (!note.deleted_at && isUnseenByTeam(database, { ...note, folder_id: folder.id }))
+        this.moveNote(note, this.defaultFolderFor(note.note_type), effects);
     database
       .sql('UPDATE folders SET deleted_at = CURRENT_TIMESTAMP WHERE id = ? AND deleted_at IS NULL')
       .run(folder.id);
