@@ -41,8 +41,8 @@ export interface MeetingAudioArchiveNeeds {
   root: string;
   /** An archive for one job alone does without, and numbers its notes as it likes. */
   owners?: FileOwners;
-  /** How much of the note's transcript a pass has written, in seconds. */
-  rebuiltSeconds?(noteId: number): number;
+  /** How much of the note's timeline lies before its first sound, which begins then. */
+  secondsBefore?(noteId: number, startedAt: number): number;
   getFFmpegPath?(): string | null;
   log?: LogMeetingEvent;
   logger?: Logger;
@@ -70,7 +70,7 @@ export class MeetingAudioArchive implements MeetingAudio {
     this.root = needs.root;
     this.#needs = {
       owners: ownersByNumber,
-      rebuiltSeconds: () => 0,
+      secondsBefore: () => 0,
       getFFmpegPath,
       log: () => undefined,
       logger: silentLogger,
@@ -147,7 +147,7 @@ export class MeetingAudioArchive implements MeetingAudio {
       const { text, callEndedAt } = raw.system ?? raw.mic ?? {};
       const recorded = { startedAt, systemAudio, source, text, callEndedAt, tracks };
       // The lines of an upload may be there before its sound
-      const secondsBefore = source === 'upload' ? 0 : this.#needs.rebuiltSeconds(noteId);
+      const secondsBefore = source === 'upload' ? 0 : this.#needs.secondsBefore(noteId, startedAt);
       meta = this.#append(noteId, session.id, recorded, sampleRate, secondsBefore);
     } finally {
       this.#arriving.delete(session);

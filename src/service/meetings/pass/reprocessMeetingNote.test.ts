@@ -334,6 +334,14 @@ test.each([
   },
 );
 
+test('what another device records after a pass counts from the beginning of the meeting, too', async () => {
+  const { id, run } = await meeting();
+  await run();
+  const other = openMeetingAudio({ userData: scratchFolder(), database: bed.database });
+  await other.archive(id, { system: rawTrack(tones(12, [[0, 4]]), START + 3_600_000) });
+  expect(timelineOrigin(other.read(id))).toBe(START);
+});
+
 test('a correction from a device that still had the lines from before a pass calls for another one, which keeps it', async () => {
   const { id, archive, read, write, run } = await meeting([live(START + 300, 'speaker_0')]);
   const isUndone = () => {

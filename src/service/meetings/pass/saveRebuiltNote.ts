@@ -8,6 +8,7 @@ import {
   timelineOrigin,
 } from '../../../shared/meetings/audioMeta.ts';
 import { serializeTranscriptSegments } from '../../../shared/meetings/transcript/transcriptSegments.ts';
+import { anchorPatch, parseTranscriptMeta } from '../../../shared/meetings/view/index.ts';
 import { centroidOf, toBlob } from '../../../shared/speakers/voiceVector.ts';
 import type { DatabaseManager } from '../../storage/databaseManager.ts';
 import { buildNoteSegments, type NoteSegments } from '../alignment/buildNoteSegments.ts';
@@ -24,7 +25,7 @@ const SPLIT_MIN_WORDS = 25;
 
 export interface SavingNeeds {
   archive: MeetingAudioArchive;
-  database: Pick<DatabaseManager, 'notes' | 'speakers' | 'operation'>;
+  database: Pick<DatabaseManager, 'notes' | 'meetingNotes' | 'speakers' | 'operation'>;
   afterCallTitle(note: NoteItem): string;
 }
 
@@ -51,7 +52,7 @@ export function saveRebuiltNote(
   return needs.database.operation('Error saving a rebuilt transcript', () => ({
     ...lines,
     earlierSplit,
-    updated: lines.call.length > 0 ? replaceTranscript(note, lines, result, needs) : null,
+    updated: lines.call.length > 0 ? replaceTranscript(note, meta, lines, result, needs) : null,
     splitOff: lines.afterCall.length > 0 ? splitOff(note, meta, lines.afterCall, result, needs) : null,
   }));
 }
@@ -85,7 +86,8 @@ function holdsEndOf(meeting: MeetingAudioMeta, split: MeetingAudioMeta | null): 
 }
 
 function replaceTranscript(
-  { id: noteId, note_type }: NoteItem,
+  { id: noteId, note_type, transcript_meta }: NoteItem,
+  meta: MeetingAudioMeta,
   { call, speakerIds }: NoteSegments,
   { embeddings }: PassResult,
   { database }: SavingNeeds,
@@ -94,7 +96,10 @@ function replaceTranscript(
   // After a crash nobody has said yet that it was a call
   const isCall = note_type === 'personal' && transcriptHasSystemAudio(transcript);
   const changes = { transcript, ...(isCall && { note_type: 'meeting' as const }) };
-  const { note } = database.notes.updateNote(noteId, changes, { touch: false, origin: 'meeting' });
+  database.notes.updateNote(noteId, changes, { touch: false, origin: 'meeting' });
+  // Other devices have no sound that would say from when these lines count
+  const anchor = anchorPatch(parseTranscriptMeta(transcript_meta), timelineOrigin(meta));
+  database.meetingNotes.updateNoteTranscriptMeta(noteId, anchor);
   const kept = new Set(call.flatMap(({ speaker }) => speaker ?? []));
   database.speakers.pruneNoteSpeakers(noteId, [...kept]);
   const voices = [...groupBy(embeddings, ([cluster]) => speakerIds[cluster])].flatMap(
@@ -104,7 +109,7 @@ function replaceTranscript(
     },
   );
   if (voices.length > 0) database.speakers.saveNoteSpeakerEmbeddings(noteId, Object.fromEntries(voices));
-  return note ?? null;
+  return database.notes.getNote(noteId);
 }
 
 function splitOff(

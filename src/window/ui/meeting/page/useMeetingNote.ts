@@ -2,7 +2,12 @@ import { useEffect, useEffectEvent, useMemo, useState } from 'react';
 import { collectKnownPeople } from '../../../../shared/meetings/llmTranscript.ts';
 import { parseTranscriptSegments } from '../../../../shared/meetings/transcript/transcriptSegments.ts';
 import type { TranscriptMode } from '../../../../shared/meetings/transcript/transcriptTurns.ts';
-import { type NoteTab, namingChoices, turnIndexAt } from '../../../../shared/meetings/view/index.ts';
+import {
+  type NoteTab,
+  namingChoices,
+  parseTranscriptMeta,
+  turnIndexAt,
+} from '../../../../shared/meetings/view/index.ts';
 import { noteKind } from '../../../../shared/notes/noteKind.ts';
 import { hasTranscript } from '../../../../shared/notes/noteWhen.ts';
 import { transcriptHash } from '../../../meetings/insights/fingerprint.ts';
@@ -111,7 +116,7 @@ export function useMeetingNote({ note, isRecording, enhancement, actionStream }:
     segments,
     speakers.names,
     mode,
-    audioOrigin,
+    audioOrigin ?? parseTranscriptMeta(note.transcript_meta).timelineAnchor ?? null,
     note.note_type === 'upload',
     note.audio_duration_seconds,
   );
