@@ -115,7 +115,8 @@ export function AssistantChatPanel({ panel, voiceState, isRecording, direction }
   }
   function chooseModel(): void {
     lifecycle.handleClose();
-    void bridge.openPanelSettings('agentMode');
+    // The chat's would do for questions, but changes no text in place
+    void bridge.openPanelSettings('dictationAgent');
   }
   useWindowKeys((event) => {
     if (event.key === 'Escape' && voiceState !== 'listening') lifecycle.handleEscape();

@@ -148,7 +148,7 @@ it('takes the next question wherever the focus is, also when it begins with a ca
   expect(sent('writeClipboard')).toEqual([]);
 });
 
-it('offers no copy of what says why there is no answer', async () => {
+it('without a model offers no copy of its excuse, but the way to the one that also changes texts', async () => {
   const { say, becomes, sent } = mountAssistant();
   setResolvedLLMConfig('dictationAgent', { remoteUrl: '' });
   say('Ask');
@@ -156,6 +156,8 @@ it('offers no copy of what says why there is no answer', async () => {
   screen.getByText('No chat model is set. Choose one in Settings.');
   press('c');
   expect([screen.queryByText('Copy to clipboard'), sent('writeClipboard')]).toEqual([null, []]);
+  fireEvent.click(screen.getByText('Choose a model'));
+  expect(sent('openPanelSettings')).toEqual(['dictationAgent']);
 });
 
 it('holds a spoken command until a typed one is answered', async () => {
