@@ -289,7 +289,8 @@ it('takes 5,000 words from a file, draws only those in sight, and writes them ou
   const stored = () => orvane.bridge.getDictionary();
   await goTo('Dictionary');
   await button('Import a list').click();
-  await panel.locator('input[type=file]').setInputFiles(at('words.txt'));
+  dialog.choose(at('words.txt'));
+  await button('Choose file').click();
   await button('Import').click();
   await expect.poll(stored, PATIENCE).toContain('Fitting 5000');
   expect(await panel.getByRole('listitem').count()).toBeLessThan(60);
