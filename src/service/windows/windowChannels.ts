@@ -73,6 +73,7 @@ export function registerWindowChannels(hub: Hub, { windows, settings, logger }: 
       return controlPanel.restoreControlPanelFromMeetingMode();
     },
     openPanelSettings: (_from, section) => controlPanel.openSettings(textOf(section) || undefined),
+    getPendingSettings: controlPanel.consumePendingSettings,
     startControlPanelDrag: () => controlPanel.startControlPanelDrag(),
     stopControlPanelDrag: () => ({ success: true }),
   });

@@ -1,7 +1,7 @@
 import type { IpcResult } from '../ipcResult.ts';
 import type { HorizontalDirection } from '../windows/pillPosition.ts';
 import type { PillSizeKey } from '../windows/windowSizes.ts';
-import { push, request, send } from './member.ts';
+import { push, request, send, signal } from './member.ts';
 import type {
   AgentDictationPillState,
   DragResult,
@@ -24,7 +24,8 @@ export const controlPanelMembers = {
   stopControlPanelDrag: request<() => DragResult>(),
   /** From any window. Without a section, settings that are open already stay where they are. */
   openPanelSettings: request<(section?: string) => void>(),
-  onShowSettings: push<string | undefined>(),
+  onSettingsPending: signal(),
+  getPendingSettings: request<() => { section?: string } | null>(),
   /** False when it is closed to the tray or minimised. */
   onControlPanelVisibilityChanged: push<boolean>(),
 };

@@ -29,6 +29,12 @@ async function takeNote(): Promise<void> {
   await loadFolderNotes(pending.folderId ?? null);
 }
 
+async function takeSettings(): Promise<void> {
+  const pending = await bridge.getPendingSettings();
+  if (pending?.section) openSettings(pending.section);
+  else if (pending) showSettings();
+}
+
 const SHORTCUTS = new Map([
   ['k', () => setCommandSearchOpen(true)],
   [',', showSettings],
@@ -48,10 +54,11 @@ export function followNavigationRequests(): () => void {
   const stops = [
     bridge.onMeetingNoteNavigationPending(take(takeMeetingNote)),
     bridge.onNoteNavigationPending(take(takeNote)),
-    bridge.onShowSettings((section) => (section ? openSettings(section) : showSettings())),
+    bridge.onSettingsPending(take(takeSettings)),
   ];
   take(takeMeetingNote)();
   take(takeNote)();
+  take(takeSettings)();
   addEventListener('keydown', followKey);
   return () => {
     for (const stop of stops) stop();

@@ -93,7 +93,11 @@ it('hides when it is closed, comes back when it is asked for, and closes when th
   expect(push.sent).toEqual([
     ['onControlPanelVisibilityChanged', false],
     ['onControlPanelVisibilityChanged', true],
-    ['onShowSettings', 'agentMode'],
+    ['onSettingsPending'],
+  ]);
+  expect([panel.consumePendingSettings(), panel.consumePendingSettings()]).toEqual([
+    { section: 'agentMode' },
+    null,
   ]);
   window.crashed = true;
   await panel.createControlPanelWindow();

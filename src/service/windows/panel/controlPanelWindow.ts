@@ -57,10 +57,12 @@ export class ControlPanelWindow {
     this.#tell('onMeetingNoteNavigationPending'),
   );
   readonly #note = new PendingNavigation<PendingNote>(() => this.#tell('onNoteNavigationPending'));
+  readonly #settings = new PendingNavigation<{ section?: string }>(() => this.#tell('onSettingsPending'));
   readonly queueMeetingNoteNavigation = this.#meetingNote.queue;
   readonly consumePendingMeetingNoteNavigation = this.#meetingNote.consume;
   readonly queueNoteNavigation = this.#note.queue;
   readonly consumePendingNoteNavigation = this.#note.consume;
+  readonly consumePendingSettings = this.#settings.consume;
   readonly #needs: ControlPanelWindowNeeds;
   readonly #open = singleFlight(() => this.#create());
   readonly #boundsFile: string;
@@ -104,12 +106,11 @@ export class ControlPanelWindow {
     return this.#open();
   }
 
-  async openSettings(section?: string): Promise<void> {
-    await this.createControlPanelWindow();
-    this.sendToControlPanel('onShowSettings', section);
+  openSettings(section?: string): Promise<void> {
+    return this.#settings.queue(section === undefined ? {} : { section });
   }
 
-  async #tell(signal: 'onNoteNavigationPending' | 'onMeetingNoteNavigationPending') {
+  async #tell(signal: 'onNoteNavigationPending' | 'onMeetingNoteNavigationPending' | 'onSettingsPending') {
     await this.createControlPanelWindow();
     this.sendToControlPanel(signal);
   }

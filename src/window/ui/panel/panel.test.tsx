@@ -84,6 +84,14 @@ test.each([
   },
 );
 
+test('settings that were asked for before the page was there open at their place', async () => {
+  service = fakeService({ getPendingSettings: () => ({ section: 'dictationAgent' }) });
+  const stop = followNavigationRequests();
+  await vi.waitUntil(() => usePanelStore.getState().settingsOpen);
+  stop();
+  expect(usePanelStore.getState().settingsSection).toBe('dictationAgent');
+});
+
 test('the page of the next version begins once where this one was', () => {
   service = fakeService({ getNote: (id) => madeNote({ id }), getNotesPage: emptyPage });
   const end = returnToPlace();
