@@ -6,6 +6,7 @@ import {
   YOU_SPEAKER_KEY,
 } from '../../../shared/meetings/transcript/segmentFields.ts';
 import type { StoredSegment } from '../../../shared/transcripts/transcriptEntries.ts';
+import { assignedByHand } from '../../meetings/alignment/assignedByHand.ts';
 import { REMOTE_UNKNOWN } from '../../meetings/alignment/records.ts';
 import { trimmed } from '../../storage/values.ts';
 
@@ -22,10 +23,25 @@ export interface KnownSpeakers {
   profiles: ReadonlyArray<Pick<SpeakerProfile, 'id' | 'display_name' | 'email'>>;
 }
 
-/** Null where nobody knows who spoke. */
-export function speakerIdOf({ speaker, source }: StoredSegment): string | null {
+export type SpeakerIdOf = (line: StoredSegment) => string | null;
+
+function voiceOf({ speaker, source }: StoredSegment): string | null {
   if (!speaker) return source === 'mic' ? YOU_SPEAKER_KEY : null;
   return speaker === REMOTE_UNKNOWN ? null : String(speaker);
+}
+
+/** Null where nobody knows who spoke. What the user gave to somebody by hand is said by another than the rest of its voice. */
+export function speakerIds(
+  lines: readonly StoredSegment[],
+  { mappings }: Pick<KnownSpeakers, 'mappings'>,
+): SpeakerIdOf {
+  const byHand = assignedByHand(lines);
+  const names = new Map(mappings.map((mapping) => [mapping.speaker_id, trimmed(mapping.display_name)]));
+  return (line) => {
+    const [voice, name] = [voiceOf(line), trimmed(line.speakerName)];
+    const isOthers = byHand.has(line) && name !== names.get(voice ?? '');
+    return isOthers ? [voice, name].filter(Boolean).join(':') : voice;
+  };
 }
 
 function rankOf(id: string): number {
@@ -68,7 +84,11 @@ function speakerOf(
 }
 
 /** Everyone who speaks in these lines, the user first. A suggestion is no name. */
-export const buildSpeakers = (lines: readonly StoredSegment[], known: KnownSpeakers): ExportSpeaker[] =>
-  [...groupBy(lines, speakerIdOf)]
+export const buildSpeakers = (
+  lines: readonly StoredSegment[],
+  idOf: SpeakerIdOf,
+  known: KnownSpeakers,
+): ExportSpeaker[] =>
+  [...groupBy(lines, idOf)]
     .flatMap(([id, own]) => (id === null ? [] : speakerOf(id, own, known)))
     .sort((one, other) => rankOf(one.id) - rankOf(other.id) || (one.id < other.id ? -1 : 1));

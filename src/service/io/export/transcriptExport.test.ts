@@ -91,6 +91,21 @@ it('puts all lines on one clock and names only the speakers that somebody confir
   );
 });
 
+it('tells a line that was given to somebody by hand from the rest of its voice', () => {
+  const { noteWith, service } = setUp(null);
+  const given = (speakerName: string) => ({ speakerName, speakerLocked: true });
+  const id = noteWith([
+    { text: 'a', speaker: 'speaker_0', timestamp: 0 },
+    { text: 'b', speaker: 'speaker_0', timestamp: 5, ...given('Tom') },
+    { text: 'c', speaker: 'speaker_0', timestamp: 10 },
+    { text: 'd', source: 'mic', speaker: 'you', timestamp: 15, ...given('Lena') },
+  ]);
+  bed.database.speakers.setSpeakerMapping(id, 'speaker_0', null, 'Dana');
+  const { speakers = [], segments = [] } = service.get(id) ?? {};
+  const nameOf = new Map(speakers.map((speaker) => [speaker.id, speaker.name]));
+  expect(segments.map(({ speaker }) => nameOf.get(speaker ?? ''))).toEqual(['Dana', 'Tom', 'Dana', 'Lena']);
+});
+
 it('lists a new revision exactly when the document has changed', async () => {
   const { noteWith, rewrite, service } = setUp(null);
   const { notes, speakers, deletedNotes } = bed.database;

@@ -13,7 +13,7 @@ import {
 } from '../../../shared/transcripts/transcriptEntries.ts';
 import { trimmed } from '../../storage/values.ts';
 import type { ArchiveFacts, PipelineFacts } from './archiveFacts.ts';
-import { buildSpeakers, type KnownSpeakers, speakerIdOf } from './exportSpeakers.ts';
+import { buildSpeakers, type KnownSpeakers, speakerIds } from './exportSpeakers.ts';
 import { isConfirmed } from './isConfirmed.ts';
 
 /** Of the document's shape and meaning. Raising it changes every revision. */
@@ -121,6 +121,8 @@ export function buildTranscriptExport(input: ExportInput) {
   if (lines.length === 0) return null;
   const zero = clockZero(lines, input);
   const timed = onTimeline(lines, zero, input.archive?.originMs ?? null);
+  const spoken = timed.map(({ line }) => line);
+  const speakerIdOf = speakerIds(spoken, input);
   const origin = trimmed(note.source_file);
   const content = {
     title: note.title ?? '',
@@ -138,10 +140,7 @@ export function buildTranscriptExport(input: ExportInput) {
     },
     participants: buildParticipants(note.participants, input.selfEmails),
     labels: buildLabels(input.labels),
-    speakers: buildSpeakers(
-      timed.map(({ line }) => line),
-      input,
-    ),
+    speakers: buildSpeakers(spoken, speakerIdOf, input),
     segments: timed.map(({ line, start, end }) => ({
       start,
       end,

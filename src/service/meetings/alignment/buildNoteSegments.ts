@@ -1,4 +1,3 @@
-import { groupBy } from '../../../shared/groupBy.ts';
 import { TimeIndex } from '../../../shared/meetings/timeIndex.ts';
 import {
   isTranscriptSpeakerLocked,
@@ -6,7 +5,8 @@ import {
   type TranscriptSegment,
   YOU_SPEAKER_KEY,
 } from '../../../shared/meetings/transcript/segmentFields.ts';
-import { isNamedByTurn, nameVoices, settleTurnNames } from '../../../shared/meetings/view/turnNames.ts';
+import { nameVoices, settleTurnNames } from '../../../shared/meetings/view/turnNames.ts';
+import { assignedByHand } from './assignedByHand.ts';
 import { type Inheritance, inheritIds } from './inheritIds.ts';
 import { placeLines, sharedSeconds } from './placeLines.ts';
 import {
@@ -122,20 +122,6 @@ const lockedName = ({ speakerName, speakerLockSource = 'user' }: StoredTranscrip
   speakerStatus: 'locked',
   speakerLockSource,
 });
-
-/** Single turns that the user gave to somebody. Their name is not that of the voice, whose other lines are more. */
-function assignedByHand(previous: readonly StoredTranscriptSegment[]): Set<StoredTranscriptSegment> {
-  const assigned = [...groupBy(previous, ({ speaker }) => speaker)].flatMap(([speaker, lines]) => {
-    const named = lines.filter((line) => line.speakerName && isTranscriptSpeakerLocked(line));
-    const byName = [...groupBy(named, ({ speakerName }) => speakerName).values()];
-    const ofVoice =
-      speaker &&
-      speaker !== YOU_SPEAKER_KEY &&
-      byName.find((same) => same.length * 2 >= lines.length && !same.some(isNamedByTurn));
-    return byName.filter((same) => same !== ofVoice).flat();
-  });
-  return new Set(assigned);
-}
 
 /** A speaker's first name holds, unless the user locked another. */
 function settledSpeakers(previous: readonly StoredTranscriptSegment[]): Map<string, Naming> {

@@ -11,7 +11,7 @@ import { nameSegments } from './speakerEdits.ts';
 
 type Segments = readonly TranscriptSegment[];
 
-export const isNamedByTurn = ({ speakerLockSource }: StoredTranscriptSegment): boolean =>
+export const isNamedByTurn = ({ speakerLockSource }: Partial<StoredTranscriptSegment>): boolean =>
   speakerLockSource === 'turn';
 
 /** "Speaker 1" may still be everybody on the call, here or on the device that records it. */
