@@ -40,17 +40,14 @@ it('hears no piece again that it knows, and comes to the same words', async () =
 });
 
 it.each([
-  [true, ['So', 'it', 'is.']],
-  [false, ['So']],
-])(
-  'hears on where a recogniser ended before the sound did (%s), until it hears nothing more',
-  async (endsEarly, words) => {
-    const samples = new Int16Array(20 * SAMPLE_RATE).map((_, at) => 3000 * (at % 2));
-    const answers = [['So'], ['it', 'is.']];
-    const hear = async () =>
-      (answers.shift() ?? []).map((word, at) => ({ word, start: 4 + at, end: 4.5 + at }));
-    const track = { samples, levels: loudnessFrames(samples, SAMPLE_RATE) };
-    const heard = await hearTrack(track, { missingLagSeconds: 0, endsEarly, hear });
-    expect(heard.map(({ word }) => word)).toEqual(words);
-  },
-);
+  ['hears on where a recogniser ended before the sound did', true, [['So'], ['it', 'is.']], 'So it is.'],
+  ['hears music no further than a few inventions', true, Array(9).fill(['you']), 'you you you you'],
+  ['leaves it at what a recogniser says that never ends early', false, [['So'], ['it', 'is.']], 'So'],
+])('%s', async (_case, endsEarly, answers, words) => {
+  const samples = new Int16Array(29 * SAMPLE_RATE).map((_, at) => 3000 * (at % 2));
+  const hear = async () =>
+    (answers.shift() ?? []).map((word: string, at: number) => ({ word, start: 4 + at, end: 4.5 + at }));
+  const track = { samples, levels: loudnessFrames(samples, SAMPLE_RATE) };
+  const heard = await hearTrack(track, { missingLagSeconds: 0, endsEarly, hear });
+  expect(heard.map(({ word }) => word).join(' ')).toBe(words);
+});

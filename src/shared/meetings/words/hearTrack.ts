@@ -18,6 +18,8 @@ const SENTENCE_REACH_SECONDS = 1.5;
 const SENTENCE_END_REACH_SECONDS = 30;
 /** With less sound after the last word, a recogniser has heard all of a piece. */
 const LEAST_UNHEARD_SECONDS = 2;
+/** Of music it may invent a word at each try. */
+const MOST_RESTS = 3;
 const FRAME_SAMPLES = SAMPLE_RATE / 10;
 const MARGIN_FRAMES = 3;
 
@@ -70,13 +72,16 @@ export async function hearTrack(
     levelsBetween(levels, from, to).some((level) => level > SILENT_DBFS);
   const chunks = [...planChunks(samples)].flatMap((chunk) => aroundSound(chunk, levels));
   const words: TimedWord[] = [];
+  let rests = 0;
   for (let next = chunks.shift(); next; next = chunks.shift()) {
     const [start, end] = next;
     const before = known.find((piece) => piece.start === start && piece.end === end);
     const piece = before ?? { start, end, words: await ear.hear(samples.subarray(start, end)) };
     words.push(...shiftWords(piece.words, start / SAMPLE_RATE));
     if (!before) onHeard?.(end / samples.length, piece);
-    if (ear.endsEarly) chunks.unshift(...unheardRest(piece, levels));
+    const rest = ear.endsEarly && rests < MOST_RESTS ? unheardRest(piece, levels) : [];
+    rests = rest.length > 0 ? rests + 1 : 0;
+    chunks.unshift(...rest);
   }
   const spoken: TimedWord[] = [];
   for (const [index, word] of words.entries()) {
