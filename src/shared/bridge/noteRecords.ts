@@ -253,6 +253,14 @@ export interface MeetingInsights {
   generatedAt: string;
 }
 
+/** What gave way in a transcript that holds all else of two versions. */
+export interface LostInTranscript {
+  /** By speakers' names, those that stand in their place. */
+  names: Record<string, string>;
+  /** Ids of lines whose words others have corrected as well. */
+  lines: string[];
+}
+
 /** What the windows keep beside a transcript. The service only merges changes into it. */
 export interface TranscriptMeta {
   insights?: MeetingInsights;
@@ -278,6 +286,8 @@ export interface TranscriptMeta {
     title: string;
     /** By text, a print of what took its place. */
     next?: Partial<Record<NoteText, string>>;
+    /** Of a transcript whose rest still stands in the note. */
+    lost?: LostInTranscript;
     isBack?: boolean;
   };
   [other: string]: unknown;

@@ -148,6 +148,17 @@ test('what was written since stays, with the old texts below it', () => {
   expect(kept()).toMatchObject([{ content: '', enhanced_content: 'Rain', transcript: null }]);
 });
 
+test('the names of its speakers come back with a transcript', () => {
+  const id = madeDiary();
+  const { notes, speakers } = bed.database;
+  const { keptId = 0 } = notes.updateNote(id, { transcript: spoken({ text: 'Bye' }) });
+  speakers.setSpeakerMapping(id, 's1', null, 'Bea');
+  speakers.setSpeakerMapping(keptId, 's1', null, 'Ana');
+  notes.takeBackTexts(keptId);
+  const names = [id, keptId].map((noteId) => notes.getSpeakerNames(noteId).get('s1'));
+  expect(names).toEqual(['Ana', 'Bea']);
+});
+
 test('an act that writes on is taken back as a whole', () => {
   const id = madeDiary();
   const { notes } = bed.database;

@@ -1,9 +1,15 @@
 import { createHash, randomUUID } from 'node:crypto';
-import type { NoteItem, NoteText, TranscriptMeta } from '../../../shared/bridge/noteRecords.ts';
+import type {
+  LostInTranscript,
+  NoteItem,
+  NoteText,
+  TranscriptMeta,
+} from '../../../shared/bridge/noteRecords.ts';
 import { translate } from '../../core/i18nMain.ts';
 import type { Store } from '../store.ts';
 import { parseJsonObject } from '../values.ts';
 import { addedBelow } from './addedBelow.ts';
+import { bringBackNames, swapSpeakers } from './keptSpeakers.ts';
 import { BODY_TEXTS, NOTE_TEXTS, type NoteTexts, stillStands } from './missedTexts.ts';
 import { shownNameOf } from './shownName.ts';
 import { isUnseenByTeam } from './unseenByTeam.ts';
@@ -24,7 +30,7 @@ export interface KeptCopy {
 interface TextsBack {
   /** What is to be written into the note. */
   texts: RowTexts;
-  /** Somebody had written on, and all of that stands above them. */
+  /** Somebody had written on, and all of that stands above what has come back. */
   isBelow: boolean;
 }
 
@@ -91,10 +97,17 @@ export class KeptTexts {
   }
 
   /** Part of the caller's operation, which writes `next` into the note. Answers the copy's id. */
-  keep(note: NoteItem, names: readonly NoteText[], actName: string | undefined, next: NoteTexts): number {
+  keep(
+    note: NoteItem,
+    names: readonly NoteText[],
+    actName: string | undefined,
+    next: NoteTexts,
+    lost?: LostInTranscript,
+  ): number {
     const copyId = this.#keepWithAct(note, names, actName) ?? this.#insert(note, names);
     const changed = NOTE_TEXTS.filter((name) => next[name] !== undefined && next[name] !== note[name]);
     this.#notePrints(copyId, Object.fromEntries(changed.map((name) => [name, next[name]])));
+    if (lost && names.includes('transcript')) this.#patchEarlier(copyId, { lost });
     const act = this.#acts.get(note.id);
     if (act?.copyId !== copyId)
       this.#acts.set(note.id, { name: actName, copyId, written: new Map(), at: Date.now() });
@@ -102,23 +115,33 @@ export class KeptTexts {
     return copyId;
   }
 
-  /** What had replaced the old texts is kept in their place, in the folder given, as long as nobody has written on. */
+  /**
+   * What had replaced the old texts is kept in their place, in the folder given, as long as nobody has written on. Null
+   * where nothing comes back, as all of it has been given anew since.
+   */
   bringBack(
-    { copy, note, names, writtenOn }: KeptCopy,
+    { copy, note, names, writtenOn, earlier: { lost } }: KeptCopy,
     { folder_id }: Pick<NoteItem, 'folder_id'>,
-  ): TextsBack {
-    this.#acts.delete(note.id);
+  ): TextsBack | null {
     const later = writtenOn.filter((name) => note[name]?.trim());
     const replaced = names.filter((name) => !later.includes(name));
+    const added = later.flatMap((name) => {
+      const back = addedBelow(name, note[name] ?? '', copy[name] ?? '', lost);
+      return back ? { name, ...back } : [];
+    });
+    if (replaced.length + added.length === 0) return null;
+    this.#acts.delete(note.id);
+    if (replaced.includes('transcript')) swapSpeakers(this.#store, note.id, copy.id);
+    else if (lost) bringBackNames(this.#store, note.id, copy.id, lost);
     // The old text would be gone with an empty copy, and has no need of one
     if (replaced.some((name) => note[name]?.trim()))
       this.#write(copy.id, { ...note, folder_id }, replaced, { isBack: true });
     else this.#store.sql(SAY_IS_BACK).run(copy.id);
     this.onKept();
-    const below = later.map((name) => [name, addedBelow(name, note[name] ?? '', copy[name] ?? '')]);
+    const below = Object.fromEntries(added.map(({ name, text }) => [name, text]));
     return {
-      texts: { ...rowTextsOf(copy, replaced), ...Object.fromEntries(below) },
-      isBelow: later.length > 0,
+      texts: { ...rowTextsOf(copy, replaced), ...below },
+      isBelow: added.some(({ isBelow }) => isBelow),
     };
   }
 
@@ -177,16 +200,20 @@ export class KeptTexts {
   }
 
   #notePrints(copyId: number, next: NoteTexts): void {
+    this.#patchEarlier(copyId, { next: printsOf(next) });
+  }
+
+  #patchEarlier(copyId: number, earlierOf: Partial<KeptCopy['earlier']>): void {
     this.#store
       .sql('UPDATE notes SET transcript_meta = json_patch(transcript_meta, ?) WHERE id = ?')
-      .run(JSON.stringify({ earlierOf: { next: printsOf(next) } }), copyId);
+      .run(JSON.stringify({ earlierOf }), copyId);
   }
 
   #write(
     copyId: number,
     note: NoteItem,
     names: readonly NoteText[],
-    { isBack, next }: Pick<KeptCopy['earlier'], 'isBack' | 'next'> = {},
+    { isBack, next, lost }: Pick<KeptCopy['earlier'], 'isBack' | 'next' | 'lost'> = {},
   ): void {
     const texts = { ...NO_TEXTS, ...this.#ownTextsOf(copyId), ...rowTextsOf(note, names) };
     const title = translate('notes.trash.earlierVersion', { title: shownNameOf(note) });
@@ -197,6 +224,7 @@ export class KeptTexts {
       title: note.title,
       ...(isBack && { isBack }),
       ...(next && { next }),
+      ...(lost && { lost }),
     };
     const meta = { ...(names.includes('transcript') && parseJsonObject(transcript_meta ?? null)), earlierOf };
     this.#store
@@ -226,7 +254,7 @@ export class KeptTexts {
     const act = this.#acts.get(note.id);
     const kept = act && this.find(act.copyId);
     if (!kept || kept.copy.folder_id !== note.folder_id) return null;
-    const { texts: held, next } = kept.earlier;
+    const { texts: held, next, lost } = kept.earlier;
     const isHeld = (name: NoteText) => held.includes(name);
     if (names.every((name) => isHeld(name) && kept.copy[name] === note[name])) return act.copyId;
     if (!actName || act.name !== actName || Date.now() - act.at > ACT_RESTS_MS) return null;
@@ -237,7 +265,7 @@ export class KeptTexts {
     if (!owed.every(hasRoom)) return null;
     if (owed.length > 0) {
       const texts = { ...kept.copy, ...rowTextsOf(note, owed), client_note_id: note.client_note_id };
-      this.#write(act.copyId, texts, [...new Set([...held, ...owed])], { next });
+      this.#write(act.copyId, texts, [...new Set([...held, ...owed])], { next, lost });
     }
     return act.copyId;
   }

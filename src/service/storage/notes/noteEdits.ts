@@ -97,6 +97,8 @@ export class NoteEdits {
       return TRANSCRIPT_BUSY_REFUSAL;
     const answer = notes.takeBackTexts(keptId);
     if (answer.note) effects.noteUpdated(answer.note);
+    // With it may have come who speaks
+    if (kept?.names.includes('transcript')) neighbours.labels.noteChanged(kept.note.id);
     return answer;
   }
 

@@ -130,9 +130,11 @@ export class Notes {
     return this.#store.operation('Error taking back texts', () => {
       const kept = this.kept.find(keptId);
       if (!kept) return { success: false, error: 'Note not found' };
-      const { note, names, isBack } = kept;
-      if (isBack || names.length === 0) return { success: true, note };
-      const { texts, isBelow } = this.kept.bringBack(kept, this.#atHome(note));
+      const { note, isBack } = kept;
+      if (isBack) return { success: true, note };
+      const back = this.kept.bringBack(kept, this.#atHome(note));
+      if (!back) return { success: false, error: 'Nothing left to bring back', note };
+      const { texts, isBelow } = back;
       return { success: true, note: this.#write(note.id, texts, true), ...(isBelow && { isBelow }) };
     });
   }

@@ -67,6 +67,7 @@ describe('over the version that both were written over', () => {
   const rebuilt = (from: number, text: string, more: object = {}) =>
     said(0, text, { timestamp: from, endTimestamp: from + 3, ...more });
   const [first, second, third] = [said(1, 'Koval Chick'), said(5, 'Okay.'), said(9, 'Go on.', named('Dana'))];
+  const FIRST_ID = `system ${first.timestamp}  0`;
   const rewritten = { ...first, text: 'Kowalczyk', ...corrected };
 
   it.each<
@@ -119,20 +120,26 @@ describe('over the version that both were written over', () => {
     for (const [winner = '', loser = ''] of [versions, versions.toReversed()]) {
       const joined = joinTranscripts(winner, loser, before);
       expect(joined && { ...joined, transcript: linesIn(joined.transcript) }).toEqual(
-        expected && { transcript: expected, isLost: false },
+        expected && { transcript: expected },
       );
     }
   });
 
   it.each([
-    ['the winner’s words, and tells that another correction is lost', rewritten, 'Kowalczyk', true],
-    ['what only a newer version knows and has changed', { ...first, mood: { calm: 2 } }, '{"calm":2}', false],
-  ])('holds %s', (_what, line, expected, isLost) => {
-    const other = { ...first, text: 'Kowalski', ...corrected };
+    ['words, and tells whose are lost', rewritten, 'Kowalczyk', { names: {}, lines: [FIRST_ID] }],
+    [
+      'name, and tells which is lost',
+      { ...first, ...named('Ana') },
+      'Ana',
+      { names: { Anna: 'Ana' }, lines: [] },
+    ],
+    ['change that only a newer version knows', { ...first, mood: { calm: 2 } }, '{"calm":2}', undefined],
+  ])('holds the winner’s %s', (_what, line, expected, lost) => {
+    const other = { ...first, text: 'Kowalski', ...corrected, ...named('Anna') };
     const [winner = '', loser = '', common] = [line, other, first].map((each) => JSON.stringify([each]));
     expect(joinTranscripts(winner, loser, common)).toEqual({
       transcript: expect.stringContaining(expected),
-      isLost,
+      lost,
     });
   });
 });
