@@ -162,6 +162,13 @@ describe('on turns', () => {
     expect(view.togglePin(pins, turn, turns, 3.3)).toEqual([]);
   });
 
+  test.each([64.6, 65.4])(
+    'a pin at %d stays on its turn when that begins at 65.1 in a new transcript',
+    (at) => {
+      expect([...view.pinsByTurn([at], turnsAt(10, 65.1, 80)).keys()]).toEqual(['at 65.1']);
+    },
+  );
+
   test.each([
     [9, -1],
     [9.8, 0],

@@ -86,11 +86,22 @@ export const openActionCount = (
   done: ReadonlySet<string>,
 ): number => actions.filter(({ id }) => !done.has(id)).length;
 
+/**
+ * A pin stands where its turn began. A transcript that is made anew may have that begin a moment earlier or later, and the pin
+ * in the pause beside it.
+ */
+function pinnedTurn(turns: Turns, time: number): Turns[number] | undefined {
+  const turn = turnAt(turns, time);
+  const next = turns.find(({ start }) => start > time);
+  const isInPause = turn && next && turn.end < time;
+  return isInPause && next.start - time < time - turn.start ? next : turn;
+}
+
 /** For each turn the first pin on it, as it is stored. */
 export function pinsByTurn(pins: readonly number[], turns: Turns, shift = 0): Map<string, number> {
   const placed = new Map<string, number>();
   for (const pin of pins) {
-    const turn = turnAt(turns, pin + shift);
+    const turn = pinnedTurn(turns, pin + shift);
     if (turn && !placed.has(turn.id)) placed.set(turn.id, pin);
   }
   return placed;
