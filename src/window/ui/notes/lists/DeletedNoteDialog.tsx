@@ -1,6 +1,7 @@
 import { useEffect, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { DeletedNoteItem, NoteItem } from '../../../../shared/bridge/noteRecords.ts';
+import { fieldsOf, isText, parseJson } from '../../../../shared/looseJson.ts';
 import { readableTranscript } from '../../../../shared/meetings/view/readableTranscript.ts';
 import { bridge } from '../../../bridge/index.ts';
 import { listedName } from '../../../notes/listedName.ts';
@@ -24,6 +25,12 @@ function useNote(id: number): NoteItem | null | undefined {
   return note;
 }
 
+/** For a copy that has none of the note's texts: those still stand in it. */
+function replacedTitleOf({ transcript_meta }: NoteItem): string | undefined {
+  const { title } = fieldsOf(fieldsOf(parseJson(transcript_meta ?? '')).earlierOf);
+  return isText(title) ? title : undefined;
+}
+
 function DeletedTexts({ note }: { note: NoteItem }) {
   const { t } = useTranslation();
   const texts = [
@@ -31,7 +38,11 @@ function DeletedTexts({ note }: { note: NoteItem }) {
     [t('notes.editor.notes'), note.content],
     [t('notes.editor.transcript'), readableTranscript(note.transcript, t)],
   ].flatMap(([heading = '', text]) => (text?.trim() ? [{ heading, text }] : []));
-  if (texts.length === 0) return <p className="text-muted-foreground">{t('notes.trash.noText')}</p>;
+  if (texts.length === 0) {
+    const title = replacedTitleOf(note);
+    const said = title ? t('notes.trash.onlyTitle', { title }) : t('notes.trash.noText');
+    return <p className="text-muted-foreground">{said}</p>;
+  }
   return texts.map(({ heading, text }) => (
     <section key={heading} className="grid gap-1">
       {texts.length > 1 && <h3 className="kit-eyebrow">{heading}</h3>}
