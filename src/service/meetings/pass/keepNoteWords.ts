@@ -47,23 +47,26 @@ export const lacksWords = (note: Pick<NoteItem, 'transcript'>, meta: MeetingAudi
 /** A line is stamped by a provider, or when its text came back, so it may lie a little outside of its recording. */
 const LINE_SLACK_MS = 120_000;
 
-/** Of each line that no pass has written anew: whether its sound is in the archive. */
+/** One track of a recording may begin before the other, from which its seconds count. */
+const EARLY_TRACK_SECONDS = 1;
+
+/** Of each line that no pass on this device has written anew: whether its sound is in the archive. */
 function haveSound(
   { transcript }: Pick<NoteItem, 'transcript'>,
-  { sessions }: MeetingAudioMeta,
+  { sessions, secondsBefore = Number.NEGATIVE_INFINITY }: MeetingAudioMeta,
   slackMs = LINE_SLACK_MS,
 ): boolean[] {
   const extents = sessions.flatMap((session) => tracksOf(session).map(([, track]) => extentOf(track)));
-  return storedLines(transcript).flatMap(({ timestamp = 0 }) =>
-    isEpochStamp(timestamp)
-      ? extents.some(([start, end]) => timestamp >= start - slackMs && timestamp <= end + slackMs)
-      : [],
-  );
+  return storedLines(transcript).flatMap(({ timestamp = 0 }) => {
+    if (isEpochStamp(timestamp))
+      return extents.some(([start, end]) => timestamp >= start - slackMs && timestamp <= end + slackMs);
+    return timestamp < secondsBefore - EARLY_TRACK_SECONDS ? false : [];
+  });
 }
 
 /** Lines of a recording that was made on another device, or whose audio never reached the archive. */
 export const hasLinesWithoutAudio = (note: Pick<NoteItem, 'transcript'>, meta: MeetingAudioMeta): boolean =>
-  meta.secondsBefore !== undefined || haveSound(note, meta).includes(false);
+  haveSound(note, meta).includes(false);
 
 /**
  * Somebody has corrected the lines from before the pass, as their device had not got its own yet. What another device has recorded

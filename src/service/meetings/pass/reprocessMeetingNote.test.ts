@@ -325,14 +325,27 @@ test.each([
 ])(
   'lines of a recording whose audio is not here, %s, come first, and are given up only when the user asks',
   async (_name, line, seconds) => {
-    const { id, archive, lines, read, request, run } = await meeting([line]);
+    const { id, archive, lines, read, record, request, run } = await meeting([line]);
     expect(timelineOrigin(archive.read(id))).toBe(START - seconds * 1000);
     expect([await run(), lines()]).toEqual([{ skipped: 'lines-without-audio' }, [line]]);
     request({});
     await run();
     expect(read()).toHaveLength(3);
+    await record(START + 3_600_000);
+    await run();
+    expect(read()).toHaveLength(6);
   },
 );
+
+test('what another device adds to the meeting during a pass stays as it is', async () => {
+  const { lines, needs, run, write } = await meeting();
+  const added = [live(START + 600_000, 'speaker_0', 'Bea')];
+  const transcribe: JobNeeds['transcribe'] = (...asked) => {
+    write(added);
+    return needs.transcribe(...asked);
+  };
+  expect([await run({ transcribe }), lines()]).toEqual([{ skipped: 'lines-without-audio' }, added]);
+});
 
 test('what another device records after a pass counts from the beginning of the meeting, too', async () => {
   const { id, run } = await meeting();

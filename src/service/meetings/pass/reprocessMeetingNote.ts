@@ -80,8 +80,7 @@ class Job {
     const { reason, sessionId, sessions } = evaluateArchiveCoverage(this.#meta);
     if (reason && !(LEAVES_SOUNDS_IN_PLACE.has(reason) && hasHoles(this.#meta)))
       return this.#refuse(reason, { sessionId, sessions });
-    if (!this.#plan.requestId && hasLinesWithoutAudio(before, this.#meta))
-      return this.#refuse('lines-without-audio');
+    if (this.#takesLinesAway(before)) return this.#refuse('lines-without-audio');
     const result = await this.#pass(before);
     if (result === 'too-slow') return this.#refuse(result);
     if (!result?.segments.length) return this.#refuse('no-words');
@@ -92,6 +91,7 @@ class Job {
   async #joinAndSave(result: PassResult): Promise<JobResult> {
     let note = this.#writableNote();
     while (note && !('skipped' in note)) {
+      if (this.#takesLinesAway(note)) return this.#refuse('lines-without-audio');
       const { transcript } = note;
       const kept = await keepNoteWords(note, this.#meta, result, this.#asked);
       assertNotCancelled(this.#needs.signal);
@@ -99,6 +99,11 @@ class Job {
       if (note && !('skipped' in note) && note.transcript === transcript) return this.#save(note, kept);
     }
     return note;
+  }
+
+  /** The meeting may go on on another device meanwhile. Only whoever asks for a pass gives such lines up. */
+  #takesLinesAway(note: NoteItem): boolean {
+    return !this.#plan.requestId && hasLinesWithoutAudio(note, this.#meta);
   }
 
   get #asked(): AskedFor {
