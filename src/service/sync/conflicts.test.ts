@@ -265,6 +265,25 @@ it('keeps the text of a snippet that two devices have written anew', async () =>
   }
 });
 
+it.each(['text', 'delete'])(
+  'keeps the text of a snippet that a delete knew nothing of, when the %s goes up first',
+  async (first) => {
+    const { a, b } = await twoDevices();
+    const sign = ({ database }: typeof a, ...texts: string[]) =>
+      database.snippets.setSnippets(texts.map((replacement) => ({ trigger: 'Sig', replacement })));
+    sign(a, 'Yours');
+    await syncEach(a, b);
+    sign(b, 'Best');
+    sign(a);
+    await (first === 'text' ? settle(b, a) : settle(a, b));
+    for (const device of [a, b])
+      expect([device.database.snippets.getSnippets(), ...device.notes().slice(1)]).toEqual([
+        [],
+        '(Personal/Sig (earlier version): Best)',
+      ]);
+  },
+);
+
 it.each(['delete', 'text'])(
   'a folder outlives a delete that knew nothing of the words in it, when the %s comes first',
   async (first) => {
