@@ -28,7 +28,10 @@ interface Added {
 function namedBefore(lines: Lines, earlier: Lines, { names }: LostInTranscript): TranscriptSegment[] {
   const nameNow = new Map(lines.map(({ id, speakerName = '' }) => [id, speakerName]));
   return earlier.filter(
-    (line) => isTranscriptSpeakerLocked(line) && names[line.speakerName ?? ''] === nameNow.get(line.id),
+    (line) =>
+      isTranscriptSpeakerLocked(line) &&
+      nameNow.has(line.id) &&
+      names[line.speakerName ?? ''] === nameNow.get(line.id),
   );
 }
 

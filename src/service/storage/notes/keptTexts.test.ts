@@ -148,15 +148,31 @@ test('what was written since stays, with the old texts below it', () => {
   expect(kept()).toMatchObject([{ content: '', enhanced_content: 'Rain', transcript: null }]);
 });
 
-test('the names of its speakers come back with a transcript', () => {
+test('the names of its speakers come back with a transcript, and who is the same in both stays known', () => {
   const id = madeDiary();
   const { notes, speakers } = bed.database;
   const { keptId = 0 } = notes.updateNote(id, { transcript: spoken({ text: 'Bye' }) });
   speakers.setSpeakerMapping(id, 's1', null, 'Bea');
+  speakers.setSpeakerMapping(id, 's2', null, 'Cy', { source: 'user', similarity: 0.9 });
   speakers.setSpeakerMapping(keptId, 's1', null, 'Ana');
+  speakers.setSpeakerMapping(keptId, 's2', null, 'Cy');
   notes.takeBackTexts(keptId);
   const names = [id, keptId].map((noteId) => notes.getSpeakerNames(noteId).get('s1'));
   expect(names).toEqual(['Ana', 'Bea']);
+  expect(speakers.getSpeakerMappings(id)).toContainEqual(
+    expect.objectContaining({ speaker_id: 's2', similarity: 0.9 }),
+  );
+});
+
+test('says that no name is back whose lines a pass has written anew since', () => {
+  const id = madeDiary();
+  const { notes } = bed.database;
+  const said = (timestamp: number) =>
+    spoken({ timestamp, text: 'Hello', speakerName: 'Cy', speakerLocked: true, speakerStatus: 'locked' });
+  const note = { ...(notes.getNote(id) as NoteItem), transcript: said(1) };
+  const keptId = notes.kept.keep(note, ['transcript'], 'sync', {}, { names: { Bea: 'Ana' }, lines: [] });
+  notes.updateNote(id, { transcript: said(2) }, meeting);
+  expect(notes.takeBackTexts(keptId).success).toBe(false);
 });
 
 test('an act that writes on is taken back as a whole', () => {
