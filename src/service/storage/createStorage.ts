@@ -1,5 +1,6 @@
 import type { Logger } from '../../shared/logger.ts';
 import { timelineOrigin } from '../../shared/meetings/audioMeta.ts';
+import { noteOrigin } from '../../shared/meetings/view/index.ts';
 import type { Translate } from '../../shared/translate.ts';
 import type { Shell, ShellWindow } from '../../shell/index.ts';
 import type { Hub } from '../core/hub/hub.ts';
@@ -80,7 +81,7 @@ export function createStorage({
   const mirror = new MarkdownMirror({
     database,
     userData,
-    audioOriginOf: (noteId) => timelineOrigin(meetingAudio.read(noteId)),
+    originOf: (note) => noteOrigin(note, timelineOrigin(meetingAudio.read(note.id))),
     translate,
     logger,
   });

@@ -37,7 +37,7 @@ export function archiveFacts(meta: MeetingAudioMeta | null): ArchiveFacts | null
     }),
   );
   return {
-    startedAtMs: first.startedAt,
+    startedAtMs: first.startedAt && first.startedAt - (meta.secondsBefore ?? 0) * 1000,
     originMs: timelineOrigin(meta),
     endMs: ends.length > 0 ? Math.max(...ends) : null,
   };

@@ -6,6 +6,7 @@ import type { NoteItem } from '../../../shared/bridge/noteRecords.ts';
 import type { IpcResult } from '../../../shared/ipcResult.ts';
 import type { Logger } from '../../../shared/logger.ts';
 import { timelineOrigin } from '../../../shared/meetings/audioMeta.ts';
+import { noteOrigin } from '../../../shared/meetings/view/index.ts';
 import { messageOf } from '../../../shared/messageOf.ts';
 import type { Translate } from '../../../shared/translate.ts';
 import type { Shell, ShellWindow } from '../../../shell/index.ts';
@@ -48,7 +49,8 @@ export function registerExportChannels({
     return note;
   }
 
-  const soundBegins = (id: number) => timelineOrigin(attempt(() => archive.read(id), null));
+  const originOf = (id: number) =>
+    noteOrigin(noteOf(id), timelineOrigin(attempt(() => archive.read(id), null)));
 
   async function save(
     window: ShellWindow,
@@ -70,10 +72,10 @@ export function registerExportChannels({
 
   hub.handle(exportMembers, {
     exportNote: (window, id, format, shown) =>
-      save(window, 'note', () => noteFile(noteOf(id), format, shown, translate, soundBegins(id))),
+      save(window, 'note', () => noteFile(noteOf(id), format, shown, translate, originOf(id))),
     exportTranscript: (window, id, format) =>
       save(window, 'transcript', () =>
-        transcriptFile(noteOf(id), format, database.notes.getSpeakerNames(id), translate, soundBegins(id)),
+        transcriptFile(noteOf(id), format, database.notes.getSpeakerNames(id), translate, originOf(id)),
       ),
     async exportDictionary(window, words) {
       const file = dictionaryFile(words);

@@ -30,17 +30,21 @@ function voiceOf({ speaker, source }: StoredSegment): string | null {
   return speaker === REMOTE_UNKNOWN ? null : String(speaker);
 }
 
-/** Null where nobody knows who spoke. What the user gave to somebody by hand is said by another than the rest of its voice. */
+/** Null where nobody knows who spoke. What the user gave to somebody by hand is that one's, who may have a voice here, too. */
 export function speakerIds(
   lines: readonly StoredSegment[],
   { mappings }: Pick<KnownSpeakers, 'mappings'>,
 ): SpeakerIdOf {
   const byHand = assignedByHand(lines);
-  const names = new Map(mappings.map((mapping) => [mapping.speaker_id, trimmed(mapping.display_name)]));
+  const voices = new Map([
+    ...lines.flatMap((line) =>
+      byHand.has(line) ? [] : [[trimmed(line.speakerName), voiceOf(line)] as const],
+    ),
+    ...mappings.map((mapping) => [trimmed(mapping.display_name), mapping.speaker_id] as const),
+  ]);
   return (line) => {
-    const [voice, name] = [voiceOf(line), trimmed(line.speakerName)];
-    const isOthers = byHand.has(line) && name !== names.get(voice ?? '');
-    return isOthers ? [voice, name].filter(Boolean).join(':') : voice;
+    const name = trimmed(line.speakerName);
+    return byHand.has(line) ? (voices.get(name) ?? `name:${name}`) : voiceOf(line);
   };
 }
 

@@ -99,11 +99,31 @@ it('tells a line that was given to somebody by hand from the rest of its voice',
     { text: 'b', speaker: 'speaker_0', timestamp: 5, ...given('Tom') },
     { text: 'c', speaker: 'speaker_0', timestamp: 10 },
     { text: 'd', source: 'mic', speaker: 'you', timestamp: 15, ...given('Lena') },
+    { text: 'e', speaker: 'speaker_1', timestamp: 20 },
   ]);
   bed.database.speakers.setSpeakerMapping(id, 'speaker_0', null, 'Dana');
+  bed.database.speakers.setSpeakerMapping(id, 'speaker_1', null, 'Tom');
   const { speakers = [], segments = [] } = service.get(id) ?? {};
   const nameOf = new Map(speakers.map((speaker) => [speaker.id, speaker.name]));
-  expect(segments.map(({ speaker }) => nameOf.get(speaker ?? ''))).toEqual(['Dana', 'Tom', 'Dana', 'Lena']);
+  expect(segments.map(({ speaker }) => nameOf.get(speaker ?? ''))).toEqual([
+    ...['Dana', 'Tom', 'Dana', 'Lena', 'Tom'],
+  ]);
+  expect(speakers).toHaveLength(3);
+});
+
+it.each([
+  ['goes on here', { ...AUDIO, secondsBefore: 60 }, undefined],
+  ['went on elsewhere', null, START + 1500 - 60_000],
+  ['went on elsewhere, and has no beginning', null, undefined],
+])('keeps the times of a meeting that %s after a pass', (_case, meta, timelineAnchor) => {
+  const { noteWith, service } = setUp(meta);
+  const id = noteWith([
+    { text: 'live', timestamp: START + 1500 },
+    { text: 'rebuilt', timestamp: 3, endTimestamp: 60 },
+  ]);
+  bed.database.meetingNotes.updateNoteTranscriptMeta(id, { timelineAnchor });
+  const [first, second] = service.get(id)?.segments ?? [];
+  expect([first?.text, (second?.start ?? 0) - (first?.start ?? 0)]).toEqual(['rebuilt', 57]);
 });
 
 it('lists a new revision exactly when the document has changed', async () => {

@@ -4,6 +4,8 @@ import type { NoteLabelLink } from '../../../shared/bridge/labelRecords.ts';
 import type { NoteItem } from '../../../shared/bridge/noteRecords.ts';
 import { isoLocal } from '../../../shared/isoTime.ts';
 import { isEpochStamp } from '../../../shared/meetings/transcript/segmentFields.ts';
+import { originOfLines } from '../../../shared/meetings/transcript/timeline.ts';
+import { noteOrigin } from '../../../shared/meetings/view/index.ts';
 import { parseDbTimestamp } from '../../../shared/storage/dbTimestamp.ts';
 import { buildParticipants } from '../../../shared/transcripts/buildParticipants.ts';
 import {
@@ -34,6 +36,7 @@ export type ExportedNote = Pick<
   | 'participants'
   | 'deleted_at'
   | 'transcript'
+  | 'transcript_meta'
 >;
 
 export interface ExportInput extends KnownSpeakers {
@@ -53,13 +56,8 @@ export const kindOf = (noteType: string) =>
   noteType === 'meeting' || noteType === 'upload' ? noteType : 'note';
 
 function clockZero(lines: readonly Line[], { archive, note }: ExportInput): number | null {
-  const first = lines.reduce(
-    (least, { timestamp = 0 }) => (isEpochStamp(timestamp) ? Math.min(least, timestamp) : least),
-    Infinity,
-  );
-  return (
-    archive?.startedAtMs ?? (first < Infinity ? first : parseDbTimestamp(note.created_at)?.getTime()) ?? null
-  );
+  const begun = noteOrigin(note, archive?.startedAtMs ?? null) ?? originOfLines(lines);
+  return begun ?? parseDbTimestamp(note.created_at)?.getTime() ?? null;
 }
 
 function estimatedEnd(text: string, start: number, nextStart = start): number {

@@ -46,7 +46,7 @@ type NoteRow = ExportedNote & Pick<NoteItem, 'updated_at' | 'calendar_event_id'>
 
 const NOTE_ROW = `
   SELECT id, title, note_type, source_file, audio_duration_seconds, created_at, updated_at, calendar_event_id,
-    participants, deleted_at, transcript
+    participants, deleted_at, transcript, transcript_meta
   FROM notes WHERE id = ? AND (? OR deleted_at IS NULL)`;
 const TRANSCRIBED_NOTES = `
   SELECT id FROM notes WHERE (? OR deleted_at IS NULL) AND transcript NOT IN ('', '[]')`;

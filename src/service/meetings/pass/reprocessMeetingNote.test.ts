@@ -320,20 +320,20 @@ test('a microphone that broke off adds the words that nobody has written down, a
 });
 
 test.each([
-  ['as they were heard', live(START - 3_600_000, 'speaker_0'), 0],
-  ['as a pass wrote them', { ...live(3, 'speaker_0', 'Dana'), endTimestamp: 60 }, 60],
+  ['as they were heard', live(START - 3_600_000, 'speaker_0'), 3600, [4, 4]],
+  ['as a pass wrote them', { ...live(3, 'speaker_0', 'Dana'), endTimestamp: 60 }, 60, [3, 6]],
 ])(
-  'lines of a recording whose audio is not here, %s, come first, and are given up only when the user asks',
-  async (_name, line, seconds) => {
+  'lines of a recording whose audio is not here, %s, come first, and no pass by itself takes them away',
+  async (_name, line, seconds, counts) => {
     const { id, archive, lines, read, record, request, run } = await meeting([line]);
     expect(timelineOrigin(archive.read(id))).toBe(START - seconds * 1000);
     expect([await run(), lines()]).toEqual([{ skipped: 'lines-without-audio' }, [line]]);
     request({});
     await run();
-    expect(read()).toHaveLength(3);
+    const afterRequest = read().length;
     await record(START + 3_600_000);
     await run();
-    expect(read()).toHaveLength(6);
+    expect([afterRequest, read().length]).toEqual(counts);
   },
 );
 

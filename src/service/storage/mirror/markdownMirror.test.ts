@@ -41,7 +41,7 @@ function start(): void {
   const { database, userData, logger } = bed;
   const mirror = new MarkdownMirror({
     ...{ database, userData, translate: words, logger },
-    audioOriginOf: () => soundBegins,
+    originOf: () => soundBegins,
   });
   const show = async (path: string) => shown.push(path) > 0;
   const dialogs = { open: async () => picked } as Partial<Shell['dialogs']> as Shell['dialogs'];

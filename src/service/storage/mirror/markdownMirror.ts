@@ -15,8 +15,8 @@ import type { FiledNote } from './ownFiles.ts';
 export interface MarkdownMirrorNeeds {
   database: Pick<DatabaseManager, 'notes' | 'containers' | 'mirrorChanges'>;
   userData: string;
-  /** When a note's sound begins, in epoch milliseconds. */
-  audioOriginOf?(noteId: number): number | null;
+  /** The zero of a note's seconds, in epoch milliseconds. */
+  originOf?(note: NoteItem): number | null;
   translate: Translate;
   logger: Logger;
 }
@@ -197,7 +197,7 @@ export class MarkdownMirror implements NoteFiles {
       // A transcript file is told from the user's own files by this word, whatever the language has been since.
       const translate: Translate = (key, values) =>
         key === 'exportedFile.date' ? 'Date' : this.#needs.translate(key, values);
-      return formatMd(note, segments, speakerNames, translate, this.#needs.audioOriginOf?.(note.id));
+      return formatMd(note, segments, speakerNames, translate, this.#needs.originOf?.(note));
     } catch (error) {
       this.#warn('Failed to write transcript file', { noteId: note.id }, error);
       return null;

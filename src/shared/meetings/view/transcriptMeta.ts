@@ -3,6 +3,7 @@ import type {
   MeetingAction,
   MeetingChapter,
   MeetingInsights,
+  NoteItem,
   TranscriptMeta,
 } from '../../bridge/noteRecords.ts';
 import {
@@ -45,6 +46,12 @@ export function parseTranscriptMeta(stored: string | null | undefined): Transcri
     ...(isNumber(timelineAnchor) && { timelineAnchor }),
   };
 }
+
+/** The zero of a note's seconds: where its sound is not here, the device that has it has noted it. */
+export const noteOrigin = (
+  { transcript_meta }: Pick<NoteItem, 'transcript_meta'>,
+  audioOrigin: number | null,
+): number | null => audioOrigin ?? parseTranscriptMeta(transcript_meta).timelineAnchor ?? null;
 
 export function mergeMetaPatch(meta: TranscriptMeta, patch: TranscriptMetaPatch): TranscriptMeta {
   const merged = { ...meta };

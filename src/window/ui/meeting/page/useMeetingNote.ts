@@ -5,7 +5,7 @@ import type { TranscriptMode } from '../../../../shared/meetings/transcript/tran
 import {
   type NoteTab,
   namingChoices,
-  parseTranscriptMeta,
+  noteOrigin,
   turnIndexAt,
 } from '../../../../shared/meetings/view/index.ts';
 import { noteKind } from '../../../../shared/notes/noteKind.ts';
@@ -116,7 +116,7 @@ export function useMeetingNote({ note, isRecording, enhancement, actionStream }:
     segments,
     speakers.names,
     mode,
-    audioOrigin ?? parseTranscriptMeta(note.transcript_meta).timelineAnchor ?? null,
+    noteOrigin(note, audioOrigin),
     note.note_type === 'upload',
     note.audio_duration_seconds,
   );
