@@ -66,6 +66,16 @@ test('a recording becomes two encoded tracks and a record without paths', async 
   expect([raw.system.pcmPath, raw.mic.pcmPath].filter(existsSync)).toEqual([]);
 });
 
+test('the timeline begins with the first recording, also where that arrives last', async () => {
+  const archive = newArchive({
+    secondsBefore: (_id: number, startedAt: number) => (startedAt - START) / 1000,
+  });
+  await archive.archive(1, recording(START + 3_600_000));
+  const before = timelineOrigin(archive.read(1));
+  await archive.archive(1, recording());
+  expect([before, timelineOrigin(archive.read(1))]).toEqual([START, START]);
+});
+
 test('recordings of one note that end together each get a session', async () => {
   const archive = newArchive();
   await Promise.all([archive.archive(1, recording()), archive.archive(1, recording())]);

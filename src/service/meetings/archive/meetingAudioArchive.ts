@@ -351,14 +351,14 @@ export class MeetingAudioArchive implements MeetingAudio {
     sampleRate: number,
     secondsBefore = 0,
   ): MeetingAudioMeta {
-    const held = this.read(noteId) ?? {
-      sampleRate,
-      sessions: [],
-      ...(secondsBefore > 0 && { secondsBefore }),
-    };
+    const held = this.read(noteId) ?? { sampleRate, sessions: [] };
+    const [first] = held.sessions;
+    // A long recording may arrive after a short one that followed it
+    const isFirst = !first || (added.startedAt ?? 0) < (first.startedAt ?? 0);
     const systemAudio = added.tracks.system?.file ? undefined : added.systemAudio;
     return writeMetaFile(this.noteDir(noteId), noteId, {
       ...held,
+      ...(isFirst && { secondsBefore: secondsBefore > 0 ? secondsBefore : undefined }),
       reprocessedAt: undefined,
       reprocessSkipped: undefined,
       sessions: [...held.sessions, { ...added, id, archivedAt: now(), systemAudio }],
