@@ -58,12 +58,26 @@ test('a volume control that shows the level is no call, and neither is a screen 
   expect(await polling?.sample()).toEqual({ uses: [use(7, 3)], isComplete: true });
 });
 
-test('without a microphone nobody knows whether a call goes on', async () => {
-  const call = { index: 3, source: 10, properties: { 'application.process.id': '7' } };
+test('a call goes on until it is hung up while its microphone is unplugged', async () => {
+  const monitor = '10\talsa_output.pci.monitor\tmodule-alsa\n';
+  const stream = (index: number, source: number) => ({
+    index,
+    source,
+    properties: { 'application.process.id': `${index}` },
+  });
+  const recorder = stream(4, 10);
+  const moments = [
+    [`1\talsa_input.usb\tmodule-alsa\n${monitor}`, [stream(3, 1), recorder]],
+    [monitor, [stream(3, 10), recorder]],
+    [monitor, [recorder]],
+  ] as const;
+  let [sources, streams]: (typeof moments)[number] = moments[0];
   const { polling } = linuxSource(async (_program, ...args) =>
-    args.includes('sources') ? '10\talsa_output.pci.monitor\tmodule-alsa\n' : JSON.stringify([call]),
+    args.includes('sources') ? sources : JSON.stringify(streams),
   );
-  expect(await polling?.sample()).toEqual({ uses: [], isComplete: false });
+  const seen = [];
+  for ([sources, streams] of moments) seen.push(await polling?.sample());
+  expect(seen).toEqual([[use(3)], [use(3)], []].map((uses) => ({ uses, isComplete: true })));
 });
 
 test('without a sound server no program is started for a minute, then a new server is found', async () => {

@@ -81,17 +81,21 @@ const usesOf = (streams: readonly Stream[]): MicrophoneUse[] =>
     }))
     .filter(({ program }) => Number.isInteger(program) && program > 0);
 
-async function listCaptures(needs: MicrophoneSourceNeeds): Promise<Captures> {
-  const streams = await listStreams(needs, 'source-outputs');
-  // A screen recorder listens to what the computer plays, which the server calls the monitor of an output.
-  const sources = streams.length > 0 ? await needs.printedBy('pactl', 'list', 'sources', 'short') : '';
-  const monitors = sources.match(/^\d+(?=\t\S+\.monitor\t)/gm)?.map(Number) ?? [];
-  const calls = streams.filter(
-    (stream) => !isLevelMeter(stream) && !monitors.includes(Number(stream.source)),
-  );
+function captureList(needs: MicrophoneSourceNeeds): () => Promise<Captures> {
   // While the only microphone is unplugged, the server has a call listen to a monitor as well
-  const hasMicrophone = monitors.length < (sources.match(/^\d+\t/gm)?.length ?? 1);
-  return { uses: usesOf(calls), isComplete: hasMicrophone };
+  let known: unknown[] = [];
+  return async () => {
+    const streams = await listStreams(needs, 'source-outputs');
+    // A screen recorder listens to what the computer plays, which the server calls the monitor of an output.
+    const sources = streams.length > 0 ? await needs.printedBy('pactl', 'list', 'sources', 'short') : '';
+    const monitors = sources.match(/^\d+(?=\t\S+\.monitor\t)/gm)?.map(Number) ?? [];
+    const calls = streams.filter(
+      (stream) =>
+        !isLevelMeter(stream) && (known.includes(stream.index) || !monitors.includes(Number(stream.source))),
+    );
+    known = calls.map(({ index }) => index);
+    return { uses: usesOf(calls), isComplete: true };
+  };
 }
 
 /** A stream that is kept for later, as browsers do, plays nothing. */
@@ -100,7 +104,11 @@ async function listPlaying(needs: MicrophoneSourceNeeds): Promise<number[]> {
   return usesOf(streams.filter(({ corked }) => corked !== true)).map(({ program }) => program);
 }
 
-function listenOnLinux(needs: MicrophoneSourceNeeds, { onCaptures, onGone }: CaptureListener) {
+function listenOnLinux(
+  needs: MicrophoneSourceNeeds,
+  listCaptures: () => Promise<Captures>,
+  { onCaptures, onGone }: CaptureListener,
+) {
   const { logger } = needs;
   let streams = 0;
   const course = new MicrophoneCourse();
@@ -118,7 +126,7 @@ function listenOnLinux(needs: MicrophoneSourceNeeds, { onCaptures, onGone }: Cap
       state = 'looking';
       const spacing = delay(LINUX_RECONCILE_MIN_SPACING_MS);
       const follow = course.look(Date.now());
-      const captures = await listCaptures(needs).catch(countedOnly);
+      const captures = await listCaptures().catch(countedOnly);
       if (captures === null && !is('over')) state = 'outdated';
       else if (captures !== null && !is('over')) {
         const steps = follow(captures.uses);
@@ -158,11 +166,14 @@ function listenOnLinux(needs: MicrophoneSourceNeeds, { onCaptures, onGone }: Cap
 }
 
 /** Older sound tools cannot name processes, and some machines have only those of PipeWire. */
-function linuxSampler(needs: MicrophoneSourceNeeds): () => Promise<Captures> {
+function linuxSampler(
+  needs: MicrophoneSourceNeeds,
+  listCaptures: () => Promise<Captures>,
+): () => Promise<Captures> {
   let restsUntil = 0;
   return async () => {
     if (Date.now() < restsUntil) return unnamedCaptures(false);
-    return listCaptures(needs)
+    return listCaptures()
       .catch(async () =>
         unnamedCaptures((await needs.printedBy('pactl', 'list', 'source-outputs', 'short')).trim() !== ''),
       )
@@ -221,10 +232,11 @@ function listenThrough(name: string, needs: MicrophoneSourceNeeds, { onCaptures,
 }
 
 export function microphoneSourceOf(needs: MicrophoneSourceNeeds): MicrophoneSource {
+  const listCaptures = captureList(needs);
   const sources: Record<Platform, MicrophoneSource> = {
     linux: {
-      listen: (listener) => listenOnLinux(needs, listener),
-      polling: { intervalMs: 3000, sample: linuxSampler(needs) },
+      listen: (listener) => listenOnLinux(needs, listCaptures, listener),
+      polling: { intervalMs: 3000, sample: linuxSampler(needs, listCaptures) },
       comesBack: true,
       listPlaying: () => listPlaying(needs),
     },
