@@ -185,7 +185,6 @@ export function takeMainRoads(startDesktop: () => Promise<WaylandDesktop>): void
     await orvane.waitFor('Paste successful', await greet(clickPill));
     await expect.poll(heard).toBe(await closeField());
 
-    if (!desktop.agree) return; // sway knows no way back from a window that has the keys
     const closeNext = await openTextField(desktop, 'wayland');
     await orvane.bridge.setAssistantPanelOpen(true, false);
     const inFront = async () => (await desktop.windows()).find(({ isInFront }) => isInFront)?.title;

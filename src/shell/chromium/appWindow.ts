@@ -145,7 +145,9 @@ export class AppWindow extends EventEmitter<ShellWindowEvents> implements ShellW
   }
   blur(): void {
     if (!this.focused) return;
-    if (this.#needs.way.findsNextWindow) void this.#desktop.stepAside();
+    const { way } = this.#needs;
+    if (way.findsNextWindow) void this.#desktop.stepAside();
+    else if (way.focusBefore) void way.focusBefore(this.nativeId);
     else if (!this.#desktop.isManagedForKeyboard) void this.#needs.activeWindow.giveFocusBack(this.nativeId);
   }
   raise(): void {

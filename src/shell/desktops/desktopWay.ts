@@ -23,6 +23,8 @@ export interface DesktopWay {
    * that was, where some programs do not speak X11.
    */
   findsNextWindow: boolean;
+  /** Gives the focus to the window that had it before this one, where the desktop lets itself be asked for that. */
+  focusBefore?(window: number): Promise<void>;
   /** Whether the user's session ends with a window that ceases to be the window manager's own while it maps it. */
   crashesOverTakenWindows?: boolean;
   /** A point on the display where the user works, for who sees the pointer only over the windows of X11 programs. */

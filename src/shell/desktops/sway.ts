@@ -29,8 +29,41 @@ const readRooms = async (): Promise<Rect[]> =>
 const findUser = async (): Promise<Point | null> =>
   (await readWorkspaces()).find(({ focused }) => focused)?.rect ?? null;
 
+/** A display, a workspace, a window or what holds windows. Each names its parts in the order in which they last had the focus. */
+interface Node {
+  id: number;
+  type: string;
+  /** Of windows alone. */
+  pid?: number;
+  /** Of X11 programs. */
+  window?: number | null;
+  focus: number[];
+  nodes: Node[];
+  floating_nodes: Node[];
+}
+
+/** On the workspace where the user works. */
+function lastFocused(node: Node, except: number): Node | undefined {
+  if (node.pid) return node.window === except ? undefined : node;
+  const parts = [...node.nodes, ...node.floating_nodes];
+  const order = ['root', 'output'].includes(node.type) ? node.focus.slice(0, 1) : node.focus;
+  for (const id of order) {
+    const part = parts.find((one) => one.id === id);
+    const found = part && lastFocused(part, except);
+    if (found) return found;
+  }
+  return undefined;
+}
+
+async function focusBefore(window: number): Promise<void> {
+  const { stdout } = await run('swaymsg', ['--raw', '--type', 'get_tree']);
+  const before = lastFocused(JSON.parse(stdout), window);
+  if (before) await run('swaymsg', ['--quiet', `[con_id=${before.id}] focus`]);
+}
+
 export const sway: DesktopWay = {
   ...wlroots,
+  focusBefore,
   floating: { ...wlroots.floating, moveManaged },
   readRooms,
   findUser,
