@@ -40,11 +40,13 @@ it('hears no piece again that it knows, and comes to the same words', async () =
 });
 
 it.each([
-  ['hears on where a recogniser ended before the sound did', true, [['So'], ['it', 'is.']], 'So it is.'],
-  ['hears music no further than a few inventions', true, Array(9).fill(['you']), 'you you you you'],
-  ['leaves it at what a recogniser says that never ends early', false, [['So'], ['it', 'is.']], 'So'],
-])('%s', async (_case, endsEarly, answers, words) => {
-  const samples = new Int16Array(29 * SAMPLE_RATE).map((_, at) => 3000 * (at % 2));
+  ['hears on where a recogniser ended before the sound did', true, 100, [['So'], ['it', 'is.']], 'So it is.'],
+  ['hears music no further than a few inventions', true, 100, Array(9).fill(['you']), 'you you you you'],
+  ['hears no steady noise again', true, 2000, [['So'], ['you']], 'So'],
+  ['leaves it at what a recogniser says that never ends early', false, 100, [['So'], ['it', 'is.']], 'So'],
+])('%s', async (_case, endsEarly, pause, answers, words) => {
+  const isPause = (at: number) => at % SAMPLE_RATE < SAMPLE_RATE / 4;
+  const samples = new Int16Array(29 * SAMPLE_RATE).map((_, at) => (isPause(at) ? pause : 3000) * (at % 2));
   const hear = async () =>
     (answers.shift() ?? []).map((word: string, at: number) => ({ word, start: 4 + at, end: 4.5 + at }));
   const track = { samples, levels: loudnessFrames(samples, SAMPLE_RATE) };

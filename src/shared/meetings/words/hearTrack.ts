@@ -18,6 +18,8 @@ const SENTENCE_REACH_SECONDS = 1.5;
 const SENTENCE_END_REACH_SECONDS = 30;
 /** With less sound after the last word, a recogniser has heard all of a piece. */
 const LEAST_UNHEARD_SECONDS = 2;
+/** What is hardly louder than the moments between the words is the same noise. */
+const LEAST_RISE_DB = 6;
 /** Of music it may invent a word at each try. */
 const MOST_RESTS = 3;
 const FRAME_SAMPLES = SAMPLE_RATE / 10;
@@ -106,7 +108,10 @@ function unheardRest({ start, end, words }: HeardPiece, levels: readonly number[
   const last = words.at(-1);
   if (!last) return [];
   const from = start + Math.ceil((last.end + SOUND_REACH_SECONDS) * SAMPLE_RATE);
-  const rest = levelsBetween(levels, from / SAMPLE_RATE, end / SAMPLE_RATE).filter(isAudible);
+  const levelsFrom = (sample: number) => levelsBetween(levels, sample / SAMPLE_RATE, end / SAMPLE_RATE);
+  const byLevel = levelsFrom(start).sort((one, other) => one - other);
+  const noise = byLevel[Math.floor(byLevel.length / 10)] ?? SILENT_DBFS;
+  const rest = levelsFrom(from).filter((level) => isAudible(level) && level > noise + LEAST_RISE_DB);
   return rest.length * FRAME_SECONDS < LEAST_UNHEARD_SECONDS ? [] : aroundSound([from, end], levels);
 }
 
