@@ -1,5 +1,5 @@
 import type { IpcResult } from '../ipcResult.ts';
-import { request } from './member.ts';
+import { push, request } from './member.ts';
 
 export type ConversationRole = 'user' | 'assistant' | 'system';
 
@@ -102,4 +102,7 @@ export const conversationMembers = {
   >({ prefix: 'db' }),
   archiveAgentConversation: request<(id: number) => IpcResult>({ prefix: 'db' }),
   unarchiveAgentConversation: request<(id: number) => IpcResult>({ prefix: 'db' }),
+  /** The control panel and the assistant beside the pill may show the same chat. */
+  onAgentMessageAdded: push<Pick<ConversationMessage, 'id' | 'conversation_id' | 'role'>>(),
+  onAgentConversationDeleted: push<{ id: number }>(),
 };

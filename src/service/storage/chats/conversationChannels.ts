@@ -1,5 +1,6 @@
 import { conversationMembers } from '../../../shared/bridge/conversations.ts';
 import type { Hub } from '../../core/hub/hub.ts';
+import { afterAnswer } from '../afterAnswer.ts';
 import type { AgentConversations } from './agentConversations.ts';
 import type { ConversationSearch } from './conversationSearch.ts';
 import type { UnstoredMessages } from './unstoredMessages.ts';
@@ -17,12 +18,16 @@ export function registerConversationChannels(
     deleteAgentConversation: (_window, id) => {
       const answer = chats.deleteAgentConversation(id);
       search.conversationDeleted(id);
+      afterAnswer(() => hub.push.broadcastToWindows('onAgentConversationDeleted', { id }));
       return answer;
     },
     updateAgentConversationTitle: (_window, id, title) => chats.updateAgentConversationTitle(id, title),
     addAgentMessage: (_window, ...message) => {
       const added = unstored.add(...message);
-      if (added) search.messageAdded(added);
+      if (!added) return added;
+      search.messageAdded(added);
+      const { id, conversation_id, role } = added;
+      afterAnswer(() => hub.push.broadcastToWindows('onAgentMessageAdded', { id, conversation_id, role }));
       return added;
     },
     getAgentMessages: (_window, id) => chats.getAgentMessages(id),

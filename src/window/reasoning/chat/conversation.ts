@@ -64,8 +64,8 @@ const isReplaced = ({ unfinished, toolCalls = [] }: Message, next?: Message): bo
 
 type StoredMessage = Parameters<typeof bridge.addAgentMessage>;
 
-/** Counts what was stored, so that lists of conversations can follow. */
-export const storedMessages = createStore(() => ({ count: 0 }));
+/** The messages that this window has stored itself, and shows. */
+const ownMessages = new Set<number>();
 
 /** The service keeps what the database refuses, but knows nothing of those that still wait behind that. */
 const unsent = new Set<StoredMessage>();
@@ -77,8 +77,8 @@ async function storeMessage(message: StoredMessage): Promise<void> {
       void logger.warn('Failed to save chat message', { error: messageOf(error) }, 'reasoning');
       throw error;
     });
-  await withRetry(send, WHILE_STORAGE_REFUSES).catch(() => undefined);
-  storedMessages.setState(({ count }) => ({ count: count + 1 }));
+  const added = await withRetry(send, WHILE_STORAGE_REFUSES).catch(() => null);
+  if (added) ownMessages.add(added.id);
 }
 
 /** Those that are answered or not yet stored: whoever opens one of them finds it as it is. */
@@ -100,6 +100,19 @@ export function howLeft(id: number) {
 
 /** Wherever it was asked in this window, and whatever its tools were about to do. */
 export const endAnswer = (id: number): void => atWork.get(id)?.turns.cancel();
+
+/** Tells of each chat that was answered in another window, or deleted in any. */
+export function followChats(tell: (id: number) => void): () => void {
+  const stops = [
+    bridge.onAgentMessageAdded(({ id, conversation_id, role }) => {
+      if (role === 'assistant' && !ownMessages.has(id)) tell(conversation_id);
+    }),
+    bridge.onAgentConversationDeleted(({ id }) => tell(id)),
+  ];
+  return () => {
+    for (const stop of stops) stop();
+  };
+}
 
 function endAll(): void {
   for (const { turns } of atWork.values()) turns.cancel();

@@ -16,13 +16,16 @@ function openChat() {
   const mayAnswer = deferred<void>();
   const stored = [{ role: 'assistant', content: 'Earlier', metadata: 'broken' }] as ConversationMessage[];
   let refusals = 0;
+  let added = 0;
+  let deleted: number | undefined;
   const service = fakeService({
     addAgentMessage: () => {
       if (refusals-- > 0) throw codedError('database or disk is full', { code: 'SQLITE_FULL' });
-      return null;
+      return { id: ++added } as ConversationMessage;
     },
     createAgentConversation: (title) => (title === 'Refused' ? null : ({ id: 1 } as NewConversation)),
-    getAgentConversation: (id) => ({ ...({ id } as NewConversation), messages: stored }),
+    getAgentConversation: (id) =>
+      id === deleted ? null : { ...({ id } as NewConversation), messages: stored },
     semanticSearchNotes: () => mayAnswer.promise.then(() => []),
     providerProxyRequest({ requestId }) {
       const chunk = new TextEncoder().encode(
@@ -42,8 +45,27 @@ function openChat() {
   const refuse = (times: number) => {
     refusals = times;
   };
-  return { chat, unmount, mayAnswer, saved, shown, refuse };
+  const hearOfAnswer = (id: number) =>
+    act(async () => service.push('onAgentMessageAdded', { id, conversation_id: 1, role: 'assistant' }));
+  const deleteElsewhere = (id: number) =>
+    act(async () => {
+      deleted = id;
+      service.push('onAgentConversationDeleted', { id });
+    });
+  return { chat, unmount, mayAnswer, saved, shown, refuse, hearOfAnswer, deleteElsewhere };
 }
+
+it('shows what another window has said in its chat, and writes into none that was deleted there', async () => {
+  const { chat, mayAnswer, shown, hearOfAnswer, deleteElsewhere } = openChat();
+  mayAnswer.resolve();
+  await act(() => chat.current.send('Question'));
+  await hearOfAnswer(2); // its own
+  expect(shown()).toEqual(['Question', 'Answer']);
+  await hearOfAnswer(99);
+  await waitFor(() => expect(shown()).toEqual(['Earlier']));
+  await deleteElsewhere(1);
+  await waitFor(() => expect(chat.current.conversationId).toBeNull());
+});
 
 it('begins one conversation, and takes one message at a time', async () => {
   const { chat, mayAnswer, saved, shown } = openChat();

@@ -4,7 +4,7 @@ import { NewestRequest } from '../../../shared/async/newestRequest.ts';
 import { i18n } from '../../settings/index.ts';
 import type { Message } from './chatRecords.ts';
 import type { SendOptions } from './chatTurns.ts';
-import { type ChatAsker, Conversation } from './conversation.ts';
+import { type ChatAsker, Conversation, followChats } from './conversation.ts';
 
 export interface ChatOptions extends ChatAsker {
   /** Read once, when the hook is made. */
@@ -18,7 +18,7 @@ const statusOf = (name: string): string =>
 export function useChat(options: ChatOptions = {}) {
   const latest = useRef(options);
   latest.current = options;
-  const [{ shown, ...operations }] = useState(() => {
+  const [{ shown, catchUp, ...operations }] = useState(() => {
     const shown = createStore<{ conversation: Conversation; aside: Conversation | null }>(() => ({
       conversation: new Conversation(options.conversationId ?? null),
       aside: null,
@@ -35,6 +35,16 @@ export function useChat(options: ChatOptions = {}) {
         const isNewest = choices.begin();
         const conversation = await Conversation.open(id);
         if (isNewest()) shown.setState({ conversation: conversation ?? new Conversation() });
+      },
+
+      /** What was said or deleted elsewhere. A choice that the user has made meanwhile goes before it. */
+      async catchUp(id: number): Promise<void> {
+        const before = shown.getState().conversation;
+        if (before.store.getState().id !== id) return;
+        const conversation = await Conversation.open(id);
+        if (!conversation) before.turns.cancel();
+        if (shown.getState().conversation === before)
+          shown.setState({ conversation: conversation ?? new Conversation() });
       },
 
       handleNewChat(): void {
@@ -63,6 +73,8 @@ export function useChat(options: ChatOptions = {}) {
     };
   });
   useEffect(() => () => shown.getState().conversation.leave(), [shown]);
+  // What can't be read now is read when the chat is opened next
+  useEffect(() => followChats((id) => void catchUp(id).catch(() => undefined)), [catchUp]);
   const { conversation, aside } = useStore(shown);
   const { id, ...state } = useStore((aside ?? conversation).store);
   return {

@@ -1,11 +1,11 @@
 import { useCallback, useEffect, useEffectEvent, useRef, useState } from 'react';
-import { useStore } from 'zustand';
 import { NewestRequest } from '../../../shared/async/newestRequest.ts';
 import { messageOf } from '../../../shared/messageOf.ts';
+import { bridge } from '../../bridge/index.ts';
 import { logger } from '../../logger.ts';
 import { i18n } from '../../settings/index.ts';
 import { useToast } from '../../ui/kit/toasts/index.ts';
-import { howLeft, storedMessages } from './conversation.ts';
+import { howLeft } from './conversation.ts';
 import { type ChatOptions, useChat } from './useChat.ts';
 
 /** A chat beside the list of conversations that it can open. Another `list` function is another list. */
@@ -25,15 +25,14 @@ export function useListedChat<Row extends { id: number; note_title?: string | nu
     });
     if (isNewest()) setListed((before) => rows ?? before ?? []);
   }, [list, requests]);
-  const { count } = useStore(storedMessages);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: a stored message changes the list
   useEffect(() => {
     const reload = () => void reloadList();
     reload();
-    // Meanwhile the assistant may have been asked beside the pill
-    addEventListener('focus', reload);
-    return () => removeEventListener('focus', reload);
-  }, [reloadList, count]);
+    const stops = [bridge.onAgentMessageAdded(reload), bridge.onAgentConversationDeleted(reload)];
+    return () => {
+      for (const stop of stops) stop();
+    };
+  }, [reloadList]);
 
   const chat = useChat(options);
 

@@ -278,13 +278,13 @@ it('opens a note that a tool has found at the words that it was found by', async
   );
 });
 
-it('lists what was asked elsewhere as soon as its window has the focus again', async () => {
+it('lists what is asked in another window', async () => {
   const service = fakeService({ getConversationsForNote: () => [] });
   onTestFinished(service.stop);
   showNoteChat();
   const lists = () => service.calls.filter(([name]) => name === 'getConversationsForNote').length;
   await waitFor(() => expect(lists()).toBe(1));
-  act(() => void dispatchEvent(new Event('focus')));
+  act(() => service.push('onAgentMessageAdded', { id: 1, conversation_id: 1, role: 'user' }));
   await waitFor(() => expect(lists()).toBe(2));
 });
 
