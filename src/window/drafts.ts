@@ -1,4 +1,4 @@
-import { useRef, useState } from 'react';
+import { useEffect, useRef, useState } from 'react';
 import { fieldsOf, parseJson, textOf } from '../shared/looseJson.ts';
 import { readPreference, removePreference, writePreference } from './preferences.ts';
 
@@ -24,10 +24,13 @@ export function takeDraft(place: string): Draft {
   return draft;
 }
 
-/** What was typed before its form stood. */
+const additions = new EventTarget();
+
+/** What was typed before its form stood, or spoken for it. */
 export function addToDraft(place: string, field: string, typed: string): void {
   const draft = readDraft(place);
   writePreference(storedUnder(place), JSON.stringify({ ...draft, [field]: (draft[field] ?? '') + typed }));
+  additions.dispatchEvent(new Event(place));
 }
 
 /** A look elsewhere, a press of Escape or a quit takes no typed word away: it is there when one comes back to `place`. */
@@ -35,6 +38,14 @@ export function useDraft(place: string): [Draft, (next: Draft) => void, latest: 
   const [held, setHeld] = useState(() => ({ place, texts: readDraft(place) }));
   const latest = useRef(held);
   if (latest.current.place !== place) latest.current = { place, texts: readDraft(place) };
+  useEffect(() => {
+    const read = () => {
+      latest.current = { place, texts: readDraft(place) };
+      setHeld(latest.current);
+    };
+    additions.addEventListener(place, read);
+    return () => additions.removeEventListener(place, read);
+  }, [place]);
   const keep = (texts: Draft) => {
     latest.current = { place, texts };
     setHeld(latest.current);

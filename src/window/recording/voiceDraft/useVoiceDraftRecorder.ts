@@ -8,7 +8,7 @@ import {
 } from '../../speech/transcribeAudioFile.ts';
 import { browserAudio } from '../audio/audioPlatform.ts';
 import { openPreferredMicrophone } from '../microphone/openPreferredMicrophone.ts';
-import { type VoiceDraftNeeds, VoiceDraftRecorder, type VoiceDraftStatus } from './voiceDraftRecorder.ts';
+import { VoiceDraftRecorder, type VoiceDraftStatus } from './voiceDraftRecorder.ts';
 
 /** A draft is heard by whatever hears the dictations. */
 const configOf = (settings: SettingsState) => transcriptionConfigOf(settings, 'dictation');
@@ -20,11 +20,15 @@ function onlyStreams(settings: SettingsState): boolean {
   return route.transport === 'error' && route.code === 'STREAMING_ONLY_PROVIDER';
 }
 
-export function useVoiceDraftRecorder(owner: Pick<VoiceDraftNeeds, 'onTranscript' | 'onError'>) {
+/** What is spoken belongs to the `place` where that was begun. A look elsewhere ends it there. */
+export function useVoiceDraftRecorder(
+  place: string,
+  owner: { onTranscript(text: string, place: string): void; onError(message: string): void },
+) {
   const latest = useRef(owner);
   latest.current = owner;
   const [status, show] = useState<VoiceDraftStatus>('idle');
-  const [{ start, stop, cancel, readLevel }] = useState(
+  const [recorder] = useState(
     () =>
       new VoiceDraftRecorder({
         audio: browserAudio,
@@ -32,10 +36,18 @@ export function useVoiceDraftRecorder(owner: Pick<VoiceDraftNeeds, 'onTranscript
         openMicrophone: openPreferredMicrophone,
         transcribe: (path) => transcribeAudioFileWithSettings(path, configOf(getSettings())),
         show,
-        onTranscript: (text) => latest.current.onTranscript(text),
         onError: (message) => latest.current.onError(message),
       }),
   );
-  useEffect(() => cancel, [cancel]);
-  return { status, start, stop, cancel, readLevel, streamingOnlyProvider: useSettingsStore(onlyStreams) };
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another place is another conversation
+  useEffect(() => recorder.leave, [recorder, place]);
+  const { stop, cancel, readLevel } = recorder;
+  return {
+    status,
+    start: () => recorder.start((text) => latest.current.onTranscript(text, place)),
+    stop,
+    cancel,
+    readLevel,
+    streamingOnlyProvider: useSettingsStore(onlyStreams),
+  };
 }

@@ -45,10 +45,16 @@ function prepare(transcribe: () => Promise<FileTranscription> = async () => ({ s
     },
     transcribe,
     show: note,
-    onTranscript: (text) => note(`text: ${text}`),
     onError: (message) => note(`error: ${message}`),
   });
-  return { draft, microphone, happened, records: () => vi.waitUntil(() => happened.includes('recording')) };
+  const start = () => draft.start((text) => note(`text: ${text}`));
+  return {
+    draft,
+    start,
+    microphone,
+    happened,
+    records: () => vi.waitUntil(() => happened.includes('recording')),
+  };
 }
 
 it.each<[string, () => Promise<FileTranscription>]>([
@@ -57,8 +63,8 @@ it.each<[string, () => Promise<FileTranscription>]>([
   ['error: No model', async () => ({ success: false, error: 'No model' })],
   ['error: Gone', () => Promise.reject(new Error('Gone'))],
 ])('opens one microphone for two clicks, leaves no file, and ends with "%s"', async (outcome, transcribe) => {
-  const { draft, microphone, happened, records } = prepare(transcribe);
-  const over = Promise.all([draft.start(), draft.start()]);
+  const { draft, start, microphone, happened, records } = prepare(transcribe);
+  const over = Promise.all([start(), start()]);
   microphone.resolve();
   await records();
   draft.stop();
@@ -75,8 +81,8 @@ it.each<[string, () => Promise<FileTranscription>]>([
 });
 
 it('releases a microphone that opens after its view has gone', async () => {
-  const { draft, microphone, happened } = prepare();
-  const over = draft.start();
+  const { draft, start, microphone, happened } = prepare();
+  const over = start();
   draft.cancel();
   microphone.resolve();
   await over;
@@ -84,8 +90,8 @@ it('releases a microphone that opens after its view has gone', async () => {
 });
 
 it('transcribes nothing of a cancelled draft', async () => {
-  const { draft, microphone, happened, records } = prepare();
-  const over = draft.start();
+  const { draft, start, microphone, happened, records } = prepare();
+  const over = start();
   microphone.resolve();
   await records();
   draft.cancel();
@@ -93,10 +99,26 @@ it('transcribes nothing of a cancelled draft', async () => {
   expect(happened).toEqual(['opened', 'recording', 'released', 'idle']);
 });
 
-it('says nothing more once its view has gone', async () => {
+it('hears out what was spoken for a conversation that the user has left, and takes the next at once', async () => {
   const heard = deferred<FileTranscription>();
-  const { draft, microphone, happened, records } = prepare(() => heard.promise);
-  const over = draft.start();
+  const { draft, start, microphone, happened, records } = prepare(() => heard.promise);
+  microphone.resolve();
+  const over = start();
+  await records();
+  draft.leave();
+  const next = start();
+  await vi.waitUntil(() => happened.filter((what) => what === 'recording').length === 2);
+  heard.resolve({ success: true, text: 'Hello' });
+  await over;
+  expect(happened.at(-1)).toBe('text: Hello');
+  draft.cancel();
+  await next;
+});
+
+it('says nothing more once it is cancelled', async () => {
+  const heard = deferred<FileTranscription>();
+  const { draft, start, microphone, happened, records } = prepare(() => heard.promise);
+  const over = start();
   microphone.resolve();
   await records();
   draft.stop();

@@ -12,13 +12,13 @@ export interface VoiceDraftNeeds {
   bridge: Pick<Bridge, 'saveTempAudio' | 'deleteTempAudio'>;
   transcribe(path: string): Promise<FileTranscription>;
   show(status: VoiceDraftStatus): void;
-  onTranscript(text: string): void;
   /** Empty when nothing was heard. */
   onError(message: string): void;
 }
 
 interface Draft {
   isCancelled: boolean;
+  isLeft?: boolean;
   recorder?: MediaRecorder;
   analyser?: AnalyserNode;
 }
@@ -45,24 +45,26 @@ export class VoiceDraftRecorder {
   }
 
   /** Settles when the draft is over, however it ended. */
-  readonly start = async (): Promise<void> => {
+  readonly start = async (onTranscript: (text: string) => void): Promise<void> => {
     if (this.#draft) return;
-    const { show, onTranscript, onError } = this.#needs;
+    const { show, onError } = this.#needs;
     const draft: Draft = { isCancelled: false };
     this.#draft = draft;
     try {
       const sound = await this.#record(draft);
       if (draft.isCancelled || !sound?.size) return;
-      show('transcribing');
+      if (!draft.isLeft) show('transcribing');
       const { success, text, error } = await this.#transcribe(sound);
       if (draft.isCancelled) return;
       if (success && text?.trim()) onTranscript(text.trim());
-      else onError(error ?? '');
+      else if (error || !draft.isLeft) onError(error ?? '');
     } catch (error) {
       if (!draft.isCancelled) onError(messageOf(error));
     } finally {
-      this.#draft = null;
-      show('idle');
+      if (this.#draft === draft) {
+        this.#draft = null;
+        show('idle');
+      }
     }
   };
 
@@ -74,6 +76,16 @@ export class VoiceDraftRecorder {
   readonly cancel = (): void => {
     if (this.#draft) this.#draft.isCancelled = true;
     this.stop();
+  };
+
+  /** Its view is gone, or shows something else. What has been spoken is heard all the same. */
+  readonly leave = (): void => {
+    const draft = this.#draft;
+    if (!draft?.recorder) return void this.cancel();
+    draft.isLeft = true;
+    this.stop();
+    this.#draft = null;
+    this.#needs.show('idle');
   };
 
   readonly readLevel = (): number => {

@@ -1,6 +1,6 @@
 import { useEffect, useEffectEvent, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
-import { takeDraft, useDraft } from '../../drafts.ts';
+import { addToDraft, hasDraft, takeDraft, useDraft } from '../../drafts.ts';
 import { ownWordsOf } from '../../reasoning/chat/chatRecords.ts';
 import { useVoiceDraftRecorder } from '../../recording/voiceDraft/useVoiceDraftRecorder.ts';
 import { AudioLevelBars } from '../kit/AudioLevelBars.tsx';
@@ -93,12 +93,14 @@ function MicrophoneButton({ voice }: { voice: VoiceDraft }) {
 function useFieldFocus(isAtRest: boolean, autoFocus: boolean, focusTurn = 0) {
   const field = useRef<HTMLTextAreaElement>(null);
   const wasAtRest = useRef<boolean>(null);
+  const fieldBefore = useRef<HTMLTextAreaElement>(null);
   useEffect(() => {
     const isWanted = wasAtRest.current === false ? isFocusFree() : autoFocus;
     if (isWanted && (isAtRest || wasAtRest.current === null)) field.current?.focus({ preventScroll: true });
-    // Whoever comes back to a question goes on with it
+    // Whoever comes back to a question, or has spoken it, goes on with it
     const end = field.current?.value.length ?? 0;
-    if (wasAtRest.current === null) field.current?.setSelectionRange(end, end);
+    if (field.current !== fieldBefore.current) field.current?.setSelectionRange(end, end);
+    fieldBefore.current = field.current;
     wasAtRest.current = isAtRest;
   }, [isAtRest, autoFocus]);
   useEffect(() => {
@@ -153,7 +155,6 @@ function useQuestion({ place, isResumed = false, isSending, onTextSubmit }: Assi
     question,
     send,
     type,
-    add: (text: string) => type(`${latestDraft().question?.trim() ?? ''} ${text}`.trim()),
     /** Comes before the text itself. */
     expectPasted(data: DataTransfer) {
       const { question: typed = '', pasted: before } = latestDraft();
@@ -168,9 +169,9 @@ export function AssistantInput(props: AssistantInputProps) {
   const { isSending, onCancel, autoFocus = false, voiceDraft = false } = props;
   const { t } = useTranslation();
   const { toast } = useToast();
-  const { question, type, add, expectPasted, send } = useQuestion(props);
-  const voice = useVoiceDraftRecorder({
-    onTranscript: add,
+  const { question, type, expectPasted, send } = useQuestion(props);
+  const voice = useVoiceDraftRecorder(`chat.${props.place}`, {
+    onTranscript: (text, place) => addToDraft(place, 'question', hasDraft(place) ? ` ${text}` : text),
     onError: (message) =>
       toast({
         title: t('notes.upload.transcriptionFailed'),
