@@ -91,6 +91,11 @@ export function openNote(
   showView('personal-notes');
 }
 
+export function openDeletedNotes(): void {
+  notes.openView('trash');
+  showView('personal-notes');
+}
+
 export function openContainer(spaceId: number, folderId: number | null): void {
   notes.openContainer(spaceId, folderId);
   showView('personal-notes');

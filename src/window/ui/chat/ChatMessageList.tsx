@@ -4,7 +4,7 @@ import { answerWithin } from '../../../shared/async/answerWithin.ts';
 import { withoutMarks } from '../../../shared/notes/withoutMarks.ts';
 import { bridge } from '../../bridge/index.ts';
 import { wantPlace } from '../../notes/wantedPlace.ts';
-import { openNote } from '../../panel/panelNavigation.ts';
+import { openDeletedNotes, openNote } from '../../panel/panelNavigation.ts';
 import { type Message, type NoteMention, newMessage } from '../../reasoning/chat/chatRecords.ts';
 import type { AgentState } from '../../reasoning/chat/chatTurns.ts';
 import { classNames } from '../kit/classNames.ts';
@@ -39,7 +39,8 @@ async function showNote({ id, query }: NoteMention): Promise<void> {
     bridge.getNote(id),
     query ? answerWithin(bridge.searchNoteList(query), SEARCH_MS, []).catch(() => []) : [],
   ]);
-  if (!note) return;
+  // There it can be restored, unless it is gone for good
+  if (!note || note.deleted_at) return openDeletedNotes();
   const place = found.find((row) => row.id === id)?.found;
   if (query && place) wantPlace({ noteId: id, query, place });
   openNote(note.id, note.folder_id, note.space_id);

@@ -12,6 +12,7 @@ import { PAGE_RETURNING } from '../../../shared/windows/pageEnding.ts';
 import { WORDS_COMING } from '../../../shared/windows/wordsComing.ts';
 import { fakeService } from '../../bridge/testing/fakeService.ts';
 import { deriveConversationTitle, describeContainer, describeNote } from '../../notes/chat/chatContexts.ts';
+import { getNoteState } from '../../notes/store/index.ts';
 import { useWantedPlace } from '../../notes/wantedPlace.ts';
 import { newMessage, ownWordsOf, type ToolCall } from '../../reasoning/chat/chatRecords.ts';
 import { collectNoteLinks } from '../../reasoning/chat/noteLinks.ts';
@@ -257,8 +258,9 @@ it('names a tool that was stopped in words', () => {
 
 it('opens a note that a tool has found at the words that it was found by', async () => {
   const place: FoundPlace = { of: 'transcript', text: 'the violin', match: 2 };
+  let deleted_at: string | null = null;
   const service = fakeService({
-    getNote: () => NOTE as NoteItem,
+    getNote: () => ({ ...NOTE, deleted_at }) as NoteItem,
     searchNoteList: () => [{ ...NOTE, found: place } as unknown as FoundNoteListItem],
   });
   onTestFinished(service.stop);
@@ -276,6 +278,9 @@ it('opens a note that a tool has found at the words that it was found by', async
   await waitFor(() =>
     expect(useWantedPlace.getState().wanted).toEqual({ noteId: 7, query: 'her violin', place }),
   );
+  deleted_at = '2026-01-01';
+  fireEvent.click(screen.getByRole('button', { name: /Greta/ }));
+  await waitFor(() => expect(getNoteState().activeView).toBe('trash'));
 });
 
 it('lists what is asked in another window', async () => {
