@@ -301,16 +301,23 @@ it.each(['delete', 'text'])(
   },
 );
 
-it("leaves its writer a note that the team never had when the team's folder is deleted", async () => {
-  const { ada, ben } = await team();
-  ben.write('New', '', 'Launch');
-  await ada.bridge.deleteFolder(ada.folderId('Launch'));
-  await settle(ada, ben);
-  expect([ada.notes(), ben.notes()]).toEqual([
-    ['(Launch/Plan: first)'],
-    ['Personal/New: ', '(Launch/Plan: first)'],
-  ]);
-});
+it.each([
+  ['its writer alone', 'delete', [], ['Personal/New: ']],
+  ['the team', 'note', ['Launch/New: '], ['Launch/New: ']],
+])(
+  "leaves %s a note that a delete of the team's folder knew nothing of, when the %s goes up first",
+  async (_who, first, adas, bens) => {
+    const { ada, ben } = await team();
+    ben.write('New', '', 'Launch');
+    await ada.bridge.deleteFolder(ada.folderId('Launch'));
+    await (first === 'delete' ? settle(ada, ben) : settle(ben, ada));
+    const deleted = '(Launch/Plan: first)';
+    expect([ada.notes(), ben.notes()]).toEqual([
+      [...adas, deleted],
+      [...bens, deleted],
+    ]);
+  },
+);
 
 it('brings nothing back that was deleted, also on a new device with small pages', async () => {
   const { a, b, cloud, syncing } = await twoDevices();

@@ -60,7 +60,7 @@ export class PulledFolders {
     for (const folder of hiding.all(space)) {
       const record = records.find({ space, kind: 'folder', local_id: folder.client_folder_id });
       if (!record?.edited) this.#writes.trash(folder, effects);
-      else if (space === PERSONAL) this.#writes.restore(folder, effects);
+      else this.#writes.restore(folder, effects);
     }
     for (const id of database.containers.purgeOrphanDeletedFolders()) effects.folders.add(id);
   }
