@@ -29,7 +29,6 @@ test('a meeting of the version before the update gets its pass, and one of long 
   });
   await vi.advanceTimersByTimeAsync(15_000);
   vi.useRealTimers();
-  await expect.poll(() => archive.unprocessedNoteIds()).toEqual([2]);
+  await expect.poll(() => [archive.unprocessedNoteIds(), queued]).toEqual([[2], [2]]);
   stop();
-  expect(queued).toEqual([2]);
 });
