@@ -28,6 +28,7 @@ export interface RecordKey {
  * | has won over a version that came   | 1     | as was | as was, or 0    | its      | null      | 0     |
  * | has come here from another space   | 1     | as was there | as was there, or 0 | 0 | null    | 0     |
  * | was shared with its folder         | 1     | 1      | of its last change | 0     | null      | 0     |
+ * | is to meet the account anew      | 1     | as was | as was, or just before its version | 0 | null | 0 |
  * | lives elsewhere while a version came | edited | as was | as was       | its      | as was    | 1     |
  * | is gone for good                   | 0     | 0      | any             | its      | tombstone | 0     |
  *
@@ -210,14 +211,19 @@ export class SyncRecords {
     this.#isSeeded = true;
   }
 
-  /** Forgets what the cloud knows. The next pass merges the rows with the account as if for the first time. */
+  /**
+   * Forgets what the cloud knows. The next pass merges the rows with the account as if for the first time. A row that nobody has
+   * changed since it was synced is as old as its version, and defends nothing against that one. Its own time won't do: that of a
+   * text would outrank another device's move.
+   */
   reset(): void {
     const ids = this.#store.sql<string>('SELECT rid FROM sync_records WHERE rid IS NOT NULL').pluck().all();
     this.#formerIds = new Set([...this.#formerIds, ...ids]);
     this.#store.operation('Error resetting sync', () => {
       this.#store
         .sql(`
-          UPDATE sync_records SET rid = NULL, seq = 0, body_hash = NULL, updated_at = NULL, dirty = 1, aside = 0
+          UPDATE sync_records SET rid = NULL, seq = 0, body_hash = NULL, updated_at = NULL, dirty = 1, aside = 0,
+            changed_at = iif(dirty, changed_at, ifnull(MAX(updated_at - 1, 0), changed_at))
           WHERE dirty = 0 OR seq > 0`)
         .run();
       for (const [kind, { table, stableId, synced }] of Object.entries(SYNCED_TABLES)) {

@@ -112,6 +112,22 @@ it('stays where it was put back before this device had heard from the team that 
   for (const device of [ada, other, ben]) expect(device.notes()).toEqual(['Launch/Plan: first']);
 });
 
+it('follows its move out of a folder also where sync was off since somebody wrote in it', async () => {
+  const { ada, ben, clock, join, syncing } = await team();
+  const other = await syncing(ADA);
+  ada.move('Plan', 'Home');
+  clock.pass(2000);
+  other.edit('Plan', { content: 'first, more' });
+  await other.sync();
+  await other.bridge.syncDisable();
+  await ada.sync();
+  await join(other);
+  await settle(ada, other, ben);
+  const copy = '(Launch/Plan (earlier version): first, more)';
+  for (const device of [ada, other]) expect(device.notes()).toEqual(['Home/Plan: first', copy]);
+  expect(ben.notes()).toEqual([copy, '(Personal/Plan: first)']);
+});
+
 it('comes again to who was out of the team, once he has deleted the one that he had kept', async () => {
   const { ada, ben, cloud } = await team();
   ben.write('Note', 'first', 'Launch');
