@@ -212,11 +212,7 @@ export class IncomingRecords {
     else if (note && isWhole(pulled.payload)) {
       if (records.comesBack(pulled.space)) overruled.keepOwn(note, pulled.payload, effects);
       else if (!versions.isKnownTo(pulled))
-        overruled[versions.spaceOf(pulled) === PERSONAL ? 'keepOwn' : 'keepUnseen'](
-          note,
-          pulled.payload,
-          effects,
-        );
+        overruled[versions.standsInTeam(pulled) ? 'keepUnseen' : 'keepOwn'](note, pulled.payload, effects);
     }
     const applied = this.#write(pulled, effects);
     const wasAdjusted = applied === 'written' && contentHash(rows.payloadOf(pulled).payload) !== pulled.hash;

@@ -98,6 +98,12 @@ export class Versions {
     return version?.space === key.space && version.has_left === 0;
   }
 
+  /** Whether the version that the row holds came from a team that still has it. */
+  standsInTeam(row: RowKey): boolean {
+    const version = this.#find(row);
+    return version !== null && version.space !== PERSONAL && version.has_left === 0;
+  }
+
   /** Where the version stood that the row holds. */
   spaceOf(row: RowKey): string {
     return this.#find(row)?.space ?? PERSONAL;

@@ -106,3 +106,17 @@ it("keeps a note's former name, its owner's instructions and its file to the own
   const read = readByTeam(cloud, { email: BEN, recoveryKey: recoveryKeys.get(BEN) ?? '' });
   for (const word of ['late', 'lawyer', 'Lawsuit', 'down to 60']) expect(read).not.toContain(word);
 });
+
+it('gives nothing back to a team that was deleted there for good, whatever became of the note elsewhere', async () => {
+  const { ada, ben, syncing } = await team();
+  const other = await syncing(ADA);
+  other.move('Plan', 'Home');
+  other.edit('Plan', { content: 'second' });
+  ben.database.deletedNotes.deleteNotes([ben.note('Plan').id]);
+  await settle(ben, ada);
+  ben.database.deletedNotes.purgeDeletedNotes([ben.note('Plan').id]);
+  await settle(ben, ada);
+  await settle(other, ada, ben);
+  expect(ada.notes()).toEqual(['Home/Plan: second', '(Personal/Plan (earlier version): first)']);
+  expect(ben.notes()).toEqual([]);
+});
