@@ -61,20 +61,24 @@ it('gives nobody what was deleted before he came to the team, or while he was ou
   expect(cy.notes().join()).not.toContain('has left');
 });
 
-it('leaves to its writer what was typed, or put into a folder, before he knew that others read there', async () => {
+it('leaves to its writer what was typed, restored or put into a folder before he knew that others read there', async () => {
   const { ada, ben, syncing } = await team();
   const desk = await syncing(ADA);
   ada.write('Rome', 'Flight at nine', 'Trips');
   ada.write('To the doctor', 'I cannot sleep', 'Personal');
+  ada.write('To a friend', 'Rome is dear', 'Trips');
+  ada.database.deletedNotes.deleteNotes([ada.note('To a friend').id]);
   await settle(ada, desk);
   desk.edit('Rome', { content: 'Flight at nine\n\nI would rather stay' });
   desk.move('To the doctor', 'Trips');
   await ada.bridge.syncShareFolder(ada.folderId('Trips'));
+  desk.database.deletedNotes.restoreNote(desk.note('To a friend').id);
   await settle(ada, desk, ben);
   expect(ben.notes()).toEqual(['Launch/Plan: first', 'Trips/Rome: Flight at nine']);
   for (const device of [ada, desk])
     expect(device.notes()).toEqual([
       'Launch/Plan: first',
+      'Personal/To a friend: Rome is dear',
       'Personal/To the doctor: I cannot sleep',
       'Trips/Rome: Flight at nine',
       '(Personal/Rome (earlier version): Flight at nine\n\nI would rather stay)',
