@@ -106,6 +106,11 @@ export class SyncRecords {
     return this.#store.sql('SELECT 1 FROM sync_records WHERE space = ?').get(space) !== undefined;
   }
 
+  /** All shared ones of which that is true. */
+  sharedSpaces(): string[] {
+    return this.#store.sql<string>("SELECT DISTINCT space FROM sync_records WHERE space > ''").pluck().all();
+  }
+
   /** Of one row, in all spaces. */
   findEdited({ kind, local_id }: Omit<RecordKey, 'space'>): SyncRecord[] {
     return this.#store

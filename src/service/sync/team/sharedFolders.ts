@@ -49,7 +49,7 @@ export class SharedFolders {
     try {
       await this.#spaces.refresh(person, getOrg()?.role === 'admin');
       if (this.#spaces.isOffTeam ? getOrg() : !getOrg() && this.#spaces.usable().length > 0) teamChanged();
-      for (const id of new Set(store.rows.sharedFolders().map(spaceOf))) {
+      for (const id of store.records.sharedSpaces()) {
         if (this.#spaces.isListed(id) && !this.#spaces.isLost(id)) this.#absences.delete(id);
         else this.miss(id);
       }

@@ -61,6 +61,22 @@ it('gives nobody what was deleted before he came to the team, or while he was ou
   expect(cy.notes().join()).not.toContain('has left');
 });
 
+it('gives nobody what was deleted while he was out, also where he had just deleted the empty folder', async () => {
+  const { cloud, ada, ben } = await team();
+  await ada.bridge.syncShareFolder(ada.folderId('Staff'));
+  await settle(ada, ben);
+  ben.database.containers.deleteFolder(ben.folderId('Staff'));
+  cloud.removeMember(cloud.user(BEN));
+  await syncEach(ben, ben, ben);
+  ada.write('Ben has left', 'Ben has left, says Ada', 'Staff');
+  await ada.sync();
+  ada.database.deletedNotes.deleteNotes([ada.note('Ben has left').id]);
+  await ada.sync();
+  cloud.teams[0]?.members.set(cloud.user(BEN), 'member');
+  await settle(ada, ben);
+  expect(ben.notes().join()).not.toContain('has left');
+});
+
 it('leaves to its writer what was typed, restored or put into a folder before he knew that others read there', async () => {
   const { ada, ben, syncing } = await team();
   const desk = await syncing(ADA);

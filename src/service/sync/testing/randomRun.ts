@@ -127,6 +127,8 @@ class RandomRun {
   readonly #typed = new Map<string, { noteId: string; devices: readonly TestDevice[] }>();
   readonly #purged = new Set<string>();
   readonly #neverShown = new Set<string>();
+  /** The devices of those who are off the team, but for any that was off the line since. */
+  readonly #heardThatOut = new Set<TestDevice>();
   /** By teammate, the lines that stood nowhere any more when he came. */
   readonly #gone = new Map<TestDevice, Set<string>>();
   readonly #given = new GivenLines((device) => (this.#own.includes(device) ? 'Ada' : device.userData));
@@ -169,10 +171,16 @@ class RandomRun {
   }
 
   #lineOf(device: TestDevice): TestDevice['line'] {
-    return (send) => {
+    return (send, asked) => {
       this.#given.look(device);
+      if (asked.endsWith('/team/spaces') && !this.#isOnTeam(device)) this.#heardThatOut.add(device);
       return send();
     };
+  }
+
+  #isOnTeam(device: TestDevice): boolean {
+    const user = this.#cloud.user(this.#members.get(device)?.email ?? ADA);
+    return this.#cloud.teams[0]?.members.has(user) === true;
   }
 
   #pick<Item>(items: readonly Item[]): Item | undefined {
@@ -289,9 +297,7 @@ class RandomRun {
   #admit(index: number): void {
     const [user, members] = [this.#cloud.user(TEAMMATES[index] ?? ''), this.#cloud.teams[0]?.members];
     const device = this.#teammates[index];
-    const shared = device?.database.sql('SELECT 1 FROM folders WHERE shared_space_id IS NOT NULL');
-    // A device that was off the line meanwhile has never heard that he was out
-    if (device && !members?.has(user) && shared?.get() === undefined) {
+    if (device && this.#heardThatOut.delete(device)) {
       const known = new Set([
         ...this.#shownLines(),
         ...allNotes(device).flatMap((note) => linesOf(textOf(note))),
@@ -381,7 +387,9 @@ class RandomRun {
     const heldBy = (other: TestDevice) =>
       allNotes(other).find(({ client_note_id }) => client_note_id === note.client_note_id)?.content ?? '';
     const others = this.#devices.filter((other) => other !== device);
-    if (!others.some((other) => linesOf(heldBy(other)).length >= 5)) return '';
+    const isMissed = (other: TestDevice) =>
+      linesOf(heldBy(other)).filter((line) => lines.includes(line)).length >= 5;
+    if (!others.some(isMissed)) return '';
     const isOwn = (line: string) => this.#typed.get(line)?.devices.includes(device);
     for (const line of lines.filter(isOwn)) this.#purged.add(line);
     this.#given.takenOut(device, lines);
