@@ -293,11 +293,12 @@ it.each(['delete', 'text'])(
     await settle(a, b);
     b.write('New', '', 'Work');
     b.move('Rome', 'Work');
+    await b.bridge.renameFolder(b.folderId('Work'), 'Job');
     await a.bridge.deleteFolder(a.folderId('Work'));
     b.edit('Plan', { content: 'second' });
     await (first === 'delete' ? settle(a, b) : settle(b, a));
     for (const device of [a, b])
-      expect(device.notes()).toEqual(['Work/New: ', 'Work/Plan: second', 'Work/Rome: ', '(Work/Old: )']);
+      expect(device.notes()).toEqual(['Job/New: ', 'Job/Plan: second', 'Job/Rome: ', '(Job/Old: )']);
   },
 );
 

@@ -50,6 +50,19 @@ export class PulledFolders {
     if (waiting.length < applied.length) this.retryNames(waiting, effects);
   }
 
+  /** A folder that was deleted here and renamed elsewhere has its new name, should something that was written there bring it back. */
+  keepNewName({ local_id, payload }: RowVersion): void {
+    const { database, rows } = this.#ground;
+    const folder = rows.findFolder(local_id);
+    const name = textOf(payload?.name);
+    if (!folder?.deleted_at || payload?.deletedAt || !name) return;
+    database
+      .sql(
+        'UPDATE folders SET name = @name, shared_name = iif(shared_space_id IS NULL, NULL, @name) WHERE id = @id',
+      )
+      .run({ id: folder.id, name });
+  }
+
   /** For the end of a pull, as the notes of a deleted folder may be on a later page than the folder. */
   tidyDeleted(space: string, effects: SyncEffects): void {
     const { database, records } = this.#ground;
