@@ -1,5 +1,5 @@
 // Every engine here is the real one. Only the models are made.
-import { mkdirSync, writeFileSync } from 'node:fs';
+import { mkdirSync, renameSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, it } from 'vitest';
 import { SidecarPidFiles } from '../../src/service/core/processes/sidecarPidFiles.ts';
@@ -126,9 +126,11 @@ it('pastes the spoken words when they and the prompt do not fit the model', asyn
 });
 
 it('pastes the spoken words when the model cannot be loaded', async () => {
-  await orvane.bridge.llamaServerStop();
   const { path } = (await orvane.bridge.modelGetAll()).find(({ id }) => id === MODEL) ?? {};
-  writeFileSync(String(path), Buffer.alloc(2_000_000));
+  // First, as the page that was loaded again may start the model once more, and beside the file that is in use
+  writeFileSync(`${path}.new`, Buffer.alloc(2_000_000));
+  renameSync(`${path}.new`, String(path));
+  await orvane.bridge.llamaServerStop();
   expect(await dictate('couldn’t be started on this computer')).toBe(HEARD);
 });
 

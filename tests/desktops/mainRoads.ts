@@ -188,6 +188,8 @@ export function takeMainRoads(startDesktop: () => Promise<WaylandDesktop>): void
     const closeNext = await openTextField(desktop, 'wayland');
     await orvane.bridge.setAssistantPanelOpen(true, false);
     const inFront = async () => (await desktop.windows()).find(({ isInFront }) => isInFront)?.title;
+    // Before that a click finds the pill at rest, which takes no keys
+    await expect.poll(async () => (await desktop.windows()).map(({ title }) => title)).toContain('Orvane');
     const clickPanel = async () => {
       await clickPill();
       await expect.poll(inFront).toBe('Orvane');
