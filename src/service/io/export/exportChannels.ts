@@ -49,8 +49,8 @@ export function registerExportChannels({
     return note;
   }
 
-  const originOf = (id: number) =>
-    noteOrigin(noteOf(id), timelineOrigin(attempt(() => archive.read(id), null)));
+  const originOf = (note: NoteItem) =>
+    noteOrigin(note, timelineOrigin(attempt(() => archive.read(note.id), null)));
 
   async function save(
     window: ShellWindow,
@@ -72,11 +72,15 @@ export function registerExportChannels({
 
   hub.handle(exportMembers, {
     exportNote: (window, id, format, shown) =>
-      save(window, 'note', () => noteFile(noteOf(id), format, shown, translate, originOf(id))),
+      save(window, 'note', () => {
+        const note = noteOf(id);
+        return noteFile(note, format, shown, translate, originOf(note));
+      }),
     exportTranscript: (window, id, format) =>
-      save(window, 'transcript', () =>
-        transcriptFile(noteOf(id), format, database.notes.getSpeakerNames(id), translate, originOf(id)),
-      ),
+      save(window, 'transcript', () => {
+        const note = noteOf(id);
+        return transcriptFile(note, format, database.notes.getSpeakerNames(id), translate, originOf(note));
+      }),
     async exportDictionary(window, words) {
       const file = dictionaryFile(words);
       const answer = await save(window, 'dictionary', () => file);

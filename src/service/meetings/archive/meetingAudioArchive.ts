@@ -147,7 +147,7 @@ export class MeetingAudioArchive implements MeetingAudio {
       const { text, callEndedAt } = raw.system ?? raw.mic ?? {};
       const recorded = { startedAt, systemAudio, source, text, callEndedAt, tracks };
       // The lines of an upload may be there before its sound
-      const secondsBefore = source === 'upload' ? 0 : this.#needs.secondsBefore(noteId, startedAt);
+      const secondsBefore = () => (source === 'upload' ? 0 : this.#needs.secondsBefore(noteId, startedAt));
       meta = this.#append(noteId, session.id, recorded, sampleRate, secondsBefore);
     } finally {
       this.#arriving.delete(session);
@@ -349,7 +349,7 @@ export class MeetingAudioArchive implements MeetingAudio {
     id: string,
     added: StagedSession,
     sampleRate: number,
-    secondsBefore = 0,
+    secondsBefore = () => 0,
   ): MeetingAudioMeta {
     const held = this.read(noteId) ?? { sampleRate, sessions: [] };
     const [first] = held.sessions;
@@ -358,7 +358,7 @@ export class MeetingAudioArchive implements MeetingAudio {
     const systemAudio = added.tracks.system?.file ? undefined : added.systemAudio;
     return writeMetaFile(this.noteDir(noteId), noteId, {
       ...held,
-      ...(isFirst && { secondsBefore: secondsBefore > 0 ? secondsBefore : undefined }),
+      ...(isFirst && { secondsBefore: secondsBefore() || undefined }),
       reprocessedAt: undefined,
       reprocessSkipped: undefined,
       sessions: [...held.sessions, { ...added, id, archivedAt: now(), systemAudio }],

@@ -176,17 +176,22 @@ export class AudioStorageManager implements SetAside {
   }
 
   countUnheard(): number {
-    return this.#attempt('Failed to count recordings', 0, () => {
-      const unheard = new Set<string | undefined>(this.#history.unheardRecordings());
-      return readdirSync(this.folder).filter((name) => isRecording(name) && unheard.has(recordingIn(name)))
-        .length;
-    });
+    return this.#attempt(
+      'Failed to count recordings',
+      0,
+      () => readdirSync(this.folder).filter(isRecording).filter(this.#unheardOnes()).length,
+    );
+  }
+
+  #unheardOnes(): (name: string) => boolean {
+    const unheard = new Set<string | undefined>(this.#history.unheardRecordings());
+    return (name) => unheard.has(recordingIn(name));
   }
 
   /** The words of the others stand nowhere else, or in a database that may come back. */
   #dispensableOnes(): (name: string) => boolean {
-    const unheard = new Set<string | undefined>(this.#history.unheardRecordings());
-    return (name) => !unheard.has(recordingIn(name)) && !this.#isOthers(name);
+    const isUnheard = this.#unheardOnes();
+    return (name) => !isUnheard(name) && !this.#isOthers(name);
   }
 
   #isOthers(name: string): boolean {
