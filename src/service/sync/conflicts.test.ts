@@ -265,6 +265,18 @@ it('keeps the text of a snippet that two devices have written anew', async () =>
   }
 });
 
+it('keeps no text of a snippet that its user has replaced himself, while sync was off', async () => {
+  const { a, b, join } = await twoDevices();
+  const sign = (replacement: string) => a.database.snippets.setSnippets([{ trigger: 'Sig', replacement }]);
+  sign('Yours');
+  await syncEach(a, b);
+  await a.bridge.syncDisable();
+  sign('Ada');
+  await settle(await join(a), b);
+  expect(b.database.snippets.getSnippets()).toEqual([{ trigger: 'Sig', replacement: 'Ada' }]);
+  for (const device of [a, b]) expect(device.notes()).toEqual(['Work/Plan: first']);
+});
+
 it.each(['text', 'delete'])(
   'keeps the text of a snippet that a delete knew nothing of, when the %s goes up first',
   async (first) => {

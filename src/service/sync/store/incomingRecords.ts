@@ -247,6 +247,8 @@ export class IncomingRecords {
 
   /** It may also give way to a delete by somebody who didn't know its text. */
   #keepSnippet(pulled: PulledRecord, loser: 'local' | 'remote', effects: SyncEffects): void {
+    // It may have been changed while sync was off
+    if (loser === 'remote' && this.#needs.versions.isWrittenOver(pulled)) return;
     const versions = [this.#needs.rows.payloadOf(pulled).payload, pulled.payload];
     const [lost, winner] = loser === 'local' ? versions : versions.toReversed();
     if (lost && lost.replacement !== winner?.replacement && this.#hasUnsentEdit(pulled))

@@ -76,6 +76,12 @@ export class Versions {
     return name !== undefined && name === this.#find(version)?.sent;
   }
 
+  /** Whether what stands here was written over the version. */
+  isWrittenOver(version: RowVersion): boolean {
+    const [name] = namesIn(version.payload?.seen);
+    return name !== undefined && this.#namesOf(version).includes(name);
+  }
+
   /** Whether the version's writer had seen the one that stands here. */
   isKnownTo(version: RowVersion): boolean {
     const [newest] = this.#namesOf(version);
