@@ -8,6 +8,7 @@ const COMMON = {
   enhancedContent: 'In short',
   enhancedAtContentHash: '9-a',
   transcript: null,
+  transcriptMeta: null,
   speakers: [
     { id: 's1', name: 'Ann', source: null },
     { id: 's2', name: 'Bo', source: null },
