@@ -344,6 +344,29 @@ it('takes what is dictated right behind a click in the list, where its caret was
   expect(await orvane.bridge.readClipboard()).toBe('For nobody. ');
 });
 
+it('has marked words rewritten as the note keeps them, and not once others are marked', async () => {
+  const ana = '[@Ana](mention:ana%40example.org)';
+  await openNewNote('Rewritten', `Ask ${ana} for **the trailer**.\n\nSoon.`);
+  const rewrite = async (answer: string, meanwhile?: () => Promise<unknown>) => {
+    await orvane.bridge.captureDictationTarget();
+    const marked = await orvane.bridge.captureSelectedText({ probeEditable: true });
+    await meanwhile?.();
+    const session = 'sessionId' in marked ? marked.sessionId : '';
+    return [marked, await orvane.bridge.replaceSelectedText(session, answer)];
+  };
+  await hands.keys('ctrl+Home', 'shift+End');
+  expect(await rewrite('**The trailer** is with @Ana.')).toMatchObject([
+    { text: 'Ask @Ana for the trailer.', markdown: 'Ask @Ana for **the trailer**.' },
+    { success: true },
+  ]);
+  await expect.poll(() => stored('Rewritten')?.content).toBe(`**The trailer** is with ${ana}.\n\nSoon.`);
+  await hands.keys('ctrl+End', 'shift+Home');
+  expect(await rewrite('Later.', () => hands.keys('ctrl+Home', 'shift+End'))).toMatchObject([
+    { markdown: 'Soon.' },
+    { code: 'selection_changed' },
+  ]);
+});
+
 it('loses no letter when the note is left or the application ends in the same instant', async () => {
   await orvane.bridge.saveNote('Last', '');
   await openNewNote('Left'); // the newest stands above the others, which its saves then don't move

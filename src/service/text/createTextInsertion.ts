@@ -4,6 +4,7 @@ import type { Platform } from '../../shared/platform.ts';
 import type { Clipboard, ShellWindow } from '../../shell/index.ts';
 import { ClipboardManager } from './clipboard/clipboardManager.ts';
 import { openDesktopClipboard } from './clipboard/openDesktopClipboard.ts';
+import { markedInNote, rewriteInNote } from './clipboard/takesText.ts';
 import { textDesktopOf } from './linuxDesktop.ts';
 import { MediaPlayer } from './media/mediaPlayer.ts';
 import { type OutsidePrograms, outsidePrograms } from './outsidePrograms.ts';
@@ -70,6 +71,8 @@ export function createTextInsertion(needs: TextInsertionNeeds) {
     monitor,
     logger,
     findTarget,
+    markedInNote: () => markedInNote(needs.ownWindows()),
+    rewriteInNote: (marked, markdown) => rewriteInNote(needs.ownWindows(), marked, markdown),
     readSelection: (expected, options) => readSelection(selectionNeeds, expected, options),
   });
   const setup = new LinuxPasteSetup(common);

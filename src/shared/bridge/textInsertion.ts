@@ -11,7 +11,8 @@ export interface PasteOptions {
 }
 
 export type SelectionCapture =
-  | { status: 'selected'; sessionId: string; text: string; characterCount: number }
+  /** `markdown`: the same as a note of our own keeps it, and takes its replacement. */
+  | { status: 'selected'; sessionId: string; text: string; characterCount: number; markdown?: string }
   /** A text that can't be written anew in its place, only asked about. */
   | { status: 'readable'; text: string; characterCount: number }
   /** Nothing is selected, but the focus takes text. */

@@ -14,6 +14,9 @@ SELECTION EDITING MODE:
 - Output only the complete replacement text: no preamble, label, quotation marks, code fence, explanation or alternatives.
 - Never repeat the assistant's wake name or the spoken command in the output.`;
 
+const MARKDOWN_RULE = `
+- The selected text is Markdown, and so is the replacement: words that stay keep their marks, links and @names.`;
+
 const QUESTION_RULE = `
 - Only when the instruction asks something about the selected text ("What does this mean?") and not for another text in \
 its place: begin the output with ${ANSWER_MARK} and answer the question. The selected text then stays as it is.`;
@@ -47,8 +50,9 @@ export const buildSelectionEditSystemPrompt = (
   basePrompt: string,
   marker: string,
   spokenInstruction: string,
+  isMarkdown = false,
 ): string =>
-  `${basePrompt.trim()}${SELECTION_EDITING_RULES}${asksForText(spokenInstruction) ? '' : QUESTION_RULE}
+  `${basePrompt.trim()}${SELECTION_EDITING_RULES}${isMarkdown ? MARKDOWN_RULE : ''}${asksForText(spokenInstruction) ? '' : QUESTION_RULE}
 - Append this exact completion marker right after the last character of the replacement, with no space or line break \
 before it: ${marker} The application removes it before it replaces the selection.`;
 

@@ -1,3 +1,5 @@
+import { escapePattern } from '../../../shared/escapePattern.ts';
+
 const REDACTED = '[redacted]';
 const USER = '[user]';
 
@@ -68,7 +70,6 @@ function withoutParsedText(text: string): string {
 const withoutQuotes = (text: string): string =>
   isTrustedMessage(text) ? text : replaceAll(withoutParsedText(text), [...QUOTED, ...UNQUOTED]);
 
-const escaped = (text: string) => text.replace(/[\\^$.*+?()[\]{}|/]/g, '\\$&');
 /** The longest first, as a shorter one may be a part of it. */
 const longestFirst = (variants: string[]) =>
   [...new Set(variants)].filter(Boolean).sort((one, other) => other.length - one.length);
@@ -81,7 +82,7 @@ function homePatterns(homeDir: string): Replacement[] {
   const backward = path.replaceAll('/', '\\');
   const doubled = backward.replaceAll('\\', '\\\\');
   const variants = [path, forward, backward, doubled, encodeURI(forward), encodeURIComponent(forward)];
-  return longestFirst(variants).map((variant) => [new RegExp(escaped(variant), 'gi'), '~']);
+  return longestFirst(variants).map((variant) => [new RegExp(escapePattern(variant), 'gi'), '~']);
 }
 
 /** An account name made of first and last name hides each of them on its own, too. */
@@ -89,7 +90,7 @@ function userPatterns(username: string): Replacement[] {
   const name = username.trim();
   const variants = [name, ...name.split(/[._\-\s]+/)].filter((part) => part.length >= 3);
   return longestFirst(variants).map((variant) => [
-    new RegExp(`(?<![\\p{L}\\p{N}])${escaped(variant)}(?![\\p{L}\\p{N}])`, 'giu'),
+    new RegExp(`(?<![\\p{L}\\p{N}])${escapePattern(variant)}(?![\\p{L}\\p{N}])`, 'giu'),
     USER,
   ]);
 }

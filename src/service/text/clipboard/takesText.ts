@@ -1,8 +1,11 @@
 import { answerWithin } from '../../../shared/async/answerWithin.ts';
+import { ASK_MARKED, type MarkedWords, REWRITE_MARKED } from '../../../shared/windows/markedWords.ts';
 import { WORDS_COMING } from '../../../shared/windows/wordsComing.ts';
 import type { ShellWindow } from '../../../shell/index.ts';
 
 const ANSWER_MS = 500;
+/** Given up before, it would write the text all the same. */
+const BUSY_PAGE_MS = 5000;
 const HAS_TEXT_FIELD = `(() => {
   const field = document.activeElement;
   if (field instanceof HTMLInputElement)
@@ -78,3 +81,31 @@ export const takesQuestion = (ownWindows: readonly ShellWindow[]): Promise<boole
 export const lettersBesideCaret = (
   ownWindows: readonly ShellWindow[],
 ): Promise<[before: string, behind: string]> => askInFront(ownWindows, LETTERS_BESIDE_CARET, ['', '']);
+
+/** Null where the focus is in no note's text, or nothing is marked there that a note can tell in its own form. */
+export const markedInNote = (ownWindows: readonly ShellWindow[]): Promise<MarkedWords | null> =>
+  askInFront<MarkedWords | null>(
+    ownWindows,
+    `(() => {
+      const event = new CustomEvent('${ASK_MARKED}', { detail: { marked: null } });
+      document.activeElement?.dispatchEvent(event);
+      return event.detail.marked;
+    })()`,
+    null,
+  );
+
+/** False where that is no longer marked. */
+export function rewriteInNote(
+  ownWindows: readonly ShellWindow[],
+  marked: string,
+  markdown: string,
+): Promise<boolean> {
+  const detail = JSON.stringify({ marked, markdown });
+  const event = `new CustomEvent('${REWRITE_MARKED}', { cancelable: true, detail: ${detail} })`;
+  return askInFront(
+    ownWindows,
+    `document.activeElement?.dispatchEvent(${event}) === false`,
+    false,
+    BUSY_PAGE_MS,
+  );
+}

@@ -29,7 +29,13 @@ function aManager(reads: SelectionRead[] = [], needs: Partial<SelectionManagerNe
   const manager = new SelectionManager({
     findTarget: async () => target,
     readSelection: async () => reads.shift() ?? none,
-    clipboard: { runClipboardOperation: (operation) => operation(), pasteWithinTurn },
+    markedInNote: async () => null,
+    rewriteInNote: async () => false,
+    clipboard: {
+      runClipboardOperation: (operation) => operation(),
+      pasteWithinTurn,
+      writeClipboard: async () => ({ success: true }),
+    },
     monitor: { lastTargetPid: null },
     logger: silentLogger,
     now: () => clock.now,

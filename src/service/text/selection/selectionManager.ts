@@ -6,6 +6,7 @@ import type {
 } from '../../../shared/bridge/textInsertion.ts';
 import type { Logger } from '../../../shared/logger.ts';
 import { messageOf } from '../../../shared/messageOf.ts';
+import type { MarkedWords } from '../../../shared/windows/markedWords.ts';
 import type { ClipboardManager } from '../clipboard/clipboardManager.ts';
 import type { PasteOptions } from '../paste/pasteRequest.ts';
 import { applySmartSpacing } from '../requests/smartSpacing.ts';
@@ -16,7 +17,10 @@ import type { ReadOptions, SelectionRead } from './selectionRead.ts';
 export interface SelectionManagerNeeds {
   findTarget(): Promise<PasteTarget | null>;
   readSelection(expected: PasteTarget, options: ReadOptions): Promise<SelectionRead>;
-  clipboard: Pick<ClipboardManager, 'runClipboardOperation' | 'pasteWithinTurn'>;
+  /** What is marked in a note that is in front. */
+  markedInNote(): Promise<MarkedWords | null>;
+  rewriteInNote(marked: string, markdown: string): Promise<boolean>;
+  clipboard: Pick<ClipboardManager, 'runClipboardOperation' | 'pasteWithinTurn' | 'writeClipboard'>;
   monitor: Pick<TextEditMonitor, 'lastTargetPid'>;
   logger: Logger;
   now?(): number;
@@ -27,6 +31,8 @@ interface SelectionSession {
   target: PasteTarget;
   /** What is selected there. Null for a mere caret. */
   text: string | null;
+  /** Where it lies in a note of our own. */
+  markdown?: string | undefined;
   expiresAt: number;
 }
 
@@ -75,19 +81,23 @@ export class SelectionManager {
     return this.#needs.clipboard.runClipboardOperation(async () => {
       const expected = await this.settledTarget();
       if (expected === null) return { status: 'unavailable', code: 'target_unavailable' };
-      const read = await this.#needs.readSelection(expected, { probeEditable });
+      const marked = await this.#needs.markedInNote();
+      const read: SelectionRead & Partial<MarkedWords> = marked
+        ? { status: 'selected', target: expected, ...marked }
+        : await this.#needs.readSelection(expected, { probeEditable });
       const problem = 'code' in read ? { code: read.code } : {};
       this.#needs.logger.debug('Selection read', { status: read.status, ...problem }, 'clipboard');
       if (read.status === 'editable')
         return { status: read.status, sessionId: this.#open(read.target, null) };
       if (read.status !== 'selected' && read.status !== 'readable') return read;
-      const { status, text, target } = read;
+      const { status, text, target, markdown } = read;
       const characterCount = [...text].length;
       const maxCharacters = MAX_QUESTION_CODE_POINTS;
       if (characterCount > maxCharacters) return { status: 'too_large', characterCount, maxCharacters };
       if (status === 'readable' || characterCount > MAX_SELECTION_EDIT_CODE_POINTS)
         return { status: 'readable', text, characterCount };
-      return { status, sessionId: this.#open(target, text), text, characterCount };
+      const sessionId = this.#open(target, text, markdown);
+      return { status, sessionId, text, characterCount, ...(markdown && { markdown }) };
     });
   }
 
@@ -101,6 +111,7 @@ export class SelectionManager {
     return this.#needs.clipboard.runClipboardOperation(async () => {
       const session = this.#spend(sessionId);
       if (!session || session.text === null) return refuse('session_expired');
+      if (session.markdown) return this.#rewriteInNote(session.markdown, text, options);
       const read = await this.#needs.readSelection(session.target, { activate: true });
       if (read.status === 'target_changed') return refuse(read.status);
       if (read.status === 'unavailable') return refuse('selection_unavailable');
@@ -135,10 +146,20 @@ export class SelectionManager {
     return pid === null ? this.#lastTarget : { kind: 'mac-pid', pid };
   }
 
-  #open(target: PasteTarget, text: string | null): string {
+  async #rewriteInNote(
+    marked: string,
+    markdown: string,
+    { restoreClipboard, sendingWindow }: PasteOptions,
+  ): Promise<TargetPasteResult<SelectionReplacementFailure>> {
+    if (!(await this.#needs.rewriteInNote(marked, markdown))) return refuse('selection_changed');
+    if (restoreClipboard === false) await this.#needs.clipboard.writeClipboard(markdown, sendingWindow);
+    return { success: true };
+  }
+
+  #open(target: PasteTarget, text: string | null, markdown?: string): string {
     this.#dropExpired();
     const id = randomUUID();
-    this.#sessions.set(id, { target, text, expiresAt: this.#now() + SESSION_TTL_MS });
+    this.#sessions.set(id, { target, text, markdown, expiresAt: this.#now() + SESSION_TTL_MS });
     return id;
   }
 

@@ -54,7 +54,7 @@ function standsAlone(content: Fragment): boolean {
  * What joins a line loses the mark of its list, heading or quote, so it stands beneath that line. Behind code and
  * tables there is a line to write on.
  */
-function besideLine(slice: Slice, { $from, $to }: Selection): Slice {
+export function besideLine(slice: Slice, { $from, $to }: Selection): Slice {
   const { content, openStart, openEnd } = slice;
   const { firstChild: first, lastChild: last } = content;
   if (!first || !last || !standsAlone(content)) return slice;
@@ -90,7 +90,7 @@ function transformPasted(slice: Slice, view: EditorView): Slice {
     : slice;
 }
 
-const dispatchPaste = (view: EditorView, tr: Transaction): void =>
+export const dispatchPaste = (view: EditorView, tr: Transaction): void =>
   view.dispatch(tr.scrollIntoView().setMeta('paste', true).setMeta('uiEvent', 'paste'));
 
 const insert = (view: EditorView, slice: Slice): void =>

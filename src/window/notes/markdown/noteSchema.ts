@@ -8,6 +8,7 @@ import StarterKit from '@tiptap/starter-kit';
 import { MENTION_HREF_PREFIX, parseMentionEmail } from '../../../shared/notes/mentionMarkdown.ts';
 import { BareAddresses } from './bareAddresses.ts';
 import { CodeLine } from './codeLine.ts';
+import { MarkedInNote } from './markedWords.ts';
 import { NoteClipboard, writeOnBehindLink } from './noteClipboard.ts';
 import { readTable } from './tableText.ts';
 import { isSurelyAddress, TYPING_CHANGES, TypedMarkdown, TypedTab } from './typedMarkdown.ts';
@@ -131,6 +132,7 @@ export const noteExtensions = (mention: AnyExtension = Mention): AnyExtension[] 
   Source,
   CodeLine,
   NoteClipboard,
+  MarkedInNote,
   BareAddresses,
   TypedMarkdown,
   TypedTab,

@@ -61,12 +61,16 @@ interface AssistantCommandNeeds {
   onScreenshotSkipped(): void;
 }
 
+/** `markdown` where a note keeps more of it than its words. */
+type MarkedText = Pick<Extract<SelectionCapture, { status: 'selected' }>, 'text' | 'markdown'>;
+
 async function rewrite(
   instruction: string,
-  selected: string,
+  { text: plain, markdown }: MarkedText,
   route: AssistantRoute,
   needs: AssistantCommandNeeds,
 ): Promise<SelectionReply> {
+  const selected = markdown ?? plain;
   const marker = completionMarkerFor(crypto.randomUUID());
   const ask = (prompt: string, screenContext?: AssistantRoute['config']['screenContext']) =>
     needs.ask(buildSelectionEditUserPrompt(instruction, selected), {
@@ -74,7 +78,7 @@ async function rewrite(
       config: {
         ...route.config,
         ...EDIT_LIMITS,
-        systemPrompt: buildSelectionEditSystemPrompt(prompt, marker, instruction),
+        systemPrompt: buildSelectionEditSystemPrompt(prompt, marker, instruction, markdown !== undefined),
         ...(screenContext && { screenContext }),
       },
     });
@@ -166,7 +170,7 @@ export async function processAgentCommand(text: string, route: AssistantRoute, n
   const canWrite = route.selectionEditReachable && needs.getSettings().autoPasteEnabled;
   if (capture.status === 'readable' || !canWrite) return bankPanelCommand(command);
 
-  const reply = await rewrite(text, capture.text, route, needs).catch((cause) => {
+  const reply = await rewrite(text, capture, route, needs).catch((cause) => {
     const failure = selectionEditError('reasoningFailed', 'Selection edit failed', cause);
     const { messageKey } = failureTextOf(cause);
     // What the user can mend, such as a missing key, helps him more
@@ -177,5 +181,5 @@ export async function processAgentCommand(text: string, route: AssistantRoute, n
   if (reply.isAnswer) return bankPanelCommand({ ...command, answer: reply.text });
   if (!reply.isWhole) return bankPanelCommand({ ...command, answer: reply.text, remark: EDIT_NOT_APPLIED });
   dictation.bank({ selectionEdit: { sessionId: capture.sessionId, command } });
-  return withEndsOf(capture.text, reply.text);
+  return withEndsOf(capture.markdown ?? capture.text, reply.text);
 }

@@ -1,0 +1,124 @@
+// What is marked in a note, for a model that rewrites it as the user has said.
+import { Extension } from '@tiptap/core';
+import { Fragment, type Node, type Schema, Slice } from '@tiptap/pm/model';
+import { type EditorState, Plugin, Selection, TextSelection, type Transaction } from '@tiptap/pm/state';
+import { escapePattern } from '../../../shared/escapePattern.ts';
+import { buildMentionMarkdown, withoutMentionLinks } from '../../../shared/notes/mentionMarkdown.ts';
+import { ASK_MARKED, type MarkedWords, REWRITE_MARKED } from '../../../shared/windows/markedWords.ts';
+import { writeCopiedText } from './copiedText.ts';
+import { isList } from './listNodes.ts';
+import { besideLine, dispatchPaste } from './noteClipboard.ts';
+import { writeBlocks } from './noteMarkdown.ts';
+import { readMarkdown } from './readMarkdown.ts';
+
+/** Without the blanks and line ends around it, which stay where they are. */
+function wordsIn({ doc, selection }: EditorState): TextSelection | null {
+  let [from, to] = [selection.to, selection.from];
+  doc.nodesBetween(selection.from, selection.to, (node, place) => {
+    if (!node.isInline || node.type.name === 'hardBreak') return;
+    const start = Math.max(selection.from, place);
+    const words = node.text?.slice(start - place, selection.to - place) ?? '@';
+    if (!words.trim()) return;
+    from = Math.min(from, start + words.length - words.trimStart().length);
+    to = start + words.trimEnd().length;
+  });
+  return from < to ? TextSelection.create(doc, from, to) : null;
+}
+
+/** Words of one line come without its form, which stays. */
+function blocksOf({ $from, $to }: Selection): Slice {
+  const around = $from.node($from.sharedDepth($to.pos));
+  const { content, openStart, openEnd } = $from.doc.slice($from.pos, $to.pos);
+  const block = around.isTextblock ? around.type.schema.node('paragraph') : isList(around) && around;
+  return block
+    ? new Slice(Fragment.from(block.copy(content)), openStart + 1, openEnd + 1)
+    : new Slice(content, openStart, openEnd);
+}
+
+const isSame = (
+  one: Node | null,
+  other: Node | null,
+  depth: number,
+  edge: 'firstChild' | 'lastChild',
+): boolean =>
+  depth === 0 ||
+  (one?.type === other?.type && isSame(one?.[edge] ?? null, other?.[edge] ?? null, depth - 1, edge));
+
+/** So their ends can join the lines that the marked words leave behind. */
+const endsAs = (read: Fragment, { content, openStart, openEnd }: Slice): boolean =>
+  isSame(read.firstChild, content.firstChild, openStart, 'firstChild') &&
+  isSame(read.lastChild, content.lastChild, openEnd, 'lastChild');
+
+const read = (markdown: string, schema: Schema): Fragment =>
+  Fragment.fromJSON(
+    schema,
+    readMarkdown(markdown).map(({ json }) => json),
+  );
+
+interface Marked {
+  words: Selection;
+  blocks: Slice;
+  markdown: string;
+}
+
+/** Null where it is no Markdown by itself: a piece of code, half a table, the end of an item with what stands beneath. */
+function markedIn(state: EditorState): Marked | null {
+  const words = wordsIn(state);
+  if (!words || words.$from.node(words.$from.sharedDepth(words.to)).type.spec.code) return null;
+  const blocks = blocksOf(words);
+  const markdown = writeBlocks(blocks.content);
+  return endsAs(read(markdown, state.schema), blocks) ? { words, blocks, markdown } : null;
+}
+
+/** A model knows people by their names alone, and may drop the backslash by which "5. March" is no item of a list. */
+function withKnown(answer: string, { blocks, markdown }: Marked): string {
+  const links = new Map<string, string>();
+  blocks.content.descendants(({ type, attrs: { label, email } }) => {
+    if (type.name === 'mention') links.set(`@${label}`, buildMentionMarkdown({ name: label, email }));
+  });
+  const names = [...links.keys()].sort((one, other) => other.length - one.length).map(escapePattern);
+  const known = new RegExp(`(?:${names.join('|') || '$^'})(?![\\p{L}\\p{N}])`, 'gu');
+  const dates = new Map(markdown.match(/^\d+\\\S/gm)?.map((date) => [date.replace('\\', ''), date]));
+  return withoutMentionLinks(answer)
+    .replace(known, (name) => links.get(name) ?? name)
+    .replace(/^\d+\S(?= )/gm, (start) => dates.get(start) ?? start);
+}
+
+function rewrite({ schema, tr }: EditorState, marked: Marked, answer: string): Transaction {
+  const { words, blocks } = marked;
+  const { $from, $to, from, to } = words;
+  const { openStart, openEnd } = blocks;
+  const written = read(withKnown(answer, marked), schema);
+  const depth = $from.depth - openStart;
+  const [start, end] = [$from.before(depth + 1), $to.after(depth + 1)];
+  const isWhole = from - start === openStart && end - to === openEnd;
+  if (endsAs(written, blocks)) tr.replace(from, to, new Slice(written, openStart, openEnd));
+  else if (isWhole && $from.node(depth).canReplace($from.index(depth), $to.indexAfter(depth), written))
+    tr.replaceWith(start, end, written);
+  else tr.setSelection(words).replaceSelection(besideLine(Slice.maxOpen(written), words));
+  return tr.setSelection(Selection.near(tr.doc.resolve(tr.mapping.map(to)), -1));
+}
+
+export const MarkedInNote = Extension.create({
+  name: 'markedInNote',
+  addProseMirrorPlugins: () => [
+    new Plugin({
+      props: {
+        handleDOMEvents: {
+          [ASK_MARKED]({ state }, { detail }: CustomEvent<{ marked: MarkedWords | null }>) {
+            const marked = markedIn(state);
+            if (!marked) return;
+            const { blocks, markdown } = marked;
+            detail.marked = { text: writeCopiedText(blocks), markdown: withoutMentionLinks(markdown) };
+          },
+          [REWRITE_MARKED](view, event: CustomEvent<{ marked: string; markdown: string }>) {
+            const marked = markedIn(view.state);
+            if (!marked || withoutMentionLinks(marked.markdown) !== event.detail.marked) return;
+            dispatchPaste(view, rewrite(view.state, marked, event.detail.markdown));
+            event.preventDefault();
+          },
+        },
+      },
+    }),
+  ],
+});
