@@ -2,6 +2,8 @@ import { expect, it } from 'vitest';
 import type { Fields } from '../../shared/looseJson.ts';
 import { joinVersions } from './noteParts.ts';
 
+const people = (...names: string[]) => JSON.stringify(names.map((displayName) => ({ displayName })));
+
 const COMMON = {
   title: 'Plan',
   content: 'a\n\nb',
@@ -13,7 +15,7 @@ const COMMON = {
     { id: 's1', name: 'Ann', source: null },
     { id: 's2', name: 'Bo', source: null },
   ],
-  participants: null,
+  participants: people('Ann', 'Bo'),
   folderId: 'work',
   folderName: 'Work',
   deletedAt: null,
@@ -80,6 +82,13 @@ it.each<[what: string, winner: Fields, loser: Fields, joined: Fields, lost: stri
         { id: 's2', name: 'Bob', source: null },
       ],
     },
+    [],
+  ],
+  [
+    'people who came or went, and how many speak',
+    { participants: people('Ann', 'Bo', 'Cy'), expectedSpeakerCount: 4 },
+    { participants: people('Bo', 'Di') },
+    { participants: people('Bo', 'Cy', 'Di'), expectedSpeakerCount: 4 },
     [],
   ],
 ])('joins %s', (_what, winner, loser, joined, lost) => {
