@@ -75,8 +75,8 @@ test('a task within a list parts it, and joins the tasks beside it', () => {
   expect(writeBlocks(editor.state.doc.content)).toBe('- a\n\n- [x] b\n\n- c');
 });
 
-test.each(['- a\n- b\n\nnext', '- a\n\nnext', '1. a\n\nnext'])(
-  'behind a list one writes on the last line: %j',
+test.each(['- a\n- b\n\nnext', '- a\n\nnext', '1. a\n\nnext', '## a\nnext'])(
+  'behind a list or a heading one writes on the last line: %j',
   (text) => {
     const editor = open();
     writeTyped(editor.view, [text]);

@@ -164,6 +164,17 @@ function leaveBlock({ state, dispatch }: EditorView): boolean {
   return true;
 }
 
+/** As behind a list, the line beneath the last one is there already. */
+function leaveHeading({ state, dispatch }: EditorView): boolean {
+  const { $from, empty } = state.selection;
+  const { parent: heading, parentOffset: place } = $from;
+  if (!empty || heading.type.name !== 'heading' || place === 0 || place < heading.content.size) return false;
+  const below = state.doc.resolve($from.after()).nodeAfter;
+  if (below?.type.name !== 'paragraph' || below.childCount > 0 || below !== state.doc.lastChild) return false;
+  dispatch(state.tr.setSelection(TextSelection.create(state.doc, $from.after() + 1)).scrollIntoView());
+  return true;
+}
+
 /** A browser doesn't find the beginning of a text where that is a box to tick. */
 function goToStart({ state, dispatch }: EditorView, marks = false): boolean {
   const start = Selection.atStart(state.doc);
@@ -207,7 +218,7 @@ export const TypedMarkdown = Extension.create({
     return [repeatedMark, taskBox, headingBelow, tableRule, ...(link ? [linkRule(link)] : [])];
   },
   addKeyboardShortcuts: () => ({
-    Enter: ({ editor: { view } }) => leaveBlock(view) || leaveList(view),
+    Enter: ({ editor: { view } }) => leaveBlock(view) || leaveList(view) || leaveHeading(view),
     'Shift-Tab': ({ editor: { view } }) => partNumbers(view),
     // Ctrl takes a word, of which there is none at the edge of a line
     ...bothWays(
