@@ -149,6 +149,7 @@ test.each([
     'Buy two stoves, snake_case and 5 * 3',
   ],
   ['Ohne Titel', '1. Eiche', 'Eiche'],
+  ['untitled', 'Oak[[1]](https://a.example#1) and [ash](b)', 'Oak[1] and ash'],
   ['untitled', '&#x20;       Leeds, 4 May\n\nDear Anna,', 'Leeds, 4 May'],
   ['untitled', '~20 people, ~~and~~ **Mei**', '~20 people, and Mei'],
   ['untitled', 'Two things:\\\n1\\. keys', 'Two things'],

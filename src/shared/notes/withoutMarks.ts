@@ -3,10 +3,10 @@ const MOST_CHARS = 2000;
 
 /** Before a line's words with the margin that they had when they were pasted, also those of a passage that was cut out. */
 const BLOCK_MARKS = /(?<=^(?:… )?)(?:[ \t>|]|&#x20;|#+[ \t]|[*+-][ \t]|\d+[.)][ \t]|\[[ x]\][ \t])+/gim;
-const LINK = /!?\[([^\]]*)\]\([^)]*\)|(?<!\\)<(https?:[^\s<>]*)>?/g;
+const LINK = /!?\[((?:\[[^[\]]*\]|[^[\]])*)\]\([^)]*\)|(?<!\\)<(https?:[^\s<>]*)>?/g;
 /** Halves, too, as a passage may end between them. Not the stars of a sum, the lines in a file's name, nor "~20 people". */
 const MARKS = /\\([^\w\s])|(?<![\p{L}\p{N}])(?:[*_`]|~~)+(?=\S)|(?<=\S)(?:[*_`]|~~)+(?![\p{L}\p{N}])|\\$/gmu;
 
 /** The first words of a Markdown text, as they stand on the screen. */
-export const withoutMarks = (markdown: string): string =>
-  markdown.slice(0, MOST_CHARS).replace(BLOCK_MARKS, '').replace(LINK, '$1$2').replace(MARKS, '$1').trim();
+export const withoutMarks = (markdown: string, mostChars = MOST_CHARS): string =>
+  markdown.slice(0, mostChars).replace(BLOCK_MARKS, '').replace(LINK, '$1$2').replace(MARKS, '$1').trim();

@@ -77,6 +77,8 @@ export interface AssistantConversationDirective {
 /** The text replaces the selection that was captured when the key was pressed. */
 export interface SelectionEditDirective {
   sessionId: string;
+  /** The text is for a note of our own. Everywhere else only its words are wanted. */
+  isMarkdown?: boolean;
   /** For the panel, if the place does not take the text. */
   command: Pick<AssistantConversationDirective, 'transcript' | 'selectedContext'>;
 }

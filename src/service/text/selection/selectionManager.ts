@@ -6,6 +6,7 @@ import type {
 } from '../../../shared/bridge/textInsertion.ts';
 import type { Logger } from '../../../shared/logger.ts';
 import { messageOf } from '../../../shared/messageOf.ts';
+import { withoutMarks } from '../../../shared/notes/withoutMarks.ts';
 import type { MarkedWords } from '../../../shared/windows/markedWords.ts';
 import type { ClipboardManager } from '../clipboard/clipboardManager.ts';
 import type { PasteOptions } from '../paste/pasteRequest.ts';
@@ -152,7 +153,8 @@ export class SelectionManager {
     { restoreClipboard, sendingWindow }: PasteOptions,
   ): Promise<TargetPasteResult<SelectionReplacementFailure>> {
     if (!(await this.#needs.rewriteInNote(marked, markdown))) return refuse('selection_changed');
-    if (restoreClipboard === false) await this.#needs.clipboard.writeClipboard(markdown, sendingWindow);
+    if (restoreClipboard === false)
+      await this.#needs.clipboard.writeClipboard(withoutMarks(markdown, markdown.length), sendingWindow);
     return { success: true };
   }
 

@@ -180,6 +180,7 @@ export async function processAgentCommand(text: string, route: AssistantRoute, n
   if (dictation.isCancelled) return text;
   if (reply.isAnswer) return bankPanelCommand({ ...command, answer: reply.text });
   if (!reply.isWhole) return bankPanelCommand({ ...command, answer: reply.text, remark: EDIT_NOT_APPLIED });
-  dictation.bank({ selectionEdit: { sessionId: capture.sessionId, command } });
-  return withEndsOf(capture.markdown ?? capture.text, reply.text);
+  const { sessionId, markdown } = capture;
+  dictation.bank({ selectionEdit: { sessionId, command, ...(markdown && { isMarkdown: true }) } });
+  return withEndsOf(markdown ?? capture.text, reply.text);
 }

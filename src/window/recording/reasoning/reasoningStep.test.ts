@@ -351,6 +351,13 @@ describe('a command', () => {
     expect(await say()).toMatchObject({ text });
   });
 
+  it('rewrites what is marked in a note as that keeps it', async () => {
+    const { say, model, questions } = command(ASSISTANT, { ...SELECTED, markdown: '**Wordy**' });
+    model.reply = (question) => ({ text: replyTo(question).text.replace('Brief', '- **Brief**') });
+    expect(await say()).toMatchObject({ text: '- **Brief**', selectionEdit: { isMarkdown: true } });
+    expect(questions).toMatchObject([{ user: expect.stringContaining('**Wordy**') }]);
+  });
+
   it('rewrites the selection without the picture that the model refuses', async () => {
     const { say, spoken, scripts, questions, requests } = command(ASSISTANT, SELECTED);
     spoken.beginScreenContextCapture();

@@ -167,6 +167,12 @@ it('replaces a selection by exactly what the model wrote', async () => {
   expect(bridge.replaceSelectedText.mock.calls[0]?.[0]).toBe('s1');
 });
 
+it('has only the words of what a note takes as Markdown stand elsewhere', async () => {
+  const { deliver, events } = openDelivery();
+  await deliver({ text: '- **Call** him', selectionEdit: { ...selectionEdit, isMarkdown: true } });
+  expect(events).toEqual(['replace - **Call** him', 'preview Call him', 'preview hidden', 'save Call him']);
+});
+
 it.each([
   ['selection_changed', { remark: 'hooks.audioRecording.selectionEditing.notAppliedTitle', isLate: true }],
   ['paste_failed', {}],

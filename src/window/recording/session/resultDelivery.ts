@@ -2,6 +2,7 @@ import { answerWithin } from '../../../shared/async/answerWithin.ts';
 import type { Bridge } from '../../../shared/bridge/index.ts';
 import type { SelectionReplacementFailure } from '../../../shared/bridge/textInsertion.ts';
 import type { Logger } from '../../../shared/logger.ts';
+import { withoutMarks } from '../../../shared/notes/withoutMarks.ts';
 import { isAccessibilitySkipped } from '../../permissions/requiredPermissions.ts';
 import { createAssistantResponseDelivery } from '../../reasoning/chat/assistantResponseDelivery.ts';
 import type { SettingsFields } from '../../settings/index.ts';
@@ -28,6 +29,9 @@ const TOO_LATE: ReadonlySet<SelectionReplacementFailure | undefined> = new Set([
 ]);
 
 const NOT_APPLIED = 'hooks.audioRecording.selectionEditing.notAppliedTitle';
+
+const wordsOf = ({ text, selectionEdit }: DictationTranscriptionResult): string =>
+  (selectionEdit?.isMarkdown && withoutMarks(text, text.length)) || text;
 
 export interface ResultDeliveryNeeds {
   engine: Pick<
@@ -83,7 +87,7 @@ export class ResultDelivery {
       : this.#insert(result, dictation);
     if (result.warning) notices.tell('partialTranscription');
     await answerWithin(inserted, SAVE_AT_LATEST_AFTER_MS, undefined);
-    const saved = engine.saveTranscription(result);
+    const saved = engine.saveTranscription({ ...result, text: wordsOf(result) });
     await inserted;
     if (result.source === 'openai-fallback' && getSettings().useLocalWhisper) notices.tell('fallback');
     if (engine.shouldUseStreaming()) void engine.warmupStreamingConnection();
@@ -100,7 +104,7 @@ export class ResultDelivery {
     if (result.selectionEdit && !pastes) return this.#showEdit(result, dictation);
     const pasted = pastes ? whenKeysAreUp(() => this.#paste(result, dictation)) : null;
     notices.tellDemo({ status: 'success', text });
-    preview.complete(dictation, text);
+    preview.complete(dictation, wordsOf(result));
     if (pasted) {
       // A preview that still shows the text helps when the paste failed.
       if (!(await pasted)) return;
@@ -140,7 +144,7 @@ export class ResultDelivery {
     logTiming(answer.success);
     if (answer.success) return true;
     if (getSettings().keepTranscriptionInClipboard)
-      await this.#keepInClipboard(text, 'selection-edit-fallback');
+      await this.#keepInClipboard(wordsOf(result), 'selection-edit-fallback');
     await this.#showEdit(result, dictation, answer.code);
     return false;
   }
