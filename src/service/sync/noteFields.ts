@@ -40,8 +40,8 @@ const NOTE_FIELDS = {
   enhancement_prompt: text('enhancementPrompt', 'summary'),
   enhanced_at_content_hash: text('enhancedAtContentHash', 'summary'),
   transcript: text('transcript', 'transcript'),
-  transcript_meta: text('transcriptMeta', 'transcript'),
-  audio_duration_seconds: number('audioDurationSeconds', 'transcript'),
+  transcript_meta: text('transcriptMeta', 'meeting'),
+  audio_duration_seconds: number('audioDurationSeconds', 'meeting'),
   participants: text('participants', 'meeting'),
   calendar_event_id: text('calendarEventId', 'meeting'),
   diarization_enabled: {

@@ -28,6 +28,8 @@ const line = (timestamp: number, text: string) => ({
   speakerLocked: false,
 });
 
+const REBUILT = JSON.stringify([line(1.2, 'Koval')]);
+
 it.each<[what: string, winner: Fields, loser: Fields, joined: Fields, lost: string[]]>([
   [
     'paragraphs of one text',
@@ -83,6 +85,13 @@ it.each<[what: string, winner: Fields, loser: Fields, joined: Fields, lost: stri
       ],
     },
     [],
+  ],
+  [
+    'pins beside two transcripts of which a pass has written one anew',
+    { transcript: REBUILT, transcriptMeta: '{"pins":[4]}', audioDurationSeconds: 9 },
+    { transcript: JSON.stringify([line(1, 'Kowal')]), transcriptMeta: '{"pins":[2]}' },
+    { transcript: REBUILT, transcriptMeta: '{"pins":[4,2]}', audioDurationSeconds: 9 },
+    ['transcript'],
   ],
   [
     'people who came or went, and how many speak',

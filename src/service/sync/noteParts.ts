@@ -68,14 +68,11 @@ const PARTS: Readonly<Record<NotePart, Part>> = {
       const joined = joinTranscripts(won ?? null, lost ?? null, before ?? '[]');
       if (!joined) return null;
       const { transcript, lost: lostInTranscript } = joined;
-      const fields = {
-        ...joinFields(['transcriptMeta', 'audioDurationSeconds'], common, winner, loser),
-        transcript,
-        speakers: joinSpeakers(common, winner, loser),
-      };
-      return { fields, isLost: lostInTranscript !== undefined, lostInTranscript };
+      const speakers = joinSpeakers(common, winner, loser);
+      return { fields: { transcript, speakers }, isLost: lostInTranscript !== undefined, lostInTranscript };
     },
   },
+  // Each of them stands for itself, also beside a transcript that a pass has written anew
   meeting: {
     fields: fieldsOfPart('meeting'),
     join: (...versions) => ({ fields: joinFields(fieldsOfPart('meeting'), ...versions), isLost: false }),
