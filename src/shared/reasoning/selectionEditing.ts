@@ -86,6 +86,10 @@ export function readSelectionReply(reply: string, spokenInstruction: string): Se
   return { text, isAnswer, isWhole: replacement !== reply };
 }
 
+/** A model that is to write Markdown may set all of it as a piece of code. */
+export const withoutFence = (markdown: string): string =>
+  markdown.replace(/^\s*```(?:markdown|md)\n(.*)\n```\s*$/s, '$1');
+
 /** A model leaves off the blank or line break at an end of what was marked, and the next sentence would stick to its text. */
 export function withEndsOf(selected: string, text: string): string {
   const [before = ''] = /^(?: |[\r\n]+)(?=\S)/.exec(selected) ?? [];

@@ -1,6 +1,7 @@
 // The plain half of a copy: what stands on the screen, without Markdown's marks and backslashes.
 import { type Fragment, type Node, Slice } from '@tiptap/pm/model';
 import { dropLineEnd } from './addLines.ts';
+import { isList } from './listNodes.ts';
 
 const setIn = (text: string, first: string, next = ' '.repeat(first.length)): string =>
   first + text.replace(/\n(?=.)/g, `\n${next}`);
@@ -15,6 +16,8 @@ const lineOf = (line: Node): string => line.textBetween(0, line.content.size, ''
 function listOf({ type, attrs, children }: Node): string {
   return children
     .map((item, index) => {
+      // Its own words are not among them
+      if (isList(item.firstChild)) return blocksOf(item.content, '\n');
       const box = type.name === 'taskList' ? `[${item.attrs.checked ? 'x' : ' '}] ` : '';
       const marker = type.name === 'orderedList' ? `${attrs.start + index}.` : '-';
       return setIn(blocksOf(item.content, '\n'), `${marker} ${box}`, ' '.repeat(marker.length + 1));

@@ -49,6 +49,11 @@ it.each([
   ['items', '- one\n- ‹**two**\n  - three\n- four› five', '- **two**\n  - three\n- four'],
   ['with the line end', '- ‹one\n- two \n\n›Text', '- one\n- two'],
   [
+    'items from within another on',
+    '- a\n  - x\n  - see ‹b\n  - c\n- d\n\n- [ ] e›',
+    '- - b\n  - c\n- d\n\n- [ ] e',
+  ],
+  [
     'a table',
     '‹Prices:\n\n| a | b |\n| - | - |\n| 1 | 2 |\n\nEnd›',
     'Prices:\n\n| a | b |\n| - | - |\n| 1 | 2 |\n\nEnd',
@@ -64,6 +69,7 @@ it.each([
 it.each([
   ['a list out of a line', '‹apples and plums›\n\nEnd', '- apples\n- plums', '- apples\n- plums\n\nEnd'],
   ['a sentence out of a list', '- ‹apples\n- plums›', 'Apples and plums.', 'Apples and plums.'],
+  ['an item as deep as it was', '- a\n  - see ‹b\n- c›', '- B\n- C', '- a\n  - see B\n- C'],
   ['other items', '- a\n- ‹apples\n- plums› b', '- pears', '- a\n- pears b'],
   ['half of two lines', 'One ‹two.\n\nThree› four.', 'and **three**', 'One and **three** four.'],
   ['the words of a heading', '## ‹The plan›\n\nText', 'A *new* plan', '## A *new* plan\n\nText'],
@@ -79,7 +85,7 @@ it.each([
   expect(text()).toBe(before);
 });
 
-it.each(['```\nrm ‹old› new\n```', '- a\n  - ‹b\n- c›', 'Prices\n\n| a | ‹b |\n| - | - |\n\nEnd›'])(
+it.each(['```\nrm ‹old› new\n```', 'Prices\n\n| a | ‹b |\n| - | - |\n\nEnd›'])(
   'leaves %j to the clipboard, as it is no Markdown by itself',
   (markdown) => {
     const { ask, rewrite } = mark(markdown);

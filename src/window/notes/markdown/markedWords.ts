@@ -55,19 +55,34 @@ const read = (markdown: string, schema: Schema): Fragment =>
     readMarkdown(markdown).map(({ json }) => json),
   );
 
+/** Whoever marks from an item on beyond the one above it leaves that its own words: "- - b". A model may write "- b". */
+function asDeep(written: Fragment, { firstChild: marked }: Fragment): Fragment {
+  const [list, above] = [written.firstChild, marked?.firstChild];
+  const item = list?.firstChild;
+  if (!isList(marked) || !isList(above?.firstChild) || !isList(list) || !item?.firstChild) return written;
+  const isBeneath = item.firstChild.childCount === 0 && item.childCount > 1;
+  const beneath = isBeneath
+    ? item.content.cut(item.firstChild.nodeSize)
+    : Fragment.from(list.copy(Fragment.from(item)));
+  const first = item.copy(asDeep(beneath, above.content));
+  return written.replaceChild(0, list.copy(list.content.replaceChild(0, first)));
+}
+
 interface Marked {
   words: Selection;
   blocks: Slice;
   markdown: string;
 }
 
-/** Null where it is no Markdown by itself: a piece of code, half a table, the end of an item with what stands beneath. */
+/** Null where it is no Markdown by itself: a piece of code, half a table. */
 function markedIn(state: EditorState): Marked | null {
   const words = wordsIn(state);
   if (!words || words.$from.node(words.$from.sharedDepth(words.to)).type.spec.code) return null;
   const blocks = blocksOf(words);
   const markdown = writeBlocks(blocks.content);
-  return endsAs(read(markdown, state.schema), blocks) ? { words, blocks, markdown } : null;
+  return endsAs(asDeep(read(markdown, state.schema), blocks.content), blocks)
+    ? { words, blocks, markdown }
+    : null;
 }
 
 /** A model knows people by their names alone, and may drop the backslash by which "5. March" is no item of a list. */
@@ -88,7 +103,7 @@ function rewrite({ schema, tr }: EditorState, marked: Marked, answer: string): T
   const { words, blocks } = marked;
   const { $from, $to, from, to } = words;
   const { openStart, openEnd } = blocks;
-  const written = read(withKnown(answer, marked), schema);
+  const written = asDeep(read(withKnown(answer, marked), schema), blocks.content);
   const depth = $from.depth - openStart;
   const [start, end] = [$from.before(depth + 1), $to.after(depth + 1)];
   const isWhole = from - start === openStart && end - to === openEnd;

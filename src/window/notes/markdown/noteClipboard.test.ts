@@ -325,6 +325,7 @@ test('a copy is what stands on the screen, and a word out of a list is only the 
     '- one_two\n- three',
     '- one_two\n- three\n\nC:\\_build',
   ]);
+  expect(copied(open('- a\n  - b\n- c'), 8).trim()).toBe('- b\n- c');
 });
 
 test.each(['', 'Prices:'])('behind a pasted table one writes on: %j', (before) => {

@@ -16,6 +16,7 @@ import {
   readSelectionReply,
   type SelectionReply,
   withEndsOf,
+  withoutFence,
 } from '../../../shared/reasoning/selectionEditing.ts';
 import { withoutRemark } from '../../../shared/reasoning/withoutRemark.ts';
 import { appendScreenContextSuffix } from '../../reasoning/prompts.ts';
@@ -99,7 +100,9 @@ async function rewrite(
         ).catch(askWithoutPicture)
       : ask(systemPrompt);
   const { text, ...kind } = readSelectionReply(await reply, instruction);
-  return { text: kind.isAnswer ? text : withoutRemark(text, { from: selected }), ...kind };
+  if (kind.isAnswer) return { text, ...kind };
+  const written = withoutRemark(text, { from: selected });
+  return { text: markdown === undefined ? written : withoutFence(written), ...kind };
 }
 
 /** What was dictated before the command, as that wants it. Null where the command asks for something else. */

@@ -353,7 +353,9 @@ describe('a command', () => {
 
   it('rewrites what is marked in a note as that keeps it', async () => {
     const { say, model, questions } = command(ASSISTANT, { ...SELECTED, markdown: '**Wordy**' });
-    model.reply = (question) => ({ text: replyTo(question).text.replace('Brief', '- **Brief**') });
+    model.reply = (question) => ({
+      text: replyTo(question).text.replace('Brief', '```markdown\n- **Brief**\n```'),
+    });
     expect(await say()).toMatchObject({ text: '- **Brief**', selectionEdit: { isMarkdown: true } });
     expect(questions).toMatchObject([{ user: expect.stringContaining('**Wordy**') }]);
   });
