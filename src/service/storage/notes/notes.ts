@@ -5,6 +5,7 @@ import type { Store } from '../store.ts';
 import { positiveIdOrNull } from '../values.ts';
 import type { Containers } from './containers.ts';
 import { KeptTexts } from './keptTexts.ts';
+import { leaveToTeam } from './leaveToTeam.ts';
 import { BODY_TEXTS, missedTexts, type NoteWriter } from './missedTexts.ts';
 import { isNoteType } from './noteList.ts';
 import { isUnseenByTeam } from './unseenByTeam.ts';
@@ -115,6 +116,8 @@ export class Notes {
       const missed = missedTexts(before, changes, origin);
       const keptId =
         missed.length > 0 ? this.kept.keep(this.#atHome(before), missed, act ?? origin, changes) : undefined;
+      if (changes.folder_id !== undefined && changes.folder_id !== before.folder_id)
+        leaveToTeam(this.#store, before);
       const note = this.#write(id, changes, touch);
       if (act) this.kept.noteWritten(id, changes, act);
       if (note && origin === 'typing') this.kept.dropMoved(note);

@@ -1,4 +1,3 @@
-import { randomUUID } from 'node:crypto';
 import type {
   DeletedNoteItem,
   FolderItem,
@@ -7,6 +6,7 @@ import type {
 } from '../../../shared/bridge/noteRecords.ts';
 import { NOTE_TRASH_DAYS } from '../../../shared/storage/noteTrash.ts';
 import type { Containers } from '../notes/containers.ts';
+import { leaveToTeam } from '../notes/leaveToTeam.ts';
 import type { Store } from '../store.ts';
 
 /** What else was learned from notes, and must not rest on notes that are gone. */
@@ -17,11 +17,6 @@ interface LearnedFromNotes {
 
 /** Their rows belong to a note and go with it. */
 const TABLES_BY_NOTE = ['speaker_mappings', 'note_speaker_embeddings', 'note_labels'];
-
-/** Of replaced texts. */
-const KEPT_COLUMNS = `
-  title, auto_title, content, enhanced_content, enhancement_prompt, enhanced_at_content_hash, transcript,
-  transcript_meta, note_type, participants, folder_id, space_id, created_at, deleted_at`;
 
 /** SQL for ids that are passed as one JSON text, however many they are. */
 const GIVEN_IDS = '(SELECT value FROM json_each(?))';
@@ -73,7 +68,7 @@ export class DeletedNotes {
         'UPDATE folders SET deleted_at = NULL, updated_at = CURRENT_TIMESTAMP WHERE id = ? RETURNING *',
       );
       const folder = place.revives ? revive.get(place.folderId) : null;
-      if (place.folderId !== note.folder_id) this.#leaveToTeam(id);
+      if (place.folderId !== note.folder_id) leaveToTeam(this.#store, note);
       const restored = this.#store
         .sql<NoteItem>(
           'UPDATE notes SET deleted_at = NULL, folder_id = ?, space_id = ? WHERE id = ? RETURNING *',
@@ -145,19 +140,6 @@ export class DeletedNotes {
     this.#containers.deleteConversationsWhere(`note_id IN ${GIVEN_IDS}`, ids);
     this.#store.sql(`DELETE FROM notes WHERE id IN ${GIVEN_IDS}`).run(ids);
     forget();
-  }
-
-  /**
-   * What a teammate has written and lost to another change lies in the team's folder, for him to find it there. Whoever takes
-   * it out leaves it there as well: he may not have got it yet.
-   */
-  #leaveToTeam(id: number): void {
-    this.#store
-      .sql(`
-        INSERT INTO notes (client_note_id, ${KEPT_COLUMNS}) SELECT ?, ${KEPT_COLUMNS} FROM notes
-        WHERE id = ? AND iif(json_valid(transcript_meta), transcript_meta ->> '$.earlierOf', NULL) IS NOT NULL
-          AND folder_id IN (SELECT id FROM folders WHERE shared_space_id IS NOT NULL)`)
-      .run(randomUUID(), id);
   }
 
   #purge(noteIds: number[]): number[] {

@@ -322,6 +322,23 @@ it('leaves both texts to both, where two people have written into one note at on
     ]);
 });
 
+it('leaves to a teammate the text that he has lost, where another has restored and moved it before he saw that', async () => {
+  const { ada, ben } = await team();
+  ben.edit('Plan', { content: 'forty thousand, says Ben' });
+  await ben.sync();
+  ada.edit('Plan', { content: 'thirty, says Ada' });
+  await ada.sync();
+  const lost = 'Plan (earlier version)';
+  ada.database.deletedNotes.restoreNote(ada.note(lost).id);
+  await ada.sync();
+  ada.move(lost, 'Home');
+  await settle(ada, ben);
+  expect(ben.notes()).toEqual([
+    'Launch/Plan: thirty, says Ada',
+    `(Launch/${lost}: forty thousand, says Ben)`,
+  ]);
+});
+
 it('takes a folder back that nobody else can open before its key goes with the synced data', async () => {
   const { syncing, signedIn, foundTeam } = syncTestBed();
   const [ada, adasOther] = [await syncing(), await syncing()];
