@@ -67,7 +67,7 @@ it.each([
 });
 
 it.each([
-  ['a list out of a line', '‹apples and plums›\n\nEnd', '- apples\n- plums', '- apples\n- plums\n\nEnd'],
+  ['a list out of a line', '‹apples and plums ›\n\nEnd', '- apples\n- plums', '- apples\n- plums\n\nEnd'],
   ['a sentence out of a list', '- ‹apples\n- plums›', 'Apples and plums.', 'Apples and plums.'],
   ['an item as deep as it was', '- a\n  - see ‹b\n- c›', '- B\n- C', '- a\n  - see B\n- C'],
   ['other items', '- a\n- ‹apples\n- plums› b', '- pears', '- a\n- pears b'],

@@ -99,6 +99,9 @@ function withKnown(answer: string, { blocks, markdown }: Marked): string {
     .replace(/^\d+\S(?= )/gm, (start) => dates.get(start) ?? start);
 }
 
+const isBlank = (doc: Node, from: number, to: number): boolean =>
+  !doc.textBetween(from, to, '', ({ type }) => (type.name === 'hardBreak' ? '\n' : '@')).trim();
+
 function rewrite({ schema, tr }: EditorState, marked: Marked, answer: string): Transaction {
   const { words, blocks } = marked;
   const { $from, $to, from, to } = words;
@@ -106,7 +109,8 @@ function rewrite({ schema, tr }: EditorState, marked: Marked, answer: string): T
   const written = asDeep(read(withKnown(answer, marked), schema), blocks.content);
   const depth = $from.depth - openStart;
   const [start, end] = [$from.before(depth + 1), $to.after(depth + 1)];
-  const isWhole = from - start === openStart && end - to === openEnd;
+  // A dictated line ends with a blank
+  const isWhole = isBlank($from.doc, start, from) && isBlank($from.doc, to, end);
   if (endsAs(written, blocks)) tr.replace(from, to, new Slice(written, openStart, openEnd));
   else if (isWhole && $from.node(depth).canReplace($from.index(depth), $to.indexAfter(depth), written))
     tr.replaceWith(start, end, written);
