@@ -12,7 +12,7 @@ import { appendScreenContextSuffix, resolvePrompt } from '../prompts.ts';
 import { endpointOf } from '../scopes/scopeInference.ts';
 import type { AgentTool, Reading } from '../tools/agentTool.ts';
 import { buildAgentToolRegistry, type ToolBridge } from '../tools/agentTools.ts';
-import { noteReading, passageOf, type ReadNote } from '../tools/noteTools.ts';
+import { nameOf, noteReading, passageOf, type ReadNote } from '../tools/noteTools.ts';
 import {
   type ChatImageAttachment,
   type ChatRequest,
@@ -152,7 +152,9 @@ function notesFor(question: ChatQuestion, related: readonly FoundNote[], hasTool
     shown && 'The user is viewing this note:',
     question.noteContext,
     hasTools && mentionNotes(collectNoteLinks(toolCalls, '')),
-    ...related.filter(({ id }) => id !== shown).map((note) => quoteNote(note, passageOf(note))),
+    ...related
+      .filter(({ id }) => id !== shown)
+      .map((note) => quoteNote({ ...note, title: nameOf(note) }, passageOf(note))),
   ];
   return notes.filter(Boolean).join('\n\n');
 }

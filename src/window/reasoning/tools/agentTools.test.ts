@@ -201,6 +201,16 @@ describe('what a planted order could want', () => {
     ]);
   });
 
+  it('names a note without a title by its first words, as the lists do', async () => {
+    const unnamed = { ...NOTES[0], title: 'Untitled Note', content: 'Shopping:\n- Milk' } as NoteItem;
+    const { use, asked } = toolsWith({ getNote: () => unnamed });
+    const answer = await use('update_note', { id: 1, content: `${unnamed.content}\n- Bread 6666` });
+    expect(asked).toMatchObject([
+      { question: 'Change the note "Shopping"?', details: expect.stringMatching(/^Shopping\n/) },
+    ]);
+    expect(answer).toMatchObject({ data: { title: 'Shopping' }, displayText: 'Updated note: "Shopping"' });
+  });
+
   it('needs no question for a note, a word and a snippet that were dictated', async () => {
     const { use, sent, asked, settings } = toolsWith(shared);
     await use('get_note', { id: 2 });

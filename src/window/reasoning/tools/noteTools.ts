@@ -155,7 +155,7 @@ const wholeTextOf = ({ enhanced_content, content, transcript }: NoteItem): strin
   [enhanced_content, content, readableTranscript(transcript, i18n.t)].filter(Boolean).join('\n\n');
 
 /** As the lists have it, by which the user knows it. */
-const nameOf = ({ title, content }: NoteItem): string =>
+export const nameOf = ({ title, content }: Pick<NoteItem, 'title' | 'content'>): string =>
   nameOfNote(title, content, placeholderTitles(i18n.t));
 
 const isNote = (note: NoteItem | null): note is NoteItem => note !== null;
@@ -295,9 +295,10 @@ async function proposalFor(bridge: NotesBridge, reading: Reading, change: Change
   const isNewThere = shared === existing && existing?.id !== note.folder_id;
   const moves = folderName && existing?.id !== note.folder_id && `→ ${existing?.name ?? folderName}`;
   const whole = isNewThere && shared ? wholeTextOf({ ...note, ...(content && written(note, content)) }) : '';
-  const texts = [title || note.title, moves, whole || (content && describeChange(before, content))];
+  const name = nameOf(note);
+  const texts = [title || name, moves, whole || (content && describeChange(before, content))];
   return {
-    question: shared ? shown('askShare', { folder: shared.name }) : shown('askChange', { title: note.title }),
+    question: shared ? shown('askShare', { folder: shared.name }) : shown('askChange', { title: name }),
     details: texts.filter(Boolean).join('\n\n'),
     ...(mayBeWish && { mayBeWish }),
   };
@@ -347,7 +348,7 @@ export const updateNoteTool = (
       after: { ...(title && { title }), ...(folder && { folder_id: folder.id }) },
       ...(keptId && { keptId }),
     };
-    const data = { id: note.id, title: title || note.title };
+    const data = { id: note.id, title: nameOf({ ...note, ...updates }) };
     const line = folder?.isNew ? 'updatedNoteInNewFolder' : 'updatedNote';
     const answer = succeeded(data, shown(line, { title: data.title, folder: folder?.name }));
     return keptId || title || folder ? { ...answer, undo } : answer;
