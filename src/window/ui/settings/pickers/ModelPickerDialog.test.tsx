@@ -138,6 +138,13 @@ it("leaves a language model's choice alone until it is confirmed", async () => {
     cleanupProvider: 'anthropic',
     cleanupModel: expect.stringContaining('claude'),
   });
+
+  // Another provider alone is no choice, which "Done" would seem to confirm
+  await press('Change Tidy up');
+  await press('OpenAI', 'radio');
+  expect(screen.getByRole<HTMLButtonElement>('button', { name: 'Pick a model' }).disabled).toBe(true);
+  await press('Anthropic', 'radio');
+  await press('Done');
 });
 
 it("lists a provider's models before there is a key for it, and says that one is needed", async () => {

@@ -1,4 +1,4 @@
-import { Fragment, type ReactNode, useState } from 'react';
+import { Fragment, type ReactNode } from 'react';
 import { useTranslation } from 'react-i18next';
 import { API_ENDPOINTS } from '../../../../shared/config/apiEndpoints.ts';
 import { cloudProviders } from '../../../../shared/config/modelRegistry/cloudProviders.ts';
@@ -64,11 +64,20 @@ function ListedProvider({
   );
 }
 
+/** The provider that is shown first. */
+export const firstTabOf = ({ provider }: ScopeDraft): string =>
+  TABS.includes(provider) ? provider : 'openai';
+
+interface ReasoningModelSelectorProps extends ScopeDraftProps {
+  /** The provider that the user looks at. He may have picked a model of another one. */
+  tab: string;
+  onTabChange(tab: string): void;
+}
+
 /** A cloud provider and one of its language models. A provider's own key is stored at once; all else is a draft. */
-export function ReasoningModelSelector({ draft, onChange }: ScopeDraftProps) {
+export function ReasoningModelSelector({ draft, onChange, tab, onTabChange }: ReasoningModelSelectorProps) {
   const { t } = useTranslation();
   const { openrouterApiKey, setOpenrouterApiKey } = useSettingsStore();
-  const [tab, setTab] = useState(TABS.includes(draft.provider) ? draft.provider : 'openai');
   const provider = keyedProvider(tab);
   const model = draft.provider === tab ? draft.model : '';
   const setModel = (chosen: string) => onChange({ provider: tab, model: chosen });
@@ -112,7 +121,7 @@ export function ReasoningModelSelector({ draft, onChange }: ScopeDraftProps) {
         label={t('settingsView.picker.provider')}
         providers={tabs}
         selectedId={tab}
-        onSelect={setTab}
+        onSelect={onTabChange}
       />
       <Fragment key={tab}>{pane()}</Fragment>
     </>

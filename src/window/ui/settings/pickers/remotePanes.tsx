@@ -27,7 +27,12 @@ import { ErrorText } from '../../kit/texts/index.ts';
 import { SettingsButton, SettingsToggleRow, SettingsWarningStrip } from '../shared/index.ts';
 import { CustomEndpointSettings } from './CustomEndpointSettings.tsx';
 import { doneAction, keyFirstAction, PickerFooter, pickModelAction } from './PickerFooter.tsx';
-import { ReasoningModelSelector, type ScopeDraft, type ScopeDraftProps } from './ReasoningModelSelector.tsx';
+import {
+  firstTabOf,
+  ReasoningModelSelector,
+  type ScopeDraft,
+  type ScopeDraftProps,
+} from './ReasoningModelSelector.tsx';
 import { SelfHostedServerFields, SpeechModelPicker } from './SpeechModelPicker.tsx';
 import { useServerTest } from './useServerTest.ts';
 
@@ -158,7 +163,9 @@ export function CloudScopePane({ scope, draft, onChange, isCurrent, onClose }: S
   const { t } = useTranslation();
   const { remoteUrl: _, ...choice } = draft;
   const { provider, model } = choice;
-  const isComplete = model !== '' && isProviderValidForMode(provider, 'providers');
+  const [tab, setTab] = useState(() => firstTabOf(draft));
+  // Whoever looks at another provider would take "Done" for its choice
+  const isComplete = tab === provider && model !== '' && isProviderValidForMode(provider, 'providers');
   const hasKey = useSettingsStore((state) => provider === 'custom' || providerHasKey(state, provider));
   const use = {
     label: t('settingsView.picker.use', { model: getCloudModel(model)?.name ?? model }),
@@ -167,15 +174,15 @@ export function CloudScopePane({ scope, draft, onChange, isCurrent, onClose }: S
   const change = hasKey ? use : keyFirstAction(t);
   return (
     <>
-      <ReasoningModelSelector draft={draft} onChange={onChange} />
+      <ReasoningModelSelector draft={draft} onChange={onChange} tab={tab} onTabChange={setTab} />
       <DisableThinkingToggle scope={scope} provider={provider} model={model} />
       <PickerFooter
         primary={
-          isCurrent && isStored(scope, choice) && hasOwnModel(scope)
-            ? doneAction(t)
-            : isComplete
-              ? change
-              : pickModelAction(t)
+          !isComplete
+            ? pickModelAction(t)
+            : isCurrent && isStored(scope, choice) && hasOwnModel(scope)
+              ? doneAction(t)
+              : change
         }
         onClose={onClose}
       />
