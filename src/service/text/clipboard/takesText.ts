@@ -82,6 +82,17 @@ export const lettersBesideCaret = (
   ownWindows: readonly ShellWindow[],
 ): Promise<[before: string, behind: string]> => askInFront(ownWindows, LETTERS_BESIDE_CARET, ['', '']);
 
+const MARKS_NOTHING = `(() => {
+  const field = document.activeElement;
+  if (field instanceof HTMLInputElement || field instanceof HTMLTextAreaElement)
+    return field.selectionStart !== null && field.selectionStart === field.selectionEnd;
+  return getSelection()?.isCollapsed !== false;
+})()`;
+
+/** Whether one of our own windows has the focus, and surely nothing to copy. */
+export const marksNothing = (ownWindows: readonly ShellWindow[]): Promise<boolean> =>
+  askInFront(ownWindows, MARKS_NOTHING, false);
+
 /** Null where the focus is in no note's text, or nothing is marked there that a note can tell in its own form. */
 export const markedInNote = (ownWindows: readonly ShellWindow[]): Promise<MarkedWords | null> =>
   askInFront<MarkedWords | null>(

@@ -1,3 +1,4 @@
+import { marksNothing } from '../clipboard/takesText.ts';
 import { ANOTHER_KEY } from '../paste/desktops/keyTools.ts';
 import { pressWithHelper } from '../paste/pressWithHelper.ts';
 import { canAccessUinput } from '../paste/ydotool.ts';
@@ -20,6 +21,7 @@ export async function readLinuxSelection(
   const target = await needs.findTarget();
   if (target === null) return unavailable('target_unavailable');
   if (expected && !isSameTarget(target, expected)) return { status: 'target_changed' };
+  if (await marksNothing(needs.ownWindows())) return { status: 'none', target };
   if (target.kind === 'atspi-pid') {
     const read = await readAccessibleSelection(needs, target);
     if (read.status !== 'unavailable') return read;

@@ -163,15 +163,21 @@ it.each([
   ['question', 'text', { status: 'selected' }],
   ['no', null, { status: 'none' }],
   ['no', 'text', { status: 'readable' }],
-])('asks our own page in front which field it has: %s', async (field, copied, expected) => {
-  const answer = (question: string) =>
-    question.includes('data-question') ? field === 'question' : field !== 'no';
-  const evaluate = async (question: string) => answer(question) as never;
-  const ownPage = Object.assign(new FakeWindow(5, { path: '/?panel=true' }), { focused: true, evaluate });
-  const inFront = x11('orvane');
-  const { read } = aDesktop('linux', helper, copied, inFront, { ownPage });
-  expect(await read(inFront)).toMatchObject(expected);
-});
+])(
+  'asks our own page in front which field it has, and to copy only what is marked: %s',
+  async (field, copied, expected) => {
+    const answer = (question: string) => {
+      if (question.includes('isCollapsed')) return copied === null;
+      return question.includes('data-question') ? field === 'question' : field !== 'no';
+    };
+    const evaluate = async (question: string) => answer(question) as never;
+    const ownPage = Object.assign(new FakeWindow(5, { path: '/?panel=true' }), { focused: true, evaluate });
+    const inFront = x11('orvane');
+    const { read, programs } = aDesktop('linux', helper, copied, inFront, { ownPage });
+    expect(await read(inFront)).toMatchObject(expected);
+    expect(programs.runs).toHaveLength(copied === null ? 0 : 1);
+  },
+);
 
 it('never sends a copy to a terminal, nor to another window than that of the press', async () => {
   const { read, programs } = aDesktop('linux', helper, 'text', x11('xterm'));
