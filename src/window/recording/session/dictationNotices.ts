@@ -64,7 +64,7 @@ export class DictationNotices {
   showNoAudio(dictation: Dictation): void {
     const title = this.text('noAudio.title');
     const description = this.text(`noAudio.${dictation.wasTapped ? 'tapped' : 'description'}`);
-    this.tellDemo({ status: 'error', message: title });
+    this.tellDemo({ status: 'error', message: `${title}\n${description}` });
     this.showDictationError({ title, description, duration: NO_AUDIO_MS }, dictation);
   }
 

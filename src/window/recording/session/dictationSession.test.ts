@@ -2,6 +2,7 @@ import { afterEach, beforeAll, beforeEach, expect, it, onTestFinished, vi } from
 import { deferred } from '../../../shared/async/deferred.ts';
 import { delay } from '../../../shared/async/delay.ts';
 import type { StreamingStart } from '../../../shared/bridge/cloudSpeech.ts';
+import type { OnboardingDemoEvent } from '../../../shared/bridge/onboarding.ts';
 import { silentLogger } from '../../../shared/logger.ts';
 import { bridge } from '../../bridge/index.ts';
 import { fakeService } from '../../bridge/testing/fakeService.ts';
@@ -44,7 +45,7 @@ async function openSession(
   });
   const audio = new FakeAudio();
   const toasts: ToastOptions[] = [];
-  const demo: string[] = [];
+  const demo: Array<Omit<OnboardingDemoEvent, 'demoId'>> = [];
   const transcripts: string[] = [];
   const cues: string[] = [];
   let state = atRest;
@@ -58,7 +59,7 @@ async function openSession(
     getOptions: () => ({
       toast: (toast) => toasts.push(toast),
       onShowTranscript: (text) => transcripts.push(text),
-      onDemoEvent: ({ status }) => demo.push(status),
+      onDemoEvent: (event) => demo.push(event),
     }),
     cues: { playStartCue: () => cues.push('start'), playStopCue: () => cues.push('stop') },
     translate: i18n.t,
@@ -257,7 +258,7 @@ it.each([
   ['the end of a hold', 'onStopDictation', 1000, ['Check your microphone and try again.']],
   ['the end of a tap on a key to hold', 'onStopDictation', 0, ['Hold while speaking.']],
 ] as const)('hears nothing when %s comes before the microphone is open', async (_end, end, ms, told) => {
-  const { push, openMicrophone, microphone, shown, cues, toasts } = await openWithSlowMicrophone();
+  const { push, openMicrophone, microphone, shown, cues, toasts, demo } = await openWithSlowMicrophone();
   await push(end === 'onStopDictation' ? 'onStartDictation' : end);
   await vi.advanceTimersByTimeAsync(ms);
   await push(end);
@@ -265,6 +266,8 @@ it.each([
   await openMicrophone();
   expect(microphone.isOpen).toBe(false);
   expect([cues, toasts.map(({ description }) => description)]).toEqual([[], told]);
+  // A new user's first try has no other place for the hint
+  expect(demo.map(({ message }) => message)).toEqual(told.map((hint) => `We didn’t catch that\n${hint}`));
 });
 
 it('starts and stops by turns, however fast the taps come and however slow the texts are', async () => {
@@ -352,7 +355,8 @@ it('shows a new user that what he cancelled is not heard any more', async () => 
   const { session, push, demo } = await openSession();
   await push('onStartDictation');
   session.cancelRecording();
-  expect(demo.filter((status) => status !== 'level')).toEqual(['listening', 'error']);
+  const shown = demo.filter(({ status }) => status !== 'level');
+  expect(shown.map(({ status }) => status)).toEqual(['listening', 'error']);
 });
 
 it('lets go of the desktop and of the service when the window goes in the middle of a recording', async () => {

@@ -82,7 +82,7 @@ export const ErrorMark = () => <StatusFailedIcon size={15} className="flex-none"
 export const ErrorNotice = ({ children }: { children: ReactNode }) => (
   <p
     role="alert"
-    className="wrap-anywhere flex select-text items-center gap-2 rounded-[10px] border border-destructive/35 px-3.5 py-2.5 text-destructive"
+    className="wrap-anywhere flex select-text items-center gap-2 whitespace-pre-line rounded-[10px] border border-destructive/35 px-3.5 py-2.5 text-destructive"
   >
     <ErrorMark />
     {children}
