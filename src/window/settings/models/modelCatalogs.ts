@@ -132,6 +132,12 @@ export const buildLocalLlmCatalog = (): LocalModelOption[] =>
     })),
   );
 
+/** What a download is of. */
+export const findLocalModel = (backend: ModelType, id: string): LocalModelOption | undefined =>
+  (backend === 'llm' ? buildLocalLlmCatalog() : buildLocalSpeechCatalog()).find(
+    (model) => model.id === id && model.backend === backend,
+  );
+
 export const localLlmMakerName = (provider: string): string =>
   LOCAL_LLM_MAKER_NAMES[provider] ?? localProviders.find(({ id }) => id === provider)?.name ?? provider;
 

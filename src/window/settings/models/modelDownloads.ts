@@ -4,6 +4,7 @@ import { logger } from '../../logger.ts';
 import type { ShowAlertDialog } from '../../ui/kit/dialogs/index.ts';
 import { i18n } from '../i18n.ts';
 import { type DownloadFailure, explainFailure, isCancellation } from './downloadFailure.ts';
+import { findLocalModel } from './modelCatalogs.ts';
 import {
   type DownloadEnd,
   type DownloadProgressEvent,
@@ -231,10 +232,12 @@ export class ModelDownloads {
 
   #report(modelId: string, failure: DownloadFailure): void {
     if (isCancellation(failure)) return;
-    const explanation = explainFailure(failure);
-    const errors = without(this.#state.errors, modelId).set(modelId, explanation.description);
+    const { title, description } = explainFailure(failure);
+    const errors = without(this.#state.errors, modelId).set(modelId, description);
     this.#change({ errors });
-    this.#view().showAlertDialog(explanation);
+    // By now the user may be choosing another one
+    const name = findLocalModel(this.#type, modelId)?.name ?? modelId;
+    this.#view().showAlertDialog({ title, description: `${name}: ${description}` });
   }
 
   /** Lets the view read its models again, then takes the download away, unless a newer one has begun meanwhile. */

@@ -69,7 +69,9 @@ test('a failure that is both pushed and answered is told once', async () => {
   expect(view.result.current.isDownloading).toBe(true);
   await answer({ success: false, ...failure });
   const description = 'Server error (HTTP 503). Please try again later.';
-  expect(view.showAlertDialog.mock.calls).toEqual([[{ title: 'Download Failed', description }]]);
+  expect(view.showAlertDialog.mock.calls).toEqual([
+    [{ title: 'Download Failed', description: `Whisper Base: ${description}` }],
+  ]);
   expect(view.result.current).toMatchObject({ isDownloading: false, downloadError: description });
   expect(view.onDownloadComplete).toHaveBeenCalledOnce();
   expect(view.changed).not.toHaveBeenCalled();

@@ -10,7 +10,7 @@ import {
   useLocalModelStepVisible,
 } from '../../../onboarding/localModelDownloads.ts';
 import { useUiLocale } from '../../../settings/index.ts';
-import { buildLocalLlmCatalog, buildLocalSpeechCatalog } from '../../../settings/models/modelCatalogs.ts';
+import { findLocalModel } from '../../../settings/models/modelCatalogs.ts';
 import { AppLogoGlyph } from '../../kit/brand/AppLogoGlyph.tsx';
 import { classNames } from '../../kit/classNames.ts';
 import { IconButton, Progress } from '../../kit/controls/index.ts';
@@ -29,8 +29,6 @@ interface DownloadsCardProps {
 const PANEL_CORNER =
   'end-7 bottom-[calc(8px+max(var(--kit-pill-corner),anchor(--composer_top,0px)+40px,anchor(--ask-bar_top,0px),anchor(--corner-card_top,0px)))] [anchor-name:--corner-card]';
 
-const CATALOG = [...buildLocalSpeechCatalog(), ...buildLocalLlmCatalog()];
-
 function placeOf(placement: DownloadsCardProps['placement']): string {
   if (placement === 'control-panel') return PANEL_CORNER;
   // Elsewhere the window's buttons stand in that corner.
@@ -41,8 +39,7 @@ function DownloadRow({ entry, onCancel }: { entry: LocalModelDownloadEntry; onCa
   const { t } = useTranslation();
   const locale = useUiLocale();
   const { id, kind, percentage, installing, error } = entry;
-  const { name = id, logo = 'local' } =
-    CATALOG.find((model) => model.id === id && model.backend === kind) ?? {};
+  const { name = id, logo = 'local' } = findLocalModel(kind, id) ?? {};
   return (
     <li className="flex items-center gap-2.5 border-border-subtle border-t py-2.5 ps-3.5 pe-1.5">
       <ProviderIcon provider={logo} className="size-4.5 flex-none" />
