@@ -303,6 +303,33 @@ describe('a provider', () => {
     expect(getSettings()).toMatchObject({ chatAgentMode: 'local', chatAgentModel: '' });
   });
 
+  it('replaces a refused key by the one that is pasted after a click into its field', async () => {
+    const { user, press, sentTo } = showFirstRun(ASSISTANT, {
+      settings: { ...GROQ, groqApiKey: '' },
+      answers: { testProviderConnection: () => ({ success: false, errorCode: 'unauthorized' }) },
+    });
+    for (const key of ['wrong-key', 'right-key']) {
+      await user.click(screen.getByLabelText('API key'));
+      await user.paste(key);
+      await press('Test connection');
+    }
+    expect(sentTo('testProviderConnection')).toMatchObject([
+      { apiKey: 'wrong-key' },
+      { apiKey: 'right-key' },
+    ]);
+  });
+
+  it('says at the end that its key has not outlived a restart, and leads back to it', async () => {
+    const { press } = showFirstRun(
+      { ...ASSISTANT, currentStepId: 'finish' },
+      { settings: { ...GROQ, groqApiKey: '', chatAgentModel: 'openai/gpt-oss-120b' } },
+    );
+    await see('Almost there');
+    await see('No API key for Groq.');
+    await press('Add an API key');
+    expect(await screen.findByLabelText('API key')).toBeTruthy();
+  });
+
   it('counts a test only for what it was made with', async () => {
     const test = later<ProviderConnectionResult>();
     const { user, press } = showFirstRun(ASSISTANT, {

@@ -20,6 +20,13 @@ export function MaskedKeyInput({ value, placeholder, onChange, ...props }: Maske
         value={isStored ? '' : value}
         placeholder={isStored ? mask : placeholder}
         onChange={({ target }) => onChange(target.value)}
+        // Nobody sees where a key that is pasted beside the old one begins
+        onMouseDown={(event) => {
+          if (document.activeElement === event.currentTarget) return;
+          event.preventDefault();
+          event.currentTarget.focus();
+          event.currentTarget.select();
+        }}
         onKeyDown={({ key }) => {
           if (isStored && (key === 'Backspace' || key === 'Delete')) onChange('');
         }}
