@@ -1,10 +1,10 @@
 import { groupBy } from '../../../shared/groupBy.ts';
 import {
+  isNamedByTurn,
   isTranscriptSpeakerLocked,
   type StoredTranscriptSegment,
   YOU_SPEAKER_KEY,
 } from '../../../shared/meetings/transcript/segmentFields.ts';
-import { isNamedByTurn } from '../../../shared/meetings/view/turnNames.ts';
 
 /** Single turns that the user gave to somebody. Their name is not that of the voice, whose other lines are more. */
 export function assignedByHand<Line extends Partial<StoredTranscriptSegment>>(

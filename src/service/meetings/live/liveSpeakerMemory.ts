@@ -1,10 +1,12 @@
 import type { TranscriptSegment } from '../../../shared/bridge/meetingRecords.ts';
-import { isTranscriptSpeakerLocked } from '../../../shared/meetings/transcript/segmentFields.ts';
+import {
+  isNamedByTurn,
+  isTranscriptSpeakerLocked,
+} from '../../../shared/meetings/transcript/segmentFields.ts';
 import {
   applyTranscriptSpeakerPatch,
   lockTranscriptSpeaker,
 } from '../../../shared/meetings/transcript/transcriptSegments.ts';
-import { isNamedByTurn } from '../../../shared/meetings/view/index.ts';
 import { confirmedName } from '../../../shared/speakers/speakerAssignmentPolicy.ts';
 
 /** Who spoke from when to when, in epoch milliseconds. */

@@ -1,6 +1,8 @@
 import { expect, it } from 'vitest';
-import type { StoredTranscriptSegment } from '../../../shared/meetings/transcript/segmentFields.ts';
-import { hasGuessedVoice } from '../../../shared/meetings/view/index.ts';
+import {
+  hasGuessedVoice,
+  type StoredTranscriptSegment,
+} from '../../../shared/meetings/transcript/segmentFields.ts';
 import { fakeHub } from '../../core/hub/testing/fakeHub.ts';
 import { storageTestBed } from '../../storage/testing/storageTestBed.ts';
 import { NoteLines } from '../noteLines.ts';

@@ -48,3 +48,10 @@ export function canonicalizeSpeakerStatus(
 
 export const isTranscriptSpeakerLocked = (segment: SpeakerLockFields | null | undefined): boolean =>
   canonicalizeSpeakerStatus(segment?.speakerStatus, segment) === 'locked';
+
+export const isNamedByTurn = ({ speakerLockSource }: Partial<StoredTranscriptSegment>): boolean =>
+  speakerLockSource === 'turn';
+
+/** "Speaker 1" may still be everybody on the call, here or on the device that records it. */
+export const hasGuessedVoice = (segment: StoredTranscriptSegment): boolean =>
+  isEpochStamp(segment.timestamp) && (isNamedByTurn(segment) || segment.speakerStatus === 'provisional');

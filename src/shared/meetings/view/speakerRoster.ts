@@ -1,7 +1,7 @@
 import type { CalendarAttendee } from '../../bridge/calendarRecords.ts';
 import { groupBy } from '../../groupBy.ts';
 import type { Translate } from '../../translate.ts';
-import { type TranscriptSegment, YOU_SPEAKER_KEY } from '../transcript/segmentFields.ts';
+import { hasGuessedVoice, type TranscriptSegment, YOU_SPEAKER_KEY } from '../transcript/segmentFields.ts';
 import { assignSpeakerColors, speakerColorVar } from '../transcript/speakerPalette.ts';
 import { speakerStats } from '../transcript/speakerStats.ts';
 import { resolveSegmentSpeakerName, type SpeakerMappings } from '../transcript/transcriptSegments.ts';
@@ -19,6 +19,8 @@ export interface SpeakerRosterEntry {
   suggestedProfileId?: number;
   /** The voices that were told apart and are this person's. */
   speakerIds: string[];
+  /** Nobody has told these voices apart yet, so they may be several people's. */
+  isGuess: boolean;
   color: string;
   seconds: number;
   /** Of everyone's talk time, 0 to 1. */
@@ -80,6 +82,7 @@ export function buildSpeakerRoster(
     ([key, own]): SpeakerRosterEntry => ({
       key,
       ...identify(key, own, { mappings, t, isUpload }),
+      isGuess: own.some(hasGuessedVoice),
       color: colors.get(key) ?? FIRST_SPEAKER_COLOR,
       ...(figures.get(key) ?? { seconds: 0, share: 0, turnCount: 0 }),
     }),
@@ -97,6 +100,9 @@ export const hasMultipleSpeakers = (roster: SpeakerRoster, turnCount: number): b
 /** A name is kept with a voice, and somebody known only by their side of the call has none. */
 export const canBeNamed = ({ isYou, speakerIds }: SpeakerRosterEntry): boolean =>
   !isYou && speakerIds.length > 0;
+
+/** Of a guessed voice, only a turn can be given a name. */
+export const canBeNamedAtOnce = (entry: SpeakerRosterEntry): boolean => canBeNamed(entry) && !entry.isGuess;
 
 /** The saved person whose name a speaker has: of namesakes the one to whom the voice was given. */
 export function savedPersonOf(

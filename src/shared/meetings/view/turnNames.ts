@@ -1,22 +1,14 @@
 // While nobody tells the voices of a recording apart, a name that the user gives belongs to one turn alone.
 import { groupBy } from '../../groupBy.ts';
 import {
-  isEpochStamp,
+  isNamedByTurn,
   isTranscriptSpeakerLocked,
-  type StoredTranscriptSegment,
   type TranscriptSegment,
 } from '../transcript/segmentFields.ts';
 import { applyTranscriptSpeakerPatch } from '../transcript/transcriptSegments.ts';
 import { nameSegments } from './speakerEdits.ts';
 
 type Segments = readonly TranscriptSegment[];
-
-export const isNamedByTurn = ({ speakerLockSource }: Partial<StoredTranscriptSegment>): boolean =>
-  speakerLockSource === 'turn';
-
-/** "Speaker 1" may still be everybody on the call, here or on the device that records it. */
-export const hasGuessedVoice = (segment: StoredTranscriptSegment): boolean =>
-  isEpochStamp(segment.timestamp) && (isNamedByTurn(segment) || segment.speakerStatus === 'provisional');
 
 export const nameTurn = (segments: Segments, lineIds: readonly string[], name: string): TranscriptSegment[] =>
   nameSegments(segments, ({ id }) => lineIds.includes(id), name).map((segment) =>

@@ -1,11 +1,13 @@
 import { useTranslation } from 'react-i18next';
 import type { SpeakerCorrection } from '../../../shared/bridge/speakerRecords.ts';
 import { correctionsOf, speakersOf } from '../../../shared/meetings/transcript/lineCorrections.ts';
-import type { TranscriptSegment } from '../../../shared/meetings/transcript/segmentFields.ts';
+import {
+  hasGuessedVoice,
+  type TranscriptSegment,
+} from '../../../shared/meetings/transcript/segmentFields.ts';
 import { speakerKeyOf, type TranscriptTurn } from '../../../shared/meetings/transcript/transcriptTurns.ts';
 import {
   dropSuggestions,
-  hasGuessedVoice,
   isNameOfAnother,
   nameSegments,
   nameTurn,

@@ -193,6 +193,8 @@ test.each([
     await userEvent.click(turn(1).getByRole('button', { name: 'Rename Speaker 1' }));
     await userEvent.keyboard('Anna{Enter}');
     await expect.poll(names).toEqual(['Speaker 1', 'Anna', 'Speaker 1', ...unfinished]);
+    const overview = within(screen.getByRole('region', { name: 'Who spoke when' }));
+    expect(overview.queryAllByRole('button')).toEqual([]);
     await name('Rename Anna', 'Rob');
     await expect.poll(names).toEqual(['Speaker 1', 'Rob', 'Speaker 1', ...unfinished]);
     expect(page.asked('setSpeakerMapping')).toEqual([]);

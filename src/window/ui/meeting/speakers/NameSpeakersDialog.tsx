@@ -3,7 +3,7 @@ import { useTranslation } from 'react-i18next';
 import { formatPercent } from '../../../../shared/home/index.ts';
 import type { TranscriptTurn } from '../../../../shared/meetings/transcript/transcriptTurns.ts';
 import {
-  canBeNamed,
+  canBeNamedAtOnce,
   type SpeakerRoster,
   type SpeakerRosterEntry,
   shorten,
@@ -141,7 +141,7 @@ export function NameSpeakersDialog({
         </DialogHeader>
         <ul className="kit-scroll grid min-h-0 gap-2">
           {speakersWithTurns(roster)
-            .filter(canBeNamed)
+            .filter(canBeNamedAtOnce)
             .map((entry) => (
               <SpeakerNamingRow
                 // A speaker's own key changes with their name, and the row would lose the focus

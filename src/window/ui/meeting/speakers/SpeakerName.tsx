@@ -3,6 +3,7 @@ import { useTranslation } from 'react-i18next';
 import type { TranscriptTurn } from '../../../../shared/meetings/transcript/transcriptTurns.ts';
 import {
   canBeNamed,
+  canBeNamedAtOnce,
   FIRST_SPEAKER_COLOR,
   type SpeakerRosterEntry,
   savedPersonOf,
@@ -119,10 +120,11 @@ export function SpeakerName({
   const name = entry?.suggestedName
     ? t('notes.speaker.perhaps', { speaker, name: entry.suggestedName })
     : speaker;
+  const isNameable = turn ? canBeNamed : canBeNamedAtOnce;
   return (
     <span className="flex min-w-0 items-center gap-2">
       <SpeakerDot color={entry?.color} />
-      {entry && !readOnly && canBeNamed(entry) ? (
+      {entry && !readOnly && isNameable(entry) ? (
         <SpeakerNamePopover entry={entry} turn={turn}>
           {name}
         </SpeakerNamePopover>

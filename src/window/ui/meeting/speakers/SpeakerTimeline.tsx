@@ -6,7 +6,7 @@ import { type TimelineSpan, timelineSpans } from '../../../../shared/meetings/tr
 import { formatTimecode } from '../../../../shared/meetings/transcript/timeline.ts';
 import type { TranscriptTurn } from '../../../../shared/meetings/transcript/transcriptTurns.ts';
 import {
-  canBeNamed,
+  canBeNamedAtOnce,
   FIRST_SPEAKER_COLOR,
   formatDurationLabel,
   hasMultipleSpeakers,
@@ -126,8 +126,8 @@ export function SpeakerTimeline(props: SpeakerTimelineProps) {
   const [highlighted, setHighlighted] = useState<string | null>(null);
   if (!hasMultipleSpeakers(roster, turns.length)) return null;
   const speakers = speakersWithTurns(roster);
-  const hasUnnamed = speakers.some((entry) => canBeNamed(entry) && !entry.resolvedName);
-  const offersRename = (entry: SpeakerRosterEntry) => !hasUnnamed && !readOnly && canBeNamed(entry);
+  const hasUnnamed = speakers.some((entry) => canBeNamedAtOnce(entry) && !entry.resolvedName);
+  const offersRename = (entry: SpeakerRosterEntry) => !hasUnnamed && !readOnly && canBeNamedAtOnce(entry);
   return (
     <section
       aria-label={t('notes.transcript.whoSpoke')}

@@ -1,11 +1,10 @@
 import { useMemo } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { MeetingLinesMissing } from '../../../../shared/bridge/meetingRecords.ts';
-import { YOU_SPEAKER_KEY } from '../../../../shared/meetings/transcript/segmentFields.ts';
+import { hasGuessedVoice, YOU_SPEAKER_KEY } from '../../../../shared/meetings/transcript/segmentFields.ts';
 import { speakerColorVar } from '../../../../shared/meetings/transcript/speakerPalette.ts';
 import {
   buildTranscriptRows,
-  hasGuessedVoice,
   meetingStartEpochMs,
   type SpeakerRoster,
   unnamedSpeakerLabel,
@@ -113,13 +112,7 @@ export function LiveTranscriptView({ transcript, handlers, isFinishing }: LiveTr
           ) : (
             <SpeakerIdentificationPill hasParticipants={participants.length > 0} />
           )}
-          <SpeakerTimeline
-            turns={turns}
-            seconds={seconds}
-            roster={roster}
-            // A name belongs to a turn until the voices are told apart
-            readOnly={isGuess}
-          />
+          <SpeakerTimeline turns={turns} seconds={seconds} roster={roster} />
           <RecordingStartedLine startedAtMs={meetingStartEpochMs(segments, null)} />
           {turns.length === 0 && !hasPartial && !missing && (
             <p className="pt-16 text-center text-muted-foreground text-sm">
