@@ -4,6 +4,7 @@ import { deferred } from '../../../shared/async/deferred.ts';
 import type { NoteItem } from '../../../shared/bridge/noteRecords.ts';
 import { codedError } from '../../../shared/codedError.ts';
 import type { MeetingAudioMeta } from '../../../shared/meetings/audioMeta.ts';
+import { spokenSeconds } from '../../../shared/meetings/transcript/timeline.ts';
 import type { AecCallbacks } from '../systemAudio/meetingAecManager.ts';
 import { type MeetingSystemAudioPlan, MICROPHONE_ONLY } from '../systemAudio/systemAudioSources.ts';
 import { fakeWindow, liveMeetingTestBed, STARTED_AT } from '../testing/liveMeetingTestBed.ts';
@@ -697,6 +698,22 @@ describe("the others' sound", () => {
     }
     const { system } = bed.stopped[2]?.archiveTracks ?? {};
     expect((Number(system?.startedAt) - STARTED_AT) / 1000).toBeCloseTo(begins, 0);
+  });
+
+  it('goes on after what another device has recorded during a break', async () => {
+    const bed = liveMeetingTestBed();
+    await bed.start();
+    await bed.play(1000, { mic: user, system: others });
+    await bed.stop();
+    await vi.advanceTimersByTimeAsync(20 * 60_000);
+    const elsewhere = { text: 'Shall we go on?', source: 'mic', timestamp: STARTED_AT + 15 * 60_000 };
+    bed.notes.updateNote(7, { transcript: JSON.stringify([elsewhere]) });
+    await bed.start({ sessionId: 'two' });
+    await bed.play(1000, { mic: user, system: others });
+    await bed.stop('two');
+    const { system } = bed.stopped[1]?.archiveTracks ?? {};
+    const seconds = (Number(system?.startedAt) - elsewhere.timestamp) / 1000;
+    expect(seconds).toBeCloseTo(spokenSeconds(elsewhere.text), 0);
   });
 
   it.each([

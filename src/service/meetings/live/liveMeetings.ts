@@ -6,7 +6,10 @@ import type {
   MeetingTrackKind,
   MeetingTranscriptionOptions,
 } from '../../../shared/bridge/meetingRecords.ts';
+import { clamp } from '../../../shared/clamp.ts';
 import type { IpcResult } from '../../../shared/ipcResult.ts';
+import { timelineOrigin } from '../../../shared/meetings/audioMeta.ts';
+import { originOfLines, toTimeline } from '../../../shared/meetings/transcript/timeline.ts';
 import { LONGEST_PAUSE_SECONDS } from '../../../shared/meetings/view/meetingTimes.ts';
 import { messageOf } from '../../../shared/messageOf.ts';
 import type { ShellWindow } from '../../../shell/index.ts';
@@ -189,7 +192,19 @@ export class LiveMeetings {
     };
     // What was heard since then waits for this recording
     const length = latest && this.#between.since !== null ? 0 : Date.now() - endedAt;
-    return length > LONGEST_PAUSE_SECONDS * 1000 ? 0 : breaks + Math.max(0, length - BREAK_LEFT_MS);
+    if (length > LONGEST_PAUSE_SECONDS * 1000) return 0;
+    const behind = breaks + Math.max(0, length - BREAK_LEFT_MS);
+    return clamp(Date.now() - this.#saidUntil(noteId), 0, behind);
+  }
+
+  /** The meeting may have gone on on another device, and what is said now follows that. */
+  #saidUntil(noteId: number): number {
+    const lines = this.#needs.noteLines.read(noteId);
+    const origin = timelineOrigin(this.#needs.archive.read(noteId)) ?? originOfLines(lines) ?? -Infinity;
+    return toTimeline(lines, origin).reduce(
+      (last, { end }) => Math.max(last, origin + end * 1000),
+      -Infinity,
+    );
   }
 
   #pushTo(window: ShellWindow): PushToOwner {
