@@ -102,6 +102,7 @@ test('a pass rewrites the note, keeps its names and its place, and forgets speak
   const { speakers, notes } = bed.database;
   speakers.setSpeakerMapping(id, 'speaker_1', null, 'Dana');
   speakers.setSpeakerMapping(id, 'speaker_0', null, 'Nobody');
+  speakers.setSpeakerMapping(id, 'speaker_2', null, 'Whom other lines named');
   bed.database.sql("UPDATE notes SET updated_at = '2020-01-01 00:00:00'").run();
 
   expect(await run()).toEqual({ call: 3, afterCall: 0, splitNoteId: null });

@@ -7,6 +7,7 @@ import {
   secondsBetween,
   timelineOrigin,
 } from '../../../shared/meetings/audioMeta.ts';
+import type { StoredTranscriptSegment } from '../../../shared/meetings/transcript/segmentFields.ts';
 import { serializeTranscriptSegments } from '../../../shared/meetings/transcript/transcriptSegments.ts';
 import { anchorPatch, parseTranscriptMeta } from '../../../shared/meetings/view/index.ts';
 import { centroidOf, toBlob } from '../../../shared/speakers/voiceVector.ts';
@@ -85,8 +86,11 @@ function holdsEndOf(meeting: MeetingAudioMeta, split: MeetingAudioMeta | null): 
   return split?.splitFrom !== undefined && split.splitFrom.startSeconds >= lastStart;
 }
 
+const voicesOf = (lines: readonly StoredTranscriptSegment[]) =>
+  new Set(lines.flatMap(({ speaker }) => speaker ?? []));
+
 function replaceTranscript(
-  { id: noteId, note_type, transcript_meta }: NoteItem,
+  { id: noteId, note_type, transcript: replaced, transcript_meta }: NoteItem,
   meta: MeetingAudioMeta,
   { call, speakerIds }: NoteSegments,
   { embeddings }: PassResult,
@@ -100,8 +104,12 @@ function replaceTranscript(
   // Other devices have no sound that would say from when these lines count
   const anchor = anchorPatch(parseTranscriptMeta(transcript_meta), timelineOrigin(meta));
   database.meetingNotes.updateNoteTranscriptMeta(noteId, anchor);
-  const kept = new Set(call.flatMap(({ speaker }) => speaker ?? []));
-  database.speakers.pruneNoteSpeakers(noteId, [...kept]);
+  const [before, kept] = [voicesOf(storedLines(replaced)), voicesOf(call)];
+  // Another device's lines may have taken the place of those whose voices had names. New voices get their numbers
+  database.speakers.pruneNoteSpeakers(
+    noteId,
+    [...kept].filter((voice) => before.has(voice)),
+  );
   const voices = [...groupBy(embeddings, ([cluster]) => speakerIds[cluster])].flatMap(
     ([speaker, clusters]) => {
       const voice = centroidOf(clusters.map(([, vector]) => vector));
