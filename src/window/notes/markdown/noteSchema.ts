@@ -104,6 +104,9 @@ const CHANGES: Partial<Record<string, object>> = {
   ...TYPING_CHANGES,
 };
 
+/** Their marks stand where the words begin, also in a note that begins in a language of the other direction. */
+const ownDirection = { HTMLAttributes: { dir: 'auto' } };
+
 const Standard = StarterKit.extend({
   addExtensions() {
     return (this.parent?.() ?? []).map((part) =>
@@ -112,8 +115,9 @@ const Standard = StarterKit.extend({
   },
 }).configure({
   heading: { levels: [1, 2, 3] },
-  bulletList: { keepMarks: true },
-  orderedList: { keepMarks: true },
+  bulletList: { keepMarks: true, ...ownDirection },
+  orderedList: { keepMarks: true, ...ownDirection },
+  blockquote: ownDirection,
   link: { shouldAutoLink: isSurelyAddress },
   underline: false,
 });
@@ -122,7 +126,7 @@ const Standard = StarterKit.extend({
 export const noteExtensions = (mention: AnyExtension = Mention): AnyExtension[] => [
   mention,
   Standard,
-  TaskList,
+  TaskList.configure(ownDirection),
   TaskItem.configure({
     nested: true,
     // Its own label is English for everybody
