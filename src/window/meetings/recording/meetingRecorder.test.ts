@@ -165,6 +165,22 @@ describe('a recording', () => {
     expect(finalized.mock.calls).toEqual([[{ noteId: 7, startedAt: EPOCH + 1000 }]]);
   });
 
+  it('hears on in the same note while somebody else begins to write it down', async () => {
+    const { recorder, start, answerStart, devices } = windowWith();
+    const finalized = vi.fn();
+    recorder.onRecordingFinalized(finalized);
+    const microphones = () => devices.tracks.map(({ readyState }) => readyState);
+    await start();
+    const { recordingStartedAt } = state();
+    answerStart.mockImplementationOnce(async () => {
+      expect(microphones()[0]).toBe('live');
+      return { success: true, linesBeganAt: Date.now() - 60_000 };
+    });
+    await recorder.recordOn(recorder.getActiveMeetingSessionId() ?? '', { hearsOn: true });
+    expect(state()).toMatchObject({ isRecording: true, recordingNoteId: 7, recordingStartedAt, error: null });
+    expect([finalized.mock.calls, microphones()]).toEqual([[], ['ended', 'live']]);
+  });
+
   it('gives way to another note only when the user says so', async () => {
     const { recorder, start, askToSwitch, answerStart, sent } = windowWith();
     await start();

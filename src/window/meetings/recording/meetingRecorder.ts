@@ -49,9 +49,13 @@ export function createMeetingRecorder(needs: RecorderNeeds) {
     return next.endsRunning || needs.askToSwitch({ runningTitle, nextTitle: next.noteTitle ?? null });
   }
 
-  async function startRecording(args: StartRecordingArgs): Promise<boolean> {
+  /** `former` has ended, and hears on until this one does. */
+  async function startRecording(
+    args: StartRecordingArgs,
+    former: NoteRecording | null = null,
+  ): Promise<boolean> {
     const running = current;
-    if (!running) latest?.makeWay();
+    if (!running) latest?.makeWay({ hearsOn: former !== null });
     else if (!(await isToEnd(running, args))) return true;
     const isOvertaken = () => current !== null && current !== running;
     // Whatever runs goes on until the next one may begin
@@ -72,7 +76,7 @@ export function createMeetingRecorder(needs: RecorderNeeds) {
         return true;
       }
     }
-    const recording = new NoteRecording(args, needs.devices(), running);
+    const recording = new NoteRecording(args, needs.devices(), running ?? former);
     current = recording;
     latest = recording;
     lastStep = lastStep.then(() => recording.start());
@@ -122,17 +126,20 @@ export function createMeetingRecorder(needs: RecorderNeeds) {
   const stopMeetingRecording = (expectedSessionId?: string | null): Promise<MeetingRecordingStopResult> =>
     endRecording(expectedSessionId);
 
-  /** What is said from now on goes into a new recording of the same note. */
-  async function recordOn(sessionId: string): Promise<void> {
+  /** What is said from now on goes into a new recording of the same note. With `hearsOn`, there was no break. */
+  async function recordOn(sessionId: string, { hearsOn = false } = {}): Promise<void> {
     const recording = current;
     if (recording?.sessionId !== sessionId) return;
-    void logger.info('Recording on after a break', { sessionId }, 'meeting');
-    recording.makeWay();
+    void logger.info('Recording on in the same note', { sessionId, hearsOn }, 'meeting');
+    recording.makeWay({ hearsOn });
     await endRecording(sessionId, true);
     const { into, clockBeganAt } = recording;
     for (let start = 0; start < RESTARTS && !current; start++) {
       if (start > 0) await delay(RESTART_AFTER_MS);
-      if (!current) await startRecording({ ...into, goesOn: true, clockBeganAt });
+      const former = hearsOn && start === 0 ? recording : null;
+      if (!current) await startRecording({ ...into, goesOn: true, clockBeganAt }, former);
+      // Where nothing has followed it, nobody else would
+      await former?.capture.close();
       if (getMeetingRecordingState().error === null) return;
     }
     if (!current) tellFinalized(recording);
@@ -141,7 +148,7 @@ export function createMeetingRecorder(needs: RecorderNeeds) {
   return {
     recordOn,
     /** False only where consent was not given. A start that fails says so in the state's `error`. */
-    startRecording,
+    startRecording: (args: StartRecordingArgs) => startRecording(args),
     stopMeetingRecording,
     getActiveMeetingSessionId: (): string | null => current?.sessionId ?? null,
     getMeetingMicAnalyser: (): AnalyserNode | null => current?.capture.microphone.analyser ?? null,

@@ -172,7 +172,7 @@ export class NoteRecording {
     const heardBefore = Math.max(0, this.#beganAt - (answer.linesBeganAt ?? this.#beganAt));
     this.#beganAt -= heardBefore;
     // An earlier recording has heard this call until now, or an earlier page
-    if (this.#formerCapture || (this.#args.goesOn && this.#args.clockBeganAt === undefined)) {
+    if (this.#args.clockBeganAt === undefined && (this.#formerCapture || this.#args.goesOn)) {
       this.#clockBeganAt -= heardBefore;
       setMeetingRecordingState({ recordingStartedAt: this.#shownStart });
     }

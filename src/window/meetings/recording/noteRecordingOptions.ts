@@ -42,6 +42,12 @@ export function resolveNoteRecordingOptions(
   };
 }
 
+/** Who gets the sound of a meeting. */
+export function hearerOfMeetings(settings: SettingsFields): string {
+  const { mode, provider } = jobRoute(settings, 'liveMeeting');
+  return `${mode} ${provider}`;
+}
+
 /** The recording's `error` in words for the user. */
 export const describeMeetingError = (error: string): string =>
   isRecordingProblem(error) ? i18n.t(`notes.meeting.${error}`) : error;
