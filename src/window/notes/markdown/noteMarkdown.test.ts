@@ -55,6 +55,7 @@ test.each([
   'On call:\n[@Ana](mention:ana%40a.example)\n![a](a.png)  \n[@Bo](mention:Bo) and you',
   '- \\[x] no task\n- \\[ ]',
   'one\n\n\n\ntwo after an empty line',
+  '- a\n\n\n\n- b\n\n1. c\n2. d\n\n\n\n1. e\n\n\n\n\n\n5. f',
   'snake_case, R&D, [[Wiki]], 2 * 3, a@b.example and https://a.example/x_y_z',
   'an ![image](a.png), <kbd>Ctrl</kbd> and \\*stars\\*',
   '\\# no heading',

@@ -100,17 +100,24 @@ function readItem(item: ListItem, isOrdered: boolean, markdown: string): JSONCon
   return { type: 'listItem', content: leadWith([...box, ...inline]) };
 }
 
-/** The editor keeps tasks and plain items in lists of their own, so one list may become several. */
-function readList({ children, ordered, start }: List, markdown: string): ReadBlock[] {
+/** Each two line ends beyond those that part two blocks stand for an empty paragraph. */
+const emptyLinesIn = (gap: string): number => Math.floor((gap.split('\n').length - 1) / 2) - 1;
+
+/** The editor keeps tasks and plain items in lists of their own, and those between which a line is empty: one list may become several. */
+function readList({ children, ordered }: List, markdown: string): ReadBlock[] {
   const runs: ReadBlock[] = [];
   for (const item of children) {
     const json = readItem(item, ordered === true, markdown);
     const type = ordered ? 'orderedList' : json.type === 'taskItem' ? 'taskList' : 'bulletList';
     const run = runs.at(-1);
-    if (run?.json.type === type) {
+    const span = spanOf(item);
+    if (run?.json.type === type && emptyLinesIn(markdown.slice(run.end, span.start)) < 1) {
       run.json.content?.push(json);
-      run.end = spanOf(item).end;
-    } else runs.push({ json: { type, attrs: { start: start ?? 1 }, content: [json] }, ...spanOf(item) });
+      run.end = span.end;
+      continue;
+    }
+    const start = ordered ? Number.parseInt(markdown.slice(span.start), 10) : 1;
+    runs.push({ json: { type, attrs: { start }, content: [json] }, ...span });
   }
   return runs;
 }
@@ -163,15 +170,13 @@ function readParts(markdown: string): ReadBlock[] {
   return blocks;
 }
 
-/** Each two line ends beyond those that part two blocks stand for an empty paragraph. */
 export function readMarkdown(markdown: string): ReadBlock[] {
   if (isTooKnotted(markdown))
     return [{ json: { type: 'sourceBlock', content: plain(markdown) }, start: 0, end: markdown.length }];
   const blocks = readParts(markdown);
   return blocks.flatMap((block, index) => {
     const gap = markdown.slice(blocks[index - 1]?.end ?? 0, block.start);
-    const pairs = Math.floor((gap.split('\n').length - 1) / 2);
     const empty = { json: { type: 'paragraph' }, start: block.start, end: block.start };
-    return [...Array.from({ length: index === 0 ? pairs : pairs - 1 }, () => empty), block];
+    return [...Array.from({ length: emptyLinesIn(gap) + (index === 0 ? 1 : 0) }, () => empty), block];
   });
 }
