@@ -6,7 +6,7 @@ import {
   YOU_SPEAKER_KEY,
 } from '../../../shared/meetings/transcript/segmentFields.ts';
 import { type PlacedLine, sourceOf } from './placeLines.ts';
-import { REMOTE_UNKNOWN, ROOM_PREFIX, type SpokenWord } from './records.ts';
+import { REMOTE_PREFIX, REMOTE_UNKNOWN, ROOM_PREFIX, type SpokenWord } from './records.ts';
 
 type SpokenLine = Pick<StoredTranscriptSegment, 'source' | 'speaker'>;
 
@@ -31,9 +31,14 @@ export function unheardSpeakers(lines: readonly PlacedLine[], heard: readonly Sp
   const onMicrophone = heard.filter(({ source }) => source === 'mic');
   const isRoom =
     onMicrophone.length > 0 && onMicrophone.every(({ speaker }) => speaker.startsWith(ROOM_PREFIX));
+  const isCallTold = heard.some(({ speaker }) => speaker.startsWith(REMOTE_PREFIX));
   return (line) => {
     const voice = voices.get(line.source ?? 'system')?.get(idOf(line));
-    if (line.source !== 'mic') return (line.speaker && voice) || REMOTE_UNKNOWN;
+    if (line.source !== 'mic') {
+      // Whom another device has recorded, this one has not heard
+      const unheard = isCallTold ? `${REMOTE_PREFIX}unheard_${line.speaker}` : REMOTE_UNKNOWN;
+      return line.speaker ? (voice ?? unheard) : REMOTE_UNKNOWN;
+    }
     return isRoom ? (voice ?? `${ROOM_PREFIX}unheard_${idOf(line)}`) : YOU_SPEAKER_KEY;
   };
 }

@@ -348,6 +348,19 @@ test('what another device adds to the meeting during a pass stays as it is', asy
   expect([await run({ transcribe }), lines()]).toEqual([{ skipped: 'lines-without-audio' }, added]);
 });
 
+test('what another device has recorded soon after keeps its speakers', async () => {
+  const { read, run } = await meeting([
+    live(START + 300, 'speaker_0', 'Dana'),
+    { ...live(START + 40_000, 'speaker_1', 'Sam'), text: 'Let us go on over here, then' },
+    { ...live(START + 50_000, 'speaker_2'), text: 'That is a much better place' },
+  ]);
+  await run();
+  expect(read().slice(-2)).toEqual([
+    '40.0 Sam: Let us go on over here, then',
+    '50.0 speaker_2: That is a much better place',
+  ]);
+});
+
 test('what another device records after a pass counts from the beginning of the meeting, too', async () => {
   const { id, run } = await meeting();
   await run();
