@@ -164,9 +164,10 @@ export class IncomingRecords {
     const note = notes.holdsTranscript(pulled.local_id) ? rows.noteOf(pulled) : null;
     const standing =
       note && isWhole(pulled.payload) && (versions.commonOf(note, pulled.space) ?? rows.noteFields(note));
-    const payload =
-      standing && pulled.payload ? { ...pulled.payload, ...spokenIn(standing) } : pulled.payload;
-    versions.land({ ...pulled, payload });
+    if (standing && pulled.payload) {
+      notes.holdCommon(pulled.local_id, spokenIn(pulled.payload));
+      versions.land({ ...pulled, payload: { ...pulled.payload, ...spokenIn(standing) } });
+    } else versions.land(pulled);
   }
 
   #decide(remote: PulledRecord, record: SyncRecord | null): Decision {

@@ -151,6 +151,13 @@ export class PulledNotes {
     );
   }
 
+  /** What the others have, beside a transcript that is joined with words from here. */
+  holdCommon(stableId: string, spoken: Fields): void {
+    this.#needs.database
+      .sql("UPDATE sync_deferred SET payload = json_set(payload, '$.common', json(?)) WHERE local_id = ?")
+      .run(JSON.stringify(spoken), stableId);
+  }
+
   dropHeld(stableId: string): void {
     this.#needs.database.sql('DELETE FROM sync_deferred WHERE local_id = ?').run(stableId);
   }
@@ -159,7 +166,7 @@ export class PulledNotes {
   #noteLanded(note: NoteRow, version: Fields, isRewritten: boolean): void {
     const { records, rows, versions } = this.#needs;
     const key = { space: rows.spaceOfNote(note), kind: 'note', local_id: note.client_note_id } as const;
-    versions.landTranscript(key, spokenIn(version));
+    versions.landTranscript(key, spokenIn(isRecord(version.common) ? version.common : version));
     if (isRewritten && records.find(key)) records.write(key, { dirty: 1, edited: 1 });
   }
 
