@@ -4,7 +4,16 @@ import type { SyncSharedStatus } from '../../../shared/bridge/accountRecords.ts'
 import { groupBy } from '../../../shared/groupBy.ts';
 import { requestSyncNow, useSyncStatus } from '../../account/syncStatus.ts';
 import { bridge } from '../../bridge/index.ts';
+import { openContainer } from '../../panel/panelNavigation.ts';
 import { ToastActionButton, useToast } from '../kit/toasts/index.ts';
+
+/** Its notes come with the next pass. */
+async function openSharedFolder(spaceId: string): Promise<void> {
+  await bridge.syncOpenSharedFolder(spaceId);
+  await requestSyncNow();
+  const folder = (await bridge.getFolders()).find(({ shared_space_id }) => shared_space_id === spaceId);
+  if (folder) openContainer(folder.space_id, folder.id);
+}
 
 /** Says who has been given a folder's key, and asks before a folder of somebody else's is let in. */
 export function useSharedFolderToasts(): void {
@@ -54,7 +63,7 @@ export function useSharedFolderToasts(): void {
       if (asked.current.has(spaceId)) continue;
       const open = () => {
         dismiss(id);
-        void bridge.syncOpenSharedFolder(spaceId).then(requestSyncNow);
+        void openSharedFolder(spaceId);
       };
       const id = toast({
         title: t('settingsPage.sync.shared.invitation', { folder: name }),
