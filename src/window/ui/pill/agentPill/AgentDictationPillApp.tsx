@@ -10,6 +10,7 @@ import { NO_ASSISTANT, resolvePillView } from '../pillView.ts';
 import { resolveVoicePillDock, resolveVoicePillTravelMs } from '../presentation/pillDock.ts';
 import { useListeningEntrancePhase } from '../presentation/useListeningEntrancePhase.ts';
 import { useLiveTranscriptPanel } from '../transcript/useLiveTranscriptPanel.ts';
+import { useMeetingRecorded } from '../useMeetingRecorded.ts';
 import { useMirroredDictation } from './useMirroredDictation.ts';
 import '../dictationWindow.css';
 
@@ -41,6 +42,7 @@ function labelKeyOf({ isRecording, isProcessing, isPreparing }: Dictation): stri
 export function AgentDictationPillApp() {
   const { t } = useTranslation();
   const dictation = useMirroredDictation();
+  const isMeetingRecorded = useMeetingRecorded();
   const { direction, isRecording, isProcessing } = dictation;
   const transcript = useAgentPillTranscript(dictation);
   const [hovered, setHovered] = useState(false);
@@ -101,6 +103,7 @@ export function AgentDictationPillApp() {
             integratedWithPanel={transcript.open}
             liquidFused={cancelSkinFused}
             showExpandChevron={view.canReopenLiveTranscript && hovered}
+            isMeetingRecorded={isMeetingRecorded}
             role={takesClicks ? 'button' : 'status'}
             aria-label={t(labelKeyOf(dictation))}
             onClick={takesClicks ? activate : undefined}
