@@ -51,8 +51,9 @@ it.each([
   [
     'items from within another on',
     '- a\n  - x\n  - see ‹b\n  - c\n- d\n\n- [ ] e›',
-    '- - b\n  - c\n- d\n\n- [ ] e',
+    '-\n  - b\n  - c\n- d\n\n- [ ] e',
   ],
+  ['a task beneath another', '- [x] a\n  - [ ] ‹b\n\nThen› c', '- [x]\n  - [ ] b\n\nThen'],
   [
     'a table',
     '‹Prices:\n\n| a | b |\n| - | - |\n| 1 | 2 |\n\nEnd›',

@@ -6,7 +6,7 @@ import { escapePattern } from '../../../shared/escapePattern.ts';
 import { buildMentionMarkdown, withoutMentionLinks } from '../../../shared/notes/mentionMarkdown.ts';
 import { ASK_MARKED, type MarkedWords, REWRITE_MARKED } from '../../../shared/windows/markedWords.ts';
 import { writeCopiedText } from './copiedText.ts';
-import { isList } from './listNodes.ts';
+import { isItem, isList } from './listNodes.ts';
 import { besideLine, dispatchPaste } from './noteClipboard.ts';
 import { writeBlocks } from './noteMarkdown.ts';
 import { readMarkdown } from './readMarkdown.ts';
@@ -44,18 +44,22 @@ const isSame = (
   depth === 0 ||
   (one?.type === other?.type && isSame(one?.[edge] ?? null, other?.[edge] ?? null, depth - 1, edge));
 
-/** So their ends can join the lines that the marked words leave behind. */
-const endsAs = (read: Fragment, { content, openStart, openEnd }: Slice): boolean =>
-  isSame(read.firstChild, content.firstChild, openStart, 'firstChild') &&
-  isSame(read.lastChild, content.lastChild, openEnd, 'lastChild');
-
 const read = (markdown: string, schema: Schema): Fragment =>
   Fragment.fromJSON(
     schema,
     readMarkdown(markdown).map(({ json }) => json),
   );
 
-/** Whoever marks from an item on beyond the one above it leaves that its own words: "- - b". A model may write "- b". */
+/** Whoever marks from an item on beyond the one above it leaves that its own words, and none are told of it. */
+function withEmptyLeads(content: Fragment): Fragment {
+  const { firstChild: first } = content;
+  if (!first || first.isTextblock) return content;
+  const isBare = isItem(first) && isList(first.firstChild);
+  const lead = isBare ? Fragment.from(first.type.schema.node('paragraph')) : Fragment.empty;
+  return content.replaceChild(0, first.copy(lead.append(withEmptyLeads(first.content))));
+}
+
+/** The way back. A model may leave the bare item out. */
 function asDeep(written: Fragment, { firstChild: marked }: Fragment): Fragment {
   const [list, above] = [written.firstChild, marked?.firstChild];
   const item = list?.firstChild;
@@ -66,6 +70,15 @@ function asDeep(written: Fragment, { firstChild: marked }: Fragment): Fragment {
     : Fragment.from(list.copy(Fragment.from(item)));
   const first = item.copy(asDeep(beneath, above.content));
   return written.replaceChild(0, list.copy(list.content.replaceChild(0, first)));
+}
+
+/** Where its ends can join the lines that the marked words leave behind. */
+function asOpen(written: Fragment, { content, openStart, openEnd }: Slice): Slice | null {
+  const read = asDeep(written, content);
+  const isAlike =
+    isSame(read.firstChild, content.firstChild, openStart, 'firstChild') &&
+    isSame(read.lastChild, content.lastChild, openEnd, 'lastChild');
+  return isAlike ? new Slice(read, openStart, openEnd) : null;
 }
 
 interface Marked {
@@ -79,10 +92,8 @@ function markedIn(state: EditorState): Marked | null {
   const words = wordsIn(state);
   if (!words || words.$from.node(words.$from.sharedDepth(words.to)).type.spec.code) return null;
   const blocks = blocksOf(words);
-  const markdown = writeBlocks(blocks.content);
-  return endsAs(asDeep(read(markdown, state.schema), blocks.content), blocks)
-    ? { words, blocks, markdown }
-    : null;
+  const markdown = writeBlocks(withEmptyLeads(blocks.content));
+  return asOpen(read(markdown, state.schema), blocks) && { words, blocks, markdown };
 }
 
 /** A model knows people by their names alone, and may drop the backslash by which "5. March" is no item of a list. */
@@ -105,13 +116,13 @@ const isBlank = (doc: Node, from: number, to: number): boolean =>
 function rewrite({ schema, tr }: EditorState, marked: Marked, answer: string): Transaction {
   const { words, blocks } = marked;
   const { $from, $to, from, to } = words;
-  const { openStart, openEnd } = blocks;
-  const written = asDeep(read(withKnown(answer, marked), schema), blocks.content);
-  const depth = $from.depth - openStart;
+  const written = read(withKnown(answer, marked), schema);
+  const open = asOpen(written, blocks);
+  const depth = $from.depth - blocks.openStart;
   const [start, end] = [$from.before(depth + 1), $to.after(depth + 1)];
   // A dictated line ends with a blank
   const isWhole = isBlank($from.doc, start, from) && isBlank($from.doc, to, end);
-  if (endsAs(written, blocks)) tr.replace(from, to, new Slice(written, openStart, openEnd));
+  if (open) tr.replace(from, to, open);
   else if (isWhole && $from.node(depth).canReplace($from.index(depth), $to.indexAfter(depth), written))
     tr.replaceWith(start, end, written);
   else tr.setSelection(words).replaceSelection(besideLine(Slice.maxOpen(written), words));
