@@ -140,6 +140,8 @@ export interface ShellWindow extends EventEmitter<ShellWindowEvents> {
   showInactive(): Promise<void>;
   hide(): Promise<void>;
   focus(): void;
+  /** Answers how to give it the focus later, unless the user types in another program by then. */
+  focusLater(): () => void;
   /** Gives the focus back to the program that had it. */
   blur(): void;
   /** Puts it above its siblings without giving it the focus. */

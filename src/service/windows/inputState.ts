@@ -19,6 +19,8 @@ export interface InputFacts {
   readonly assistantPanelOpen: boolean;
   /** Otherwise it leaves them to whoever types elsewhere. */
   readonly assistantTakesKeys: boolean;
+  /** It has opened for an answer, and not by hand. */
+  readonly assistantAnswers: boolean;
   /** The assistant thinks toward a panel that is not open yet. */
   readonly assistantPanelBusy: boolean;
   /** The user is choosing a hotkey; presses belong to the settings. */
@@ -36,6 +38,7 @@ export class InputState extends EventEmitter<{ changed: [now: InputFacts, before
     onboardingDemoKind: null,
     assistantPanelOpen: false,
     assistantTakesKeys: true,
+    assistantAnswers: false,
     assistantPanelBusy: false,
     capturingHotkey: false,
     screenLocked: false,

@@ -55,8 +55,8 @@ export const pillMembers = {
   resizeMainWindow: request<(sizeKey: PillSizeKey) => ResizeResult>(),
   resizeAssistantWindowToContent: request<(surfaceHeight: number) => ResizeResult>(),
   resizeDictationErrorWindowToContent: request<(surfaceHeight: number) => ResizeResult>(),
-  /** Without the keys where the user types elsewhere. */
-  setAssistantPanelOpen: request<(open: boolean, takesKeys?: boolean) => IpcResult>(),
+  /** Without the keys where the user types elsewhere. When it opens for an answer, only the desktop may know that. */
+  setAssistantPanelOpen: request<(open: boolean, takesKeys?: boolean, answers?: boolean) => IpcResult>(),
   setAssistantPanelBusy: request<(busy: boolean) => IpcResult>(),
   /** For the meeting notification that asks. */
   setNotificationInteractivity: request<(interactive: boolean) => { success: true }>(),

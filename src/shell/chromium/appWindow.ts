@@ -143,6 +143,10 @@ export class AppWindow extends EventEmitter<ShellWindowEvents> implements ShellW
   focus(): void {
     this.#desktop.activate();
   }
+  focusLater(): () => void {
+    const since = this.#desktop.now();
+    return () => this.#desktop.activate(since);
+  }
   blur(): void {
     if (!this.focused) return;
     const { way } = this.#needs;

@@ -30,6 +30,7 @@ const LET_GO_MS = 3000;
 const RELEASE_MS = 150;
 const WITHDRAWN = 0;
 const NEW_VALUE = 0;
+const FROM_PROGRAM = 1;
 const FROM_PAGER = 2; // requests of applications themselves may be ignored; those of the user's tools are not
 
 /** One window as the window manager sees it. All rectangles are in the screen's own pixels. */
@@ -199,16 +200,24 @@ export class DesktopWindow extends EventEmitter<{ bounds: []; states: []; focus:
     });
   }
 
-  /** Gives it the focus, on the workspace that the user sees: window managers don't change that for a program. */
-  activate(): void {
+  /**
+   * Gives it the focus, on the workspace that the user sees: window managers don't change that for a program. They refuse it
+   * to one that names a moment after which the user has pressed keys in another, but for KWin where that is a native one.
+   */
+  activate(since?: Promise<number>): void {
     void this.#requests.run(async () => {
       if (!this.#isManaged) return;
       if (await this.isOnOtherWorkspace()) {
         const [present = 0] = await this.#server.numbers(this.#server.root, '_NET_CURRENT_DESKTOP');
         this.#server.tell(this.id, '_NET_WM_DESKTOP', [present, FROM_PAGER]);
       }
-      this.#server.tell(this.id, '_NET_ACTIVE_WINDOW', [FROM_PAGER, 0, 0]);
+      const asked = since ? [FROM_PROGRAM, await since, 0] : [FROM_PAGER, 0, 0];
+      this.#server.tell(this.id, '_NET_ACTIVE_WINDOW', asked);
     });
+  }
+
+  now(): Promise<number> {
+    return this.#server.now(this.id);
   }
 
   async isOnOtherWorkspace(): Promise<boolean> {

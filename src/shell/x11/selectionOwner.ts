@@ -51,15 +51,7 @@ export class SelectionOwner extends EventEmitter<{
 
   /** By the server's clock, which also says who has taken a selection last. */
   now(): Promise<number> {
-    const { atoms, x } = this.#server;
-    return new Promise((resolve) => {
-      const stop = this.#server.listen('PropertyNotify', ({ wid, time }) => {
-        if (wid !== this.#window) return;
-        stop();
-        resolve(time);
-      });
-      x.ChangeProperty(0, this.#window, atoms.CLIPBOARD, atoms.STRING, 8, Buffer.alloc(0));
-    });
+    return this.#server.now(this.#window);
   }
 
   /** The server refuses it to whoever comes with a time at which another program hadn't taken the selection yet. */

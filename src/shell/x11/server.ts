@@ -194,4 +194,16 @@ export class XServer {
   tell(window: number, message: AtomName, data: number[]): void {
     this.x.SendClientMessage(this.root, window, this.atoms[message], 32, data);
   }
+
+  /** By the server's clock, which stamps each change of a window. This one's must be listened to. */
+  now(window: number): Promise<number> {
+    return new Promise((resolve) => {
+      const stop = this.listen('PropertyNotify', ({ wid, time }) => {
+        if (wid !== window) return;
+        stop();
+        resolve(time);
+      });
+      this.x.ChangeProperty(0, window, this.atoms.CLIPBOARD, this.atoms.STRING, 8, Buffer.alloc(0));
+    });
+  }
 }

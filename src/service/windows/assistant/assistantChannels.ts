@@ -22,11 +22,15 @@ export function registerAssistantChannels(hub: Hub, { windows, presses }: Assist
     return { success: true };
   }
   hub.handle(only(pillMembers, 'setAssistantPanelOpen', 'setAssistantPanelBusy'), {
-    setAssistantPanelOpen: (from, open, takesKeys = true) =>
+    setAssistantPanelOpen: (from, open, takesKeys = true, answers = false) =>
       report(
         from,
         open
-          ? { assistantPanelOpen: true, assistantTakesKeys: Boolean(takesKeys) }
+          ? {
+              assistantPanelOpen: true,
+              assistantTakesKeys: Boolean(takesKeys),
+              assistantAnswers: Boolean(answers),
+            }
           : { assistantPanelOpen: false, assistantPanelBusy: false },
       ),
     setAssistantPanelBusy: (from, busy) => report(from, { assistantPanelBusy: Boolean(busy) }),

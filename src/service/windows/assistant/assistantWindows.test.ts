@@ -67,6 +67,23 @@ it('leaves the keys to a user who types elsewhere', async () => {
   expect([pill.visible, pill.focused]).toEqual([true, false]);
 });
 
+it('gives an answer the keys only while the user types nowhere else', async () => {
+  const { windows, pill, callFrom } = await openPanel();
+  const isFocusedAfter = (isTypedElsewhere: boolean, answers: boolean) => {
+    callFrom(pill, 'setAssistantPanelOpen', false);
+    pill.isTypedElsewhere = isTypedElsewhere;
+    callFrom(pill, 'setAssistantPanelOpen', true, true, answers);
+    return pill.focused;
+  };
+  windows.input.change({ lifecycle: 'recording', inputKind: 'assistant' });
+  windows.input.change({ lifecycle: 'processing' });
+  expect([isFocusedAfter(true, true), isFocusedAfter(false, true), isFocusedAfter(true, false)]).toEqual([
+    false,
+    true,
+    true,
+  ]);
+});
+
 it('never takes the focus on macOS, where the agent pill lets clicks through', async () => {
   const { pill, agentPill } = await openPanel('darwin');
   expect([pill.focused, agentPill.inputRegion]).toEqual([false, []]);

@@ -3,6 +3,7 @@ import { singleFlight } from '../../../shared/async/singleFlight.ts';
 import type { MainWindowInputRegion } from '../../../shared/bridge/windowRecords.ts';
 import type { Logger } from '../../../shared/logger.ts';
 import type { Translate } from '../../../shared/translate.ts';
+import { isDictationRecording } from '../../../shared/windows/dictationLifecycle.ts';
 import type {
   ContextMenuRequest,
   Display,
@@ -57,6 +58,8 @@ export class PillWindow extends EventEmitter<PillWindowEvents> {
   #window: ShellWindow | null = null;
   #autoHide = false;
   #hidesScreenContext = false;
+  /** Since the user has asked the assistant something. */
+  #focusForAnswer: (() => void) | undefined;
 
   constructor(needs: PillWindowNeeds) {
     super();
@@ -67,6 +70,8 @@ export class PillWindow extends EventEmitter<PillWindowEvents> {
       pill: () => this.#window,
     });
     needs.input.on('changed', (now, before) => {
+      const isAsked = isDictationRecording(before.lifecycle) && before.inputKind === 'assistant';
+      if (isAsked && !isDictationRecording(now.lifecycle)) this.#focusForAnswer = this.#window?.focusLater();
       if (now.assistantPanelOpen !== before.assistantPanelOpen) this.#hostAssistant(now.assistantPanelOpen);
     });
   }
@@ -131,9 +136,11 @@ export class PillWindow extends EventEmitter<PillWindowEvents> {
     const window = this.#window;
     if (!window) return;
     if (isOpen) {
+      const { assistantTakesKeys, assistantAnswers } = this.#needs.input.now;
+      const focus = (assistantAnswers && this.#focusForAnswer) || (() => window.focus());
       this.showDictationPanel();
       window.setFocusable(true);
-      if (this.#movesFocus && this.#needs.input.now.assistantTakesKeys) window.focus();
+      if (this.#movesFocus && assistantTakesKeys) focus();
     } else {
       // Where it loses the keys with this, it need not step aside as well
       window.setFocusable(false);

@@ -33,6 +33,7 @@ export class FakeWindow extends EventEmitter<ShellWindowEvents> implements Shell
   fullScreen = false;
   onAllWorkspaces: boolean;
   isElsewhere = false;
+  isTypedElsewhere = false;
   chrome: WindowChrome;
   loading = true;
   crashed = false;
@@ -85,6 +86,9 @@ export class FakeWindow extends EventEmitter<ShellWindowEvents> implements Shell
     this.focused = true;
     this.emit('focus');
   }
+  focusLater = () => () => {
+    if (!this.isTypedElsewhere) this.focus();
+  };
   blur(): void {
     this.focused = false;
     this.emit('blur');

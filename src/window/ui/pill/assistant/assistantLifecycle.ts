@@ -18,6 +18,8 @@ interface AssistantState {
   open: boolean;
   /** It was opened beside a user who types elsewhere. */
   leavesKeys: boolean;
+  /** It was opened for an answer, and not by hand. */
+  answers: boolean;
   /** Its chat exists, maybe unseen. */
   mounted: boolean;
   closing: boolean;
@@ -48,6 +50,7 @@ export const CLOSED_ASSISTANT: AssistantState = {
   claimsWindow: false,
   open: false,
   leavesKeys: false,
+  answers: false,
   mounted: false,
   closing: false,
   conversationId: null,
@@ -84,7 +87,11 @@ export class AssistantLifecycle {
     const goesOn = this.#moves.begin();
     const { isLate = false, delivery } = this.#state.pendingCommand ?? {};
     const leavesKeys = isLate || delivery?.mode === 'paste';
-    this.#set({ claimsWindow: true, leavesKeys, thinking: false, closing: false, isBehindError: false });
+    const answers = this.#state.pendingCommand !== null;
+    this.#set({
+      ...{ claimsWindow: true, leavesKeys, answers },
+      ...{ thinking: false, closing: false, isBehindError: false },
+    });
     try {
       await this.#needs.makeRoom();
     } catch {

@@ -40,8 +40,12 @@ export function useAssistantPanel(needs: Omit<AssistantLifecycleNeeds, 'show'>, 
   // The service hears of a close at once: until then it refuses to hide the pill
   const ownsWindow = (state.open && !state.closing) || state.isBehindError;
   const isBusy = !state.closing && (state.thinking || state.busy || state.pendingCommand !== null);
-  const takesKeys = !state.leavesKeys;
-  useEffect(() => void bridge.setAssistantPanelOpen(ownsWindow, takesKeys), [ownsWindow, takesKeys]);
+  const takesKeys = ownsWindow && !state.leavesKeys;
+  const answers = ownsWindow && state.answers;
+  useEffect(
+    () => void bridge.setAssistantPanelOpen(ownsWindow, takesKeys, answers),
+    [ownsWindow, takesKeys, answers],
+  );
   useEffect(() => void bridge.setAssistantPanelBusy(isBusy), [isBusy]);
 
   return {
