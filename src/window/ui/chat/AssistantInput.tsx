@@ -1,4 +1,4 @@
-import { useEffect, useEffectEvent, useRef, useState } from 'react';
+import { useEffect, useEffectEvent, useLayoutEffect, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { addToDraft, hasDraft, takeDraft, useDraft } from '../../drafts.ts';
 import { ownWordsOf } from '../../reasoning/chat/chatRecords.ts';
@@ -148,8 +148,9 @@ function useQuestion({ place, isResumed = false, isSending, onTextSubmit }: Assi
     const both = (one: string, other = '') => [one, other].filter(Boolean).join('\n');
     keep(both(question, typed.question), both(pasted, typed.pasted));
   });
+  // Before the next key: in an empty field, Enter would send nothing, and a letter replace what was typed
   // biome-ignore lint/correctness/useExhaustiveDependencies: another place may be another conversation
-  useEffect(() => followPlace(), [place]);
+  useLayoutEffect(() => followPlace(), [place]);
 
   return {
     question,

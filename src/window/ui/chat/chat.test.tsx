@@ -1,6 +1,7 @@
 import { act, cleanup, fireEvent, render, screen, waitFor } from '@testing-library/react';
 import { I18nextProvider } from 'react-i18next';
 import { afterEach, expect, it, onTestFinished, vi } from 'vitest';
+import { createStore, useStore } from 'zustand';
 import { deferred } from '../../../shared/async/deferred.ts';
 import type {
   AttachedConversation,
@@ -189,6 +190,36 @@ it('takes what is being typed along into the talk that the page goes back to, an
   fireEvent.change(field(), { target: { value: 'Something else' } });
   rerender(view('note.8'));
   expect(field().value).toBe('');
+});
+
+const opened = createStore(() => ({
+  place: 'back.new',
+  isResumed: false,
+  isSending: false,
+  onTextSubmit: (_text: string): unknown => undefined,
+}));
+const OpenedField = () => <AssistantInput {...useStore(opened)} />;
+
+it('sends a question whose Enter comes right when the page has gone back to a talk', async () => {
+  const asked: string[] = [];
+  opened.setState({ onTextSubmit: (text) => asked.push(text) });
+  render(
+    <I18nextProvider i18n={i18n}>
+      <ToastProvider>
+        <OpenedField />
+      </ToastProvider>
+    </I18nextProvider>,
+  );
+  const field = screen.getByPlaceholderText<HTMLTextAreaElement>('Type a message...');
+  fireEvent.change(field, { target: { value: 'And where?' } });
+  // As in the page, where nothing waits until React has done all that follows
+  vi.stubGlobal('IS_REACT_ACT_ENVIRONMENT', false);
+  onTestFinished(() => void vi.unstubAllGlobals());
+  opened.setState({ place: 'back.7', isResumed: true });
+  await Promise.resolve();
+  expect(field.value).toBe('And where?');
+  field.dispatchEvent(new KeyboardEvent('keydown', { key: 'Enter', bubbles: true }));
+  expect(asked).toEqual(['And where?']);
 });
 
 it.each([
