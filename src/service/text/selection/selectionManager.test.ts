@@ -36,7 +36,7 @@ function aManager(reads: SelectionRead[] = [], needs: Partial<SelectionManagerNe
       pasteWithinTurn,
       writeClipboard: async () => ({ success: true }),
     },
-    monitor: { lastTargetPid: null },
+    monitor: { lastTargetPid: null, readFrontmostPid: async () => null },
     logger: silentLogger,
     now: () => clock.now,
     ...needs,
@@ -109,6 +109,18 @@ it.each<[string, SelectionRead, string | undefined]>([
     success: false,
     code: 'session_expired',
   });
+});
+
+it('leaves the note alone to which the user went after the press', async () => {
+  const inFront = [target, window('0x2'), target, target];
+  const { manager } = aManager([], {
+    findTarget: async () => inFront.shift() ?? null,
+    markedInNote: async () => ({ text: 'Wordy', markdown: '**Wordy**' }),
+  });
+  await manager.captureTarget();
+  expect(await manager.captureSelectedText()).toEqual({ status: 'target_changed' });
+  await manager.captureTarget();
+  expect(await manager.captureSelectedText()).toMatchObject({ status: 'selected', markdown: '**Wordy**' });
 });
 
 it('pastes at a caret only while it is one, into the window that it was in', async () => {

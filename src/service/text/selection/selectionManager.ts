@@ -11,7 +11,7 @@ import type { MarkedWords } from '../../../shared/windows/markedWords.ts';
 import type { ClipboardManager } from '../clipboard/clipboardManager.ts';
 import type { PasteOptions } from '../paste/pasteRequest.ts';
 import { applySmartSpacing } from '../requests/smartSpacing.ts';
-import type { PasteTarget, WindowsTarget } from '../target/pasteTarget.ts';
+import { isSameTarget, type PasteTarget, type WindowsTarget } from '../target/pasteTarget.ts';
 import type { TextEditMonitor } from '../target/textEditMonitor.ts';
 import type { ReadOptions, SelectionRead } from './selectionRead.ts';
 
@@ -22,7 +22,7 @@ export interface SelectionManagerNeeds {
   markedInNote(): Promise<MarkedWords | null>;
   rewriteInNote(marked: string, markdown: string): Promise<boolean>;
   clipboard: Pick<ClipboardManager, 'runClipboardOperation' | 'pasteWithinTurn' | 'writeClipboard'>;
-  monitor: Pick<TextEditMonitor, 'lastTargetPid'>;
+  monitor: Pick<TextEditMonitor, 'lastTargetPid' | 'readFrontmostPid'>;
   logger: Logger;
   now?(): number;
 }
@@ -83,6 +83,8 @@ export class SelectionManager {
       const expected = await this.settledTarget();
       if (expected === null) return { status: 'unavailable', code: 'target_unavailable' };
       const marked = await this.#needs.markedInNote();
+      // A name spoken in a dictation makes it a command only after the user may have gone elsewhere
+      if (marked && !(await this.#isInFront(expected))) return { status: 'target_changed' };
       const read: SelectionRead & Partial<MarkedWords> = marked
         ? { status: 'selected', target: expected, ...marked }
         : await this.#needs.readSelection(expected, { probeEditable });
@@ -145,6 +147,14 @@ export class SelectionManager {
     while (this.#probe) await this.#probe;
     const pid = this.#needs.monitor.lastTargetPid;
     return pid === null ? this.#lastTarget : { kind: 'mac-pid', pid };
+  }
+
+  /** Also where the system does not tell. */
+  async #isInFront(expected: PasteTarget): Promise<boolean> {
+    const { findTarget, monitor } = this.#needs;
+    if (expected.kind === 'mac-pid')
+      return ((await monitor.readFrontmostPid()) ?? expected.pid) === expected.pid;
+    return isSameTarget((await findTarget()) ?? expected, expected);
   }
 
   async #rewriteInNote(
