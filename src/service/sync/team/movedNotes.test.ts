@@ -128,6 +128,20 @@ it('follows its move out of a folder also where sync was off since somebody wrot
   expect(ben.notes()).toEqual([copy, '(Personal/Plan: first)']);
 });
 
+it('keeps its last words in Recently deleted where another device had deleted it before it heard of the move', async () => {
+  const { ada, syncing } = await team();
+  const other = await syncing(ADA);
+  await settle(ada, other);
+  ada.move('Plan', 'Home');
+  await ada.bridge.syncShareFolder(ada.folderId('Home'));
+  await ada.sync();
+  ada.edit('Plan', { content: 'first, second' });
+  ada.database.deletedNotes.deleteNotes([ada.note('Plan').id]);
+  other.database.deletedNotes.deleteNotes([other.note('Plan').id]);
+  await settle(ada, other);
+  expect(ada.notes().join()).toContain('first, second');
+});
+
 it('comes again to who was out of the team, once he has deleted the one that he had kept', async () => {
   const { ada, ben, cloud } = await team();
   ben.write('Note', 'first', 'Launch');
