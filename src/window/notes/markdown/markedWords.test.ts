@@ -75,6 +75,12 @@ it.each([
   ['half of two lines', 'One ‹two.\n\nThree› four.', 'and **three**', 'One and **three** four.'],
   ['the words of a heading', '## ‹The plan›\n\nText', 'A *new* plan', '## A *new* plan\n\nText'],
   ['a date without its backslash', '‹5\\. March›, at ten', '5. April', '5\\. April, at ten'],
+  [
+    'a list out of numbered lines',
+    '‹Two things:\\\n1\\. keys\\\n2\\. money›',
+    'Two things:\n\n1. keys\n2. money',
+    'Two things:\n\n1. keys\n2. money',
+  ],
   ['names', `‹Ask ${ANA}›`, '@Anatol, **@Ana Silva**', `@Anatol, **${ANA}**`],
   ['a broken mention', `‹Ask ${ANA}›`, 'Ask [@Bo](mention:bo) and Ana', 'Ask @Bo and Ana'],
 ])('takes %s, which one step back undoes', (_, markdown, answer, expected) => {

@@ -104,7 +104,9 @@ function withKnown(answer: string, { blocks, markdown }: Marked): string {
   });
   const names = [...links.keys()].sort((one, other) => other.length - one.length).map(escapePattern);
   const known = new RegExp(`(?:${names.join('|') || '$^'})(?![\\p{L}\\p{N}])`, 'gu');
-  const dates = new Map(markdown.match(/^\d+\\\S/gm)?.map((date) => [date.replace('\\', ''), date]));
+  // Numbered from one on, it is meant as a list
+  const escaped = /^1[.)] .*^2[.)] /ms.test(answer) ? null : markdown.match(/^\d+\\\S/gm);
+  const dates = new Map(escaped?.map((date) => [date.replace('\\', ''), date]));
   return withoutMentionLinks(answer)
     .replace(known, (name) => links.get(name) ?? name)
     .replace(/^\d+\S(?= )/gm, (start) => dates.get(start) ?? start);
