@@ -132,7 +132,7 @@ it('keeps texts that come while the screen is locked on a card for whoever unloc
   const { deliver, spoken, events, toasts, screenLock } = openDelivery();
   screenLock.change(true);
   await deliver({ text: 'One.' });
-  await deliver({ text: 'Two.' });
+  await deliver({ text: '**Two.**', selectionEdit: { ...selectionEdit, isMarkdown: true } });
   expect([events.filter((event) => /paste|copy/.test(event)), toasts]).toEqual([[], []]);
   screenLock.change(false);
   const [card, ...others] = toasts;

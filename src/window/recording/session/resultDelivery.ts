@@ -119,7 +119,7 @@ export class ResultDelivery {
     const { engine, bridge, getSettings, notices, screenLock, logger } = this.#needs;
     // The field in front is the one for the password
     if (screenLock.isOn) {
-      this.#showAfterUnlock(text, dictation);
+      this.#showAfterUnlock(wordsOf(result), dictation);
       return false;
     }
     const startedAt = performance.now();
