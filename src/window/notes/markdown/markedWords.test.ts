@@ -39,6 +39,7 @@ it.each([
     `‹Ask ${ANA} for [it](https://e.org).› Now.`,
     'Ask @Ana Silva for [it](https://e.org).',
   ],
+  ['two of one name', '‹[@Bo](mention:bo%40a.example) or [@Bo](mention:bo%40b.example)›', '@Bo or @Bo'],
   ['a heading', '## ‹The *big* plan›\n\nText', 'The *big* plan'],
   ['a date', '‹5\\. March›, at ten', '5\\. March'],
   [

@@ -98,9 +98,12 @@ function markedIn(state: EditorState): Marked | null {
 
 /** A model knows people by their names alone, and may drop the backslash by which "5. March" is no item of a list. */
 function withKnown(answer: string, { blocks, markdown }: Marked): string {
-  const links = new Map<string, string>();
+  // Two people may have one name
+  const links = new Map<string, string[]>();
   blocks.content.descendants(({ type, attrs: { label, email } }) => {
-    if (type.name === 'mention') links.set(`@${label}`, buildMentionMarkdown({ name: label, email }));
+    if (type.name !== 'mention') return;
+    const link = buildMentionMarkdown({ name: label, email });
+    links.set(`@${label}`, [...(links.get(`@${label}`) ?? []), link]);
   });
   const names = [...links.keys()].sort((one, other) => other.length - one.length).map(escapePattern);
   const known = new RegExp(`(?:${names.join('|') || '$^'})(?![\\p{L}\\p{N}])`, 'gu');
@@ -108,7 +111,11 @@ function withKnown(answer: string, { blocks, markdown }: Marked): string {
   const escaped = /^1[.)] .*^2[.)] /ms.test(answer) ? null : markdown.match(/^\d+\\\S/gm);
   const dates = new Map(escaped?.map((date) => [date.replace('\\', ''), date]));
   return withoutMentionLinks(answer)
-    .replace(known, (name) => links.get(name) ?? name)
+    .replace(known, (name) => {
+      const [link = name, ...others] = links.get(name) ?? [];
+      if (others.length > 0) links.set(name, others);
+      return link;
+    })
     .replace(/^\d+\S(?= )/gm, (start) => dates.get(start) ?? start);
 }
 
