@@ -201,12 +201,12 @@ export class DesktopWindow extends EventEmitter<{ bounds: []; states: []; focus:
   }
 
   /**
-   * Gives it the focus, on the workspace that the user sees: window managers don't change that for a program. They refuse it
-   * to one that names a moment after which the user has pressed keys in another, but for KWin where that is a native one.
+   * Gives it the focus, on the workspace that the user sees: window managers don't change that for a program. Not so when he
+   * has pressed keys in another since that moment. Of a native program on Wayland GNOME knows that, and KWin doesn't.
    */
   activate(since?: Promise<number>): void {
     void this.#requests.run(async () => {
-      if (!this.#isManaged) return;
+      if (!this.#isManaged || (since && (await this.#isAnotherUsedSince(await since)))) return;
       if (await this.isOnOtherWorkspace()) {
         const [present = 0] = await this.#server.numbers(this.#server.root, '_NET_CURRENT_DESKTOP');
         this.#server.tell(this.id, '_NET_WM_DESKTOP', [present, FROM_PAGER]);
@@ -218,6 +218,14 @@ export class DesktopWindow extends EventEmitter<{ bounds: []; states: []; focus:
 
   now(): Promise<number> {
     return this.#server.now(this.id);
+  }
+
+  /** Some window managers never ask. The clock begins anew after 49 days. */
+  async #isAnotherUsedSince(moment: number): Promise<boolean> {
+    const [front = 0] = await this.#server.numbers(this.#server.root, '_NET_ACTIVE_WINDOW');
+    const [teller = front] = await this.#server.numbers(front, '_NET_WM_USER_TIME_WINDOW');
+    const [usedAt = moment] = await this.#server.numbers(teller, '_NET_WM_USER_TIME');
+    return front !== this.id && ((usedAt - moment) | 0) > 0;
   }
 
   async isOnOtherWorkspace(): Promise<boolean> {

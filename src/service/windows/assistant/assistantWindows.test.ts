@@ -68,15 +68,14 @@ it('leaves the keys to a user who types elsewhere', async () => {
 });
 
 it('gives an answer the keys only while the user types nowhere else', async () => {
-  const { windows, pill, callFrom } = await openPanel();
+  const { pill, callFrom } = await openPanel();
   const isFocusedAfter = (isTypedElsewhere: boolean, answers: boolean) => {
     callFrom(pill, 'setAssistantPanelOpen', false);
+    callFrom(pill, 'setAssistantPanelBusy', true);
     pill.isTypedElsewhere = isTypedElsewhere;
     callFrom(pill, 'setAssistantPanelOpen', true, true, answers);
     return pill.focused;
   };
-  windows.input.change({ lifecycle: 'recording', inputKind: 'assistant' });
-  windows.input.change({ lifecycle: 'processing' });
   expect([isFocusedAfter(true, true), isFocusedAfter(false, true), isFocusedAfter(true, false)]).toEqual([
     false,
     true,

@@ -3,7 +3,6 @@ import { singleFlight } from '../../../shared/async/singleFlight.ts';
 import type { MainWindowInputRegion } from '../../../shared/bridge/windowRecords.ts';
 import type { Logger } from '../../../shared/logger.ts';
 import type { Translate } from '../../../shared/translate.ts';
-import { isDictationRecording } from '../../../shared/windows/dictationLifecycle.ts';
 import type {
   ContextMenuRequest,
   Display,
@@ -58,7 +57,7 @@ export class PillWindow extends EventEmitter<PillWindowEvents> {
   #window: ShellWindow | null = null;
   #autoHide = false;
   #hidesScreenContext = false;
-  /** Since the user has asked the assistant something. */
+  /** From the moment on in which the assistant was asked something. */
   #focusForAnswer: (() => void) | undefined;
 
   constructor(needs: PillWindowNeeds) {
@@ -70,8 +69,9 @@ export class PillWindow extends EventEmitter<PillWindowEvents> {
       pill: () => this.#window,
     });
     needs.input.on('changed', (now, before) => {
-      const isAsked = isDictationRecording(before.lifecycle) && before.inputKind === 'assistant';
-      if (isAsked && !isDictationRecording(now.lifecycle)) this.#focusForAnswer = this.#window?.focusLater();
+      // Earlier our own keys may still copy what is marked in the program in front
+      const isAsked = now.assistantPanelBusy && !before.assistantPanelBusy;
+      if (isAsked) this.#focusForAnswer = this.#window?.focusLater();
       if (now.assistantPanelOpen !== before.assistantPanelOpen) this.#hostAssistant(now.assistantPanelOpen);
     });
   }
