@@ -83,9 +83,12 @@ export class AccountManager {
     return this.config.apiBaseUrl !== null && this.config.authBaseUrl !== null;
   }
 
-  getAccount(): { userId: string; deviceId: string } | null {
+  /** `name`: as his teammates know him. */
+  getAccount(): { userId: string; deviceId: string; name: string | null } | null {
     const account = this.#session?.account;
-    return account ? { userId: account.userId, deviceId: account.deviceId } : null;
+    if (!account) return null;
+    const { userId, deviceId, name, email } = account;
+    return { userId, deviceId, name: name?.trim() || email };
   }
 
   getOrg(): TeamSummary | null {

@@ -298,7 +298,7 @@ export class SyncEngine {
     };
     const sync = new PassWork({
       store: this.#store,
-      person: { userId: account.userId, accountKey },
+      person: { userId: account.userId, name: account.name, accountKey },
       getOrg: () => this.#needs.account.getOrg(),
       teamChanged: () => void this.#needs.account.refresh('team-changed'),
       tellShared: () => this.setStatus({ shared: this.#sharedStatus() }),

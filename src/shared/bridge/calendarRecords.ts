@@ -47,6 +47,8 @@ export interface CalendarAttendee {
   responseStatus: CalendarResponseStatus | null;
   /** The user. */
   self: boolean;
+  /** The id of the teammate who is it, as "the user" of a team's note is somebody else for each. */
+  user?: string;
   /** Set only for what is no person: a mailing list, or a room or piece of equipment. */
   kind?: 'group' | 'resource';
 }

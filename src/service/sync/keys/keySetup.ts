@@ -37,6 +37,8 @@ import type { SyncKeys } from './syncKeyStore.ts';
 export interface SignedIn {
   userId: string;
   deviceId: string;
+  /** As his teammates know him. */
+  name: string | null;
 }
 
 interface KeySetupNeeds {

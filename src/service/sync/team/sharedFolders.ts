@@ -6,6 +6,7 @@ import type { RecordExchange, Space } from '../recordExchange.ts';
 import { SyncEffects } from '../store/syncEffects.ts';
 import { spaceOf, stableIdOf } from '../store/syncedRows.ts';
 import { errorInfo, SyncError } from '../syncError.ts';
+import { cipherFor } from './ownWords.ts';
 import { SharedSpaces } from './sharedSpaces.ts';
 import type { Teammate } from './teamTrust.ts';
 
@@ -66,7 +67,7 @@ export class SharedFolders {
     }
     // Who has just been given a key is named before anything more goes up under it
     tellShared();
-    return this.#spaces.usable();
+    return this.#spaces.usable().map(({ id, cipher }) => ({ id, cipher: cipherFor(person, cipher) }));
   }
 
   /**

@@ -19,6 +19,8 @@ const USER_KEY_PATH = `${SYNC_BASE}/user-key`;
 
 export interface Person {
   userId: string;
+  /** As his teammates know him. */
+  name: string | null;
   accountKey: Buffer;
 }
 

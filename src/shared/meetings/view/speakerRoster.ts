@@ -119,10 +119,14 @@ export function savedPersonOf(
   );
 }
 
-/** The user counts, invited or not. */
+/** Whoever recorded the meeting: the user, or a teammate. */
+export const hasOwner = (attendees: readonly CalendarAttendee[]): boolean =>
+  attendees.some(({ self, user }) => self || user !== undefined);
+
+/** Its owner counts, invited or not. */
 export function peopleCount(attendees: readonly CalendarAttendee[], speakerKeys: readonly string[]): number {
   if (attendees.length === 0) return new Set(speakerKeys).size;
-  return attendees.length + (attendees.some(({ self }) => self) ? 0 : 1);
+  return attendees.length + (hasOwner(attendees) ? 0 : 1);
 }
 
 /** Of the first and the last word. A single word gives its first letters. */

@@ -3,7 +3,7 @@ import { useTranslation } from 'react-i18next';
 import type { CalendarAttendee, Contact } from '../../../../shared/bridge/calendarRecords.ts';
 import { emailDomain } from '../../../../shared/emailAddress.ts';
 import { groupBy } from '../../../../shared/groupBy.ts';
-import { peopleCount, type SpeakerRosterEntry } from '../../../../shared/meetings/view/index.ts';
+import { hasOwner, peopleCount, type SpeakerRosterEntry } from '../../../../shared/meetings/view/index.ts';
 import { bridge } from '../../../bridge/index.ts';
 import { attendeeLabel, facesOf } from '../../../meetings/note/noteHeading.ts';
 import type { Participants } from '../../../meetings/note/useParticipants.ts';
@@ -141,7 +141,7 @@ function AttendeeList({ participants, speakers }: ParticipantsEditorProps) {
         )}
         {participants.list.length === 0 &&
           speakers.map(({ key, label }) => <PresentRow key={key} name={label} />)}
-        {participants.list.length > 0 && !participants.list.some(({ self }) => self) && (
+        {participants.list.length > 0 && !hasOwner(participants.list) && (
           <PresentRow name={t('notes.speaker.you')} />
         )}
         {[...byDomain].map(([domain, attendees]) => (
