@@ -13,6 +13,7 @@ import type { MeetingDevices } from '../capture/meetingDevices.ts';
 import { createMeetingRecorder } from './meetingRecorder.ts';
 import { getMeetingRecordingState as state } from './meetingRecordingState.ts';
 import type { RecordingSwitch } from './recordingSwitch.ts';
+import { setSessionExpectedCount } from './sessionSpeakerConfig.ts';
 
 const EPOCH = 1_800_000_000_000;
 
@@ -179,6 +180,26 @@ describe('a recording', () => {
     await recorder.recordOn(recorder.getActiveMeetingSessionId() ?? '', { hearsOn: true });
     expect(state()).toMatchObject({ isRecording: true, recordingNoteId: 7, recordingStartedAt, error: null });
     expect([finalized.mock.calls, microphones()]).toEqual([[], ['ended', 'live']]);
+  });
+
+  it('hears on, for as many people, also when its user chooses again while the next one starts', async () => {
+    const { recorder, start, answerStart, devices } = windowWith();
+    const microphones = () => devices.tracks.map(({ readyState }) => readyState);
+    const hearOn = () => recorder.recordOn(recorder.getActiveMeetingSessionId() ?? '', { hearsOn: true });
+    await start();
+    setSessionExpectedCount(5);
+    const [answered, heard] = [deferred<MeetingStartResult>(), vi.fn()];
+    answerStart.mockReturnValueOnce(answered.promise).mockImplementationOnce(async () => {
+      heard(microphones());
+      return { success: true };
+    });
+    const first = hearOn();
+    await expect.poll(() => answerStart.mock.calls.length).toBe(2);
+    const second = hearOn();
+    answered.resolve({ success: true });
+    await Promise.all([first, second]);
+    expect([heard.mock.calls, microphones()]).toEqual([[[['ended', 'live']]], ['ended', 'ended', 'live']]);
+    expect(state()).toMatchObject({ isRecording: true, sessionExpectedCount: 5, userTouchedStepper: true });
   });
 
   it('gives way to another note only when the user says so', async () => {

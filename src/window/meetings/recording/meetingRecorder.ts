@@ -33,6 +33,16 @@ const RESTART_AFTER_MS = 2000;
 
 const NOTHING_STOPPED: MeetingRecordingStopResult = { diarizationSessionId: null, stopped: false };
 
+/** Who is expected may have changed since the start. */
+function speakersNow(): Partial<StartRecordingArgs> {
+  const { sessionDiarizationEnabled, sessionExpectedCount, userTouchedStepper } = getMeetingRecordingState();
+  return {
+    diarizationEnabled: sessionDiarizationEnabled,
+    expectedCount: sessionExpectedCount,
+    expectedCountIsExplicit: userTouchedStepper,
+  };
+}
+
 /** Runs a window's recordings one after the other, from however many places they are started and stopped. */
 export function createMeetingRecorder(needs: RecorderNeeds) {
   const finalizedListeners = new Set<(event: RecordingFinalizedEvent) => void>();
@@ -128,6 +138,8 @@ export function createMeetingRecorder(needs: RecorderNeeds) {
 
   /** What is said from now on goes into a new recording of the same note. With `hearsOn`, there was no break. */
   async function recordOn(sessionId: string, { hearsOn = false } = {}): Promise<void> {
+    // A start that is given up takes along what it has heard
+    if (hearsOn) await lastStep;
     const recording = current;
     if (recording?.sessionId !== sessionId) return;
     void logger.info('Recording on in the same note', { sessionId, hearsOn }, 'meeting');
@@ -137,7 +149,7 @@ export function createMeetingRecorder(needs: RecorderNeeds) {
     for (let start = 0; start < RESTARTS && !current; start++) {
       if (start > 0) await delay(RESTART_AFTER_MS);
       const former = hearsOn && start === 0 ? recording : null;
-      if (!current) await startRecording({ ...into, goesOn: true, clockBeganAt }, former);
+      if (!current) await startRecording({ ...into, ...speakersNow(), goesOn: true, clockBeganAt }, former);
       // Where nothing has followed it, nobody else would
       await former?.capture.close();
       if (getMeetingRecordingState().error === null) return;
