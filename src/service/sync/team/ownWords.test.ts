@@ -1,4 +1,5 @@
 import { expect, it } from 'vitest';
+import { parseAttendeeList } from '../../../shared/calendar/attendees.ts';
 import { meetingIdentityOf } from '../../../shared/meetings/llmTranscript.ts';
 import { parseTranscriptSegments } from '../../../shared/meetings/transcript/transcriptSegments.ts';
 import { isYouSegment } from '../../../shared/meetings/transcript/transcriptTurns.ts';
@@ -47,4 +48,28 @@ it('says "you" to each reader of a team’s meeting only for his own words', asy
     expect(meetingIdentityOf(device.note('Plan').participants).selfName).toBe('Ada');
   }
   expect([ada, ben, desk].flatMap((device) => device.notes())).toHaveLength(3);
+});
+
+it('has whoever recorded among the people whom he listed himself, and his words back from a teammate', async () => {
+  const { ada, ben, syncing } = await team();
+  const desk = await syncing(ADA);
+  const transcript = JSON.stringify(LINES);
+  const participants = JSON.stringify([{ email: 'ben@example.org', displayName: 'Ben', self: false }]);
+  ada.edit('Plan', { transcript, participants });
+  await settle(ada, ben, desk);
+  const { participants: seen } = ben.note('Plan');
+  expect(parseAttendeeList(seen).map(({ displayName }) => displayName)).toEqual(['Ben', 'Ada']);
+  expect([ada, desk].map((device) => device.note('Plan').participants)).toEqual([participants, participants]);
+
+  const [{ id = '' } = {}] = parseTranscriptSegments(ben.note('Plan').transcript);
+  for (const [speakerName, shown] of [
+    ['Cy', 'Cy'],
+    ['Ada', 'You'],
+  ] as const) {
+    await ben.bridge.correctNoteLines(ben.note('Plan').id, [{ id, speakerName, speakerLocked: true }]);
+    await settle(ben, ada, desk);
+    expect([ada, desk].map((device) => spoken(device)[0])).toEqual(
+      Array(2).fill(`${shown}: Shall we begin?`),
+    );
+  }
 });

@@ -3,6 +3,7 @@ import { type Fields, isRecord, parseJson, textOf } from '../../../shared/looseJ
 import {
   isTranscriptSpeakerLocked,
   type SpeakerLockFields,
+  TEAMMATE_PREFIXES,
   YOU_SPEAKER_KEY,
 } from '../../../shared/meetings/transcript/segmentFields.ts';
 import { summarySourceHash } from '../../../shared/notes/noteContentHash.ts';
@@ -11,21 +12,25 @@ import type { Person } from './teamTrust.ts';
 
 type Self = Pick<Person, 'userId' | 'name'>;
 
-/** Speaker ids, with the user's own: he himself, and his microphone before its voices were told apart. */
-const [USER, MICROPHONE] = ['user_', 'microphone_'];
+const { user: USER, microphone: MICROPHONE } = TEAMMATE_PREFIXES;
 
-/** Changes the entries of a list that a field holds as text. Any other text stays as it is. */
-function changeList(payload: Fields, field: string, change: (entry: Fields) => Fields): Fields {
+/** Changes the list that a field holds as text. Any other text stays as it is. */
+function changeList(payload: Fields, field: string, change: (entries: Fields[]) => Fields[]): Fields {
   const stored = textOf(payload[field]);
   const list = stored.startsWith('[') ? parseJson(stored) : null;
-  if (!Array.isArray(list)) return payload;
-  const entries = list.map((entry) => (isRecord(entry) ? change(entry) : entry));
-  const isChanged = entries.some((entry, index) => entry !== list[index]);
+  if (!Array.isArray(list) || !list.every(isRecord)) return payload;
+  const entries = change(list);
+  const isChanged = entries.length !== list.length || entries.some((entry, index) => entry !== list[index]);
   return isChanged ? { ...payload, [field]: JSON.stringify(entries) } : payload;
 }
 
-function changeNote(payload: Fields, line: (line: Fields) => Fields, attendee: (entry: Fields) => Fields) {
-  const changed = changeList(changeList(payload, 'transcript', line), 'participants', attendee);
+function changeNote(
+  payload: Fields,
+  line: (line: Fields) => Fields,
+  people: (attendees: Fields[], hasSpoken: boolean) => Fields[],
+): Fields {
+  const spoken = changeList(payload, 'transcript', (lines) => lines.map(line));
+  const changed = changeList(spoken, 'participants', (list) => people(list, spoken !== payload));
   const sourceOf = ({ content, transcript }: Fields) =>
     summarySourceHash(textOf(content), textOf(transcript));
   // A summary stays that of its transcript
@@ -47,11 +52,16 @@ const forTeam = (payload: Fields, { userId, name }: Self): Fields =>
       const speaker = (isUnheard ? MICROPHONE : USER) + userId;
       return { ...line, speaker, ...(!isNamed(line) && { speakerName: name }) };
     },
-    (attendee) => (attendee.self === true ? { ...attendee, self: false, user: userId } : attendee),
+    (attendees, hasSpoken) => {
+      const isKnown = attendees.length === 0 || attendees.some(({ self, user }) => self === true || user);
+      return isKnown || !hasSpoken
+        ? attendees.map((entry) => (entry.self === true ? { ...entry, self: false, user: userId } : entry))
+        : [...attendees, { email: null, displayName: name, responseStatus: null, self: false, user: userId }];
+    },
   );
 
 /** As its user has it on his own devices. */
-const forSelf = (payload: Fields, { userId }: Self): Fields =>
+const forSelf = (payload: Fields, { userId, name }: Self): Fields =>
   changeNote(
     payload,
     (line) => {
@@ -59,16 +69,21 @@ const forSelf = (payload: Fields, { userId }: Self): Fields =>
       const own: Record<string, unknown> = { ...line };
       if (line.speaker === USER + userId) own.speaker = YOU_SPEAKER_KEY;
       else delete own.speaker;
-      if (isNamed(line)) return own;
+      // Somebody else's by a teammate's hand, unless they were given back
+      if (isNamed(line) && line.speakerName !== name) return own;
       delete own.speakerName;
       // What a teammate's device takes any named voice for
       if (own.speakerStatus === 'confirmed') delete own.speakerStatus;
       return own;
     },
-    (entry) => {
-      const { user, ...attendee } = entry;
-      return user === userId ? { ...attendee, self: true } : entry;
-    },
+    (attendees) =>
+      attendees
+        // Uninvited, he has no address, and his own list goes without him
+        .filter(({ user, email }) => user !== userId || email)
+        .map((entry) => {
+          const { user, ...attendee } = entry;
+          return user === userId ? { ...attendee, self: true } : entry;
+        }),
   );
 
 /** Of a shared folder: what it seals is the team's, and what it opens this user's. */

@@ -14,6 +14,12 @@ export type StoredTranscriptSegment = Omit<TranscriptSegment, 'id'> & { id?: str
 /** The speaker id of the note's owner. */
 export const YOU_SPEAKER_KEY = 'you';
 
+/** Begin the speaker ids of a teammate who recorded: he himself, and his microphone before its voices were told apart. */
+export const TEAMMATE_PREFIXES = { user: 'user_', microphone: 'microphone_' };
+
+export const isTeammatesVoice = (speaker = ''): boolean =>
+  Object.values(TEAMMATE_PREFIXES).some((prefix) => speaker.startsWith(prefix));
+
 /** A larger stamp is epoch milliseconds; any other is seconds from the start of the note's audio. */
 export const EPOCH_THRESHOLD = 1e9;
 

@@ -1,5 +1,5 @@
 import { groupBy } from '../../groupBy.ts';
-import type { TranscriptSegment } from '../transcript/segmentFields.ts';
+import { isTeammatesVoice, type TranscriptSegment } from '../transcript/segmentFields.ts';
 import {
   applyTranscriptSpeakerPatch,
   lockTranscriptSpeaker,
@@ -15,11 +15,12 @@ const NO_SUGGESTION = { suggestedName: undefined, suggestedProfileId: undefined 
 
 /**
  * The voices of which most lines are this person's. Somebody who was given one turn by hand shares its voice with
- * another, and their name must not become that voice's.
+ * another, and their name must not become that voice's. A teammate who recorded has his own name.
  */
 export function ownVoices(entry: SpeakerRosterEntry, segments: Segments, names: SpeakerMappings): string[] {
   const byVoice = groupBy(segments, ({ speaker }) => speaker);
   return entry.speakerIds.filter((speakerId) => {
+    if (isTeammatesVoice(speakerId)) return false;
     const lines = byVoice.get(speakerId) ?? [];
     return lines.filter((line) => speakerKeyOf(line, names) === entry.key).length * 2 > lines.length;
   });

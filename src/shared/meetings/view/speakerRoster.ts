@@ -1,7 +1,12 @@
 import type { CalendarAttendee } from '../../bridge/calendarRecords.ts';
 import { groupBy } from '../../groupBy.ts';
 import type { Translate } from '../../translate.ts';
-import { hasGuessedVoice, type TranscriptSegment, YOU_SPEAKER_KEY } from '../transcript/segmentFields.ts';
+import {
+  hasGuessedVoice,
+  isTeammatesVoice,
+  type TranscriptSegment,
+  YOU_SPEAKER_KEY,
+} from '../transcript/segmentFields.ts';
 import { assignSpeakerColors, speakerColorVar } from '../transcript/speakerPalette.ts';
 import { speakerStats } from '../transcript/speakerStats.ts';
 import { resolveSegmentSpeakerName, type SpeakerMappings } from '../transcript/transcriptSegments.ts';
@@ -101,8 +106,9 @@ export const hasMultipleSpeakers = (roster: SpeakerRoster, turnCount: number): b
 export const canBeNamed = ({ isYou, speakerIds }: SpeakerRosterEntry): boolean =>
   !isYou && speakerIds.length > 0;
 
-/** Of a guessed voice, only a turn can be given a name. */
-export const canBeNamedAtOnce = (entry: SpeakerRosterEntry): boolean => canBeNamed(entry) && !entry.isGuess;
+/** Of a guessed voice, and of a teammate who recorded, only a turn can be given a name. */
+export const canBeNamedAtOnce = (entry: SpeakerRosterEntry): boolean =>
+  canBeNamed(entry) && !entry.isGuess && !entry.speakerIds.every(isTeammatesVoice);
 
 /** The saved person whose name a speaker has: of namesakes the one to whom the voice was given. */
 export function savedPersonOf(

@@ -3,6 +3,8 @@ import type { SpeakerCorrection } from '../../../shared/bridge/speakerRecords.ts
 import { correctionsOf, speakersOf } from '../../../shared/meetings/transcript/lineCorrections.ts';
 import {
   hasGuessedVoice,
+  isTeammatesVoice,
+  isTranscriptSpeakerLocked,
   type TranscriptSegment,
 } from '../../../shared/meetings/transcript/segmentFields.ts';
 import { speakerKeyOf, type TranscriptTurn } from '../../../shared/meetings/transcript/transcriptTurns.ts';
@@ -127,6 +129,8 @@ export function useSpeakerEdits({
     const isClicked = ({ id }: TranscriptSegment) => turn?.segmentIds.includes(id);
     if (turn && lines.some((line) => isClicked(line) && hasGuessedVoice(line)))
       return void (await editLines((segments) => nameTurn(segments, turn.segmentIds, choice.name)));
+    if (turn && lines.some((line) => isClicked(line) && isTeammatesVoice(line.speaker)))
+      return assign(new Set(turn.segmentIds), choice);
     // Given to somebody else by hand, they may stand in one turn with that one's own words
     const givenAway = lines.filter((line) => isClicked(line) && names[line.speaker ?? ''] === choice.name);
     if (givenAway.length > 0 && choice.name !== speaker.resolvedName)
@@ -138,7 +142,9 @@ export function useSpeakerEdits({
       (id) => isJoinedVoice(id) && lines.some((line) => isClicked(line) && line.speaker === id),
     );
     const isMeant = (id = '') => (slipped.length > 0 ? slipped.includes(id) : !turn || !isJoinedVoice(id));
-    const isTheirs = (segment: TranscriptSegment) => speakerKeyOf(segment, names) === speaker.key;
+    const isTheirs = (segment: TranscriptSegment) =>
+      speakerKeyOf(segment, names) === speaker.key &&
+      (!isTeammatesVoice(segment.speaker) || isTranscriptSpeakerLocked(segment));
     const former = lines.filter((line) => isTheirs(line) && isMeant(line.speaker));
     const isJoined = isNameOfAnother(choice.name, speaker, lines, names);
     const saysMore = former.some((line) => !isClicked(line));

@@ -166,6 +166,17 @@ test('words of the user can be given to whoever sat beside him, and taken back',
   await expect.poll(names).toEqual(['You', 'Speaker 1']);
 });
 
+test('of a teammate who recorded, single turns can be given to somebody else, and never all of his words', async () => {
+  const lines = JSON.parse(transcriptOf('user_a', 'speaker_0', 'user_a', 'speaker_0'));
+  for (const line of lines) if (line.speaker === 'user_a') line.speakerName = 'Ada';
+  const page = openNote({ transcript: JSON.stringify(lines) });
+  await name('Rename Speaker 1', 'Ben');
+  await userEvent.click(turn(2).getByRole('button', { name: 'Rename Ada' }));
+  await userEvent.keyboard('Cy{Enter}');
+  await expect.poll(names).toEqual(['Ada', 'Ben', 'Cy', 'Ben']);
+  expect(page.asked('setSpeakerMapping')).toMatchObject([['speaker_0', 'Ben', null, null, {}]]);
+});
+
 test('a name that is given during a recording goes into the lines of its note', async () => {
   const page = openNote({ transcript: transcriptOf('speaker_0') }, {}, { isRecording: true });
   await name('Rename Speaker 1', 'Bob');
