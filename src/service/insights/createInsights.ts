@@ -1,3 +1,4 @@
+import type { AccountState } from '../../shared/bridge/accountRecords.ts';
 import { homeMembers } from '../../shared/bridge/home.ts';
 import type { Platform } from '../../shared/platform.ts';
 import type { Hub } from '../core/hub/hub.ts';
@@ -7,6 +8,7 @@ import { openCalendarApp } from './openCalendarApp.ts';
 
 interface InsightsNeeds extends DigestSources {
   hub: Hub;
+  account: { getState(): Pick<AccountState, 'user'> };
   platform: Platform;
   /** Settles when the history has been counted, as far as it may be. */
   rebuildCounters(): Promise<void>;
@@ -21,7 +23,7 @@ async function loadInsights() {
 }
 
 /** Counts dictations, and works out what Home and Insights show, so that no transcript has to go to a window. */
-export function createInsights({ hub, platform, rebuildCounters, ...sources }: InsightsNeeds): void {
+export function createInsights({ hub, account, platform, rebuildCounters, ...sources }: InsightsNeeds): void {
   const { database } = sources;
   let insights: ReturnType<typeof loadInsights> | undefined;
   hub.handle(homeMembers, {
@@ -41,10 +43,12 @@ export function createInsights({ hub, platform, rebuildCounters, ...sources }: I
     getInsightsDigest: async (_window, request) => {
       insights ??= loadInsights();
       const [{ buildInsightsDigest, systemWords }] = await Promise.all([insights, rebuildCounters()]);
+      // A teammate's note lists the user as anybody else
+      const { user } = account.getState();
       return buildInsightsDigest(database, {
         range: request?.range,
         weekStartsOn: request?.weekStartsOn,
-        selfEmails: [...database.calendars.getSelfEmails()],
+        selfEmails: [...database.calendars.getSelfEmails(), ...(user?.email ? [user.email] : [])],
         dictionary: database.dictionary.getDictionary(),
         systemWords,
       });

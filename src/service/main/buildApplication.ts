@@ -128,7 +128,7 @@ export function buildApplication(given: Ground, scope: Scope) {
     }),
   );
   const { notes, rebuildCounters } = storage;
-  createInsights({ ...ground, noteCache, rebuildCounters });
+  createInsights({ ...ground, account, noteCache, rebuildCounters });
   const dictation = createDictation({ ...ground, speech, providers, storage }, scope);
   const { cloud } = dictation;
 
