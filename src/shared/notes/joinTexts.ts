@@ -140,3 +140,22 @@ export function joinTexts(before: string, winner: string, loser: string): Joined
     .join('');
   return { text, isLost };
 }
+
+/**
+ * What somebody has typed into a text, but for all that belongs to paragraphs which are gone from the given one: there it is as it was
+ * before, also where he has taken such words elsewhere.
+ */
+export function typedBesideGone(before: string, given: string, typed: string): string {
+  const [common, { lines }] = [read(before), read(typed)];
+  const standing = new Set(read(given).lines);
+  const gone = common.lines.filter((line) => !standing.has(line));
+  const owners = new Map(alignLines(common.lines, lines).map((place, index) => [place, common.lines[index]]));
+  let place = 0;
+  const spared = typed.split('\n').flatMap((line) => {
+    if (!line.trim()) return line;
+    const owner = owners.get(place++);
+    const isOfGone = gone.some((text) => text === owner || text.includes(line) || line.includes(text));
+    return isOfGone ? (owner ?? []) : line;
+  });
+  return spared.join('\n');
+}

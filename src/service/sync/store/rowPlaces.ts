@@ -1,4 +1,4 @@
-import { type Fields, isRecord } from '../../../shared/looseJson.ts';
+import { type Fields, isRecord, textOf } from '../../../shared/looseJson.ts';
 import type { Store } from '../../storage/store.ts';
 import { isWhole, PERSONAL, TOMBSTONE_HASH } from '../syncPayload.ts';
 import type { PulledRecord } from './pulledRecord.ts';
@@ -77,6 +77,17 @@ export class RowPlaces {
     if (!isRecord(movedTo) || !this.isOwn(movedTo)) return false;
     const isUnsent = records.find({ space: PERSONAL, kind, local_id })?.edited === 1;
     return isUnsent && rows.spaceOfRow({ kind, local_id }) === space;
+  }
+
+  /**
+   * This person's other device has given the note to a team, and somebody has written in it here after that was known, but before the
+   * team's version came. What he wrote over may hold what was taken out for the team.
+   */
+  isWrittenOverPrivate(pulled: PulledRecord, common: Fields): boolean {
+    const { rows, versions } = this.#ground;
+    return (
+      versions.isFromBefore(pulled) && spaceOf(rows.findFolder(textOf(common.folderId))) === pulled.space
+    );
   }
 
   /** Whoever has deleted the personal folder did not know of words that somebody has written in it, or of a note that he has put there. */

@@ -114,6 +114,18 @@ export class SpaceMoves {
       records.write(key, { dirty: 0 });
   }
 
+  /**
+   * The note lies with the team here, too. Where nobody has moved it here, its folder was shared before its last private version
+   * came, and what was typed over that one was not meant for the team.
+   */
+  confirmMove({ kind, local_id, space, payload }: RowVersion, effects: SyncEffects): void {
+    const { rows, records } = this.#ground;
+    const note = space === PERSONAL && payload?.movedTo ? rows.noteOf({ kind, local_id }) : null;
+    const edited = records.findEdited({ kind, local_id });
+    if (note && edited.length > 0 && edited.every((record) => record.space === PERSONAL))
+      this.#overruled.keepPrivate(note, effects);
+  }
+
   applyNoteMove(pulled: RowVersion, note: NoteRow, effects: SyncEffects): void {
     const { places } = this.#ground;
     const { space, payload } = pulled;

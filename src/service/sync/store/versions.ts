@@ -89,6 +89,13 @@ export class Versions {
     return newest === undefined || seen.includes(newest) || seen.length >= MOST_NAMES;
   }
 
+  /** Whether this device knows the row only as it was before the version's space had it, and has given it nothing. */
+  isFromBefore(version: RowVersion): boolean {
+    const found = this.#find(version);
+    const isSentHere = found?.sent && namesIn(version.payload?.seen).includes(found.sent);
+    return version.space !== PERSONAL && found?.space === PERSONAL && !isSentHere;
+  }
+
   /** The newest version that is not this device's alone, as that space has it. Null where none is known. */
   commonOf(note: NoteRow, space: string): Fields | null {
     const row = { kind: 'note', local_id: note.client_note_id } as const;

@@ -36,6 +36,33 @@ it.each(ownDays)(
   },
 );
 
+it('gives a team nothing of an old passage in which somebody wrote on before he had the note as it was shared', async () => {
+  const { ada, ben, cloud, recoveryKeys, syncing } = await team();
+  const desk = await syncing(ADA);
+  ada.write('Offer', BOTH, 'Later');
+  await settle(ada, desk);
+  ada.edit('Offer', { content: OFFER });
+  await ada.bridge.syncShareFolder(ada.folderId('Later'));
+  await ada.sync();
+  const { line } = desk;
+  let hasHeard = false;
+  desk.line = (send, asked) => {
+    hasHeard ||= asked.includes('/pull?since');
+    return hasHeard && asked.includes('/pull?space') ? Promise.reject(new Error('lost')) : send();
+  };
+  await desk.sync();
+  desk.line = line;
+  expect(desk.notes()).toContain(`Later/Offer: ${BOTH}`);
+  const typed = `${OFFER}\n\n${SECRET} Or to 50.\n\nCall them on Monday.`;
+  desk.edit('Offer', { content: typed });
+  await settle(desk, ada, ben);
+  for (const device of [desk, ada, ben])
+    expect(device.notes()).toContain(`Later/Offer: ${OFFER}\n\nCall them on Monday.`);
+  expect(desk.notes()).toContain(`(Personal/Offer (earlier version): ${typed})`);
+  const read = readByTeam(cloud, { email: BEN, recoveryKey: recoveryKeys.get(BEN) ?? '' });
+  expect(read).not.toContain('down to 60');
+});
+
 it('gives nobody what was deleted before he came to the team, or while he was out of it', async () => {
   const { cloud, ada, ben, syncing } = await team();
   const deleteSoon = async (title: string) => {
