@@ -198,6 +198,20 @@ it('knows that a browser which has looked at a text is still to paste it, howeve
   browser.stop();
 });
 
+it.each([
+  ['a field of the browser itself has taken', 'ask ask ask fetch ask', true],
+  ['a page without a field has left', 'ask ask fetch ask ask ask', false],
+  ['a page with keys of its own has left', 'ask fetch ask', false],
+])('knows a text that %s', async (_, steps, isRead) => {
+  const browser = await XServer.connect();
+  const reader = new SelectionReader(browser);
+  const { CLIPBOARD, TARGETS, UTF8_STRING } = browser.atoms;
+  await clipboard.lend('spoken', {});
+  for (const step of steps.split(' ')) await reader.read(CLIPBOARD, step === 'ask' ? TARGETS : UTF8_STRING);
+  expect(await clipboard.untilRead(100)).toBe(isRead);
+  browser.stop();
+});
+
 it('goes on waiting for a page that is at work', async () => {
   const browser = await XServer.connect();
   const reader = new SelectionReader(browser);

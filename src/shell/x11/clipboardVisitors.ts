@@ -12,14 +12,26 @@ import { reply, type XServer } from './server.ts';
 const REST_MS = 500;
 const LOOK_MS = 20;
 
+/** What one program has done at one of its windows. */
+interface Visit {
+  /** How often it has asked how the text is offered before it first fetched it, and since. */
+  askedBefore: number;
+  askedSince: number;
+  fetched: number;
+}
+
+/** Browsers look at a text, ask again how it is offered, and fetch it once more when their page comes to its paste. */
+const isComingBack = ({ fetched, askedSince }: Visit): boolean => fetched === 1 && askedSince > 0;
+
+/** A browser looks at once. Its own fields, as that for the address, ask first, and never come back. */
+const isForOwnField = ({ askedBefore, askedSince }: Visit): boolean => askedBefore > 1 && askedSince === 1;
+
 /** What other programs have done with the content that we last offered. */
 export class ClipboardVisitors extends EventEmitter<{ fetched: [by: Promise<ClipboardVisitor | null>] }> {
   readonly #server: XServer;
   readonly #owner: SelectionOwner;
-  /** The windows through which they have fetched it. */
-  #fetchers: number[] = [];
-  /** Browsers look at a text, ask again how it is offered, and fetch it once more when their page comes to its paste. */
-  #comingBack = new Set<number>();
+  /** By the window through which they came. */
+  readonly #visits = new Map<number, Visit>();
   #askedAt = 0;
   #successor: Promise<number | undefined> | undefined;
 
@@ -32,15 +44,16 @@ export class ClipboardVisitors extends EventEmitter<{ fetched: [by: Promise<Clip
     const marks = [atoms['x-kde-passwordManagerHint'], atoms['application/x-kde-syncselection']];
     owner.on('fetched', (target, window) => {
       if (marks.includes(target)) return;
-      this.#fetchers.push(window);
-      this.#comingBack.delete(window);
+      this.#visitOf(window).fetched++;
       this.#askedAt = Date.now();
       this.emit('fetched', this.#visitorAt(window));
     });
     owner.on('noticed', (selection, window) => {
       if (selection !== server.atoms.CLIPBOARD) return;
       this.#askedAt = Date.now();
-      if (this.#fetchers.filter((fetcher) => fetcher === window).length === 1) this.#comingBack.add(window);
+      const visit = this.#visitOf(window);
+      if (visit.fetched > 0) visit.askedSince++;
+      else visit.askedBefore++;
     });
     owner.on('lost', (selection) => {
       if (selection !== server.atoms.CLIPBOARD) return;
@@ -54,8 +67,7 @@ export class ClipboardVisitors extends EventEmitter<{ fetched: [by: Promise<Clip
   }
 
   forget(): void {
-    this.#fetchers = [];
-    this.#comingBack.clear();
+    this.#visits.clear();
     this.#successor = undefined;
   }
 
@@ -74,19 +86,28 @@ export class ClipboardVisitors extends EventEmitter<{ fetched: [by: Promise<Clip
     const end = Date.now() + limitMs;
     let busyAt: (() => number) | undefined;
     const isReading = async () => {
-      const isAwaited = this.#comingBack.size > 0;
-      if (isAwaited) busyAt ??= await this.#watchPage(end);
-      const lastSign = Math.max(this.#askedAt, isAwaited && busyAt ? busyAt() : 0);
+      const [awaited] = this.#awaited();
+      if (awaited) busyAt ??= await this.#watchPage(awaited[0], end);
+      const lastSign = Math.max(this.#askedAt, awaited && busyAt ? busyAt() : 0);
       // A browser that has come back reads on for a moment
       return Date.now() - lastSign < REST_MS && Date.now() < end + (busyAt ? busyMs : 0);
     };
     while (!this.#successor && (await isReading())) await delay(LOOK_MS);
-    return this.#successor !== undefined || this.#comingBack.size === 0;
+    return this.#successor !== undefined || this.#awaited().every(([, visit]) => isForOwnField(visit));
+  }
+
+  #visitOf(window: number): Visit {
+    const visit = this.#visits.get(window) ?? { askedBefore: 0, askedSince: 0, fetched: 0 };
+    this.#visits.set(window, visit);
+    return visit;
+  }
+
+  #awaited(): Array<[window: number, Visit]> {
+    return [...this.#visits].filter(([, visit]) => isComingBack(visit));
   }
 
   /** Whether one on another machine works nobody can see, so it counts as busy until the time is up. */
-  async #watchPage(end: number): Promise<() => number> {
-    const [window = 0] = this.#comingBack;
+  async #watchPage(window: number, end: number): Promise<() => number> {
     const program = await this.#server.processOf(window).catch(() => undefined);
     return program === undefined ? () => Math.min(Date.now(), end) : watchProgram(program);
   }
