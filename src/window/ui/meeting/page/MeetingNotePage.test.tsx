@@ -614,6 +614,13 @@ test("a click on the tab of the user's own text puts the caret behind it, and ke
   expect(document.activeElement).toBe(tab);
 });
 
+test('what is typed while a meeting is recorded, and nothing has the focus, goes into the notes', async () => {
+  openNote({ transcript: null }, {}, { isRecording: true });
+  expect(screen.queryByRole('textbox', { name: 'Note text' })).toBeNull();
+  fireEvent.keyDown(document.body, { key: 'M' });
+  expect(document.activeElement).toBe(screen.getByRole('textbox', { name: 'Note text' }));
+});
+
 test('a note with a summary opens on the moment that another view has asked for', async () => {
   requestNoteMoment({ noteId: noteId + 1, actionId: 'gone', start: 45 });
   openNote({}, {}, { enhancement: { content: 'Oak.', isStale: false, onChange: () => undefined } });

@@ -13,6 +13,8 @@ import { useWantedPlace } from '../../../notes/wantedPlace.ts';
 import { NoteChat } from '../../chat/NoteChat.tsx';
 import { Button } from '../../kit/controls/index.ts';
 import { SparklesIcon } from '../../kit/icons/index.ts';
+import { isFocusFree } from '../../kit/keys/freeFocus.ts';
+import { isLetterKey } from '../../kit/keys/isLetterKey.ts';
 import { LAYER } from '../../kit/layers.ts';
 import { MarkdownNoteEditor } from '../../notes/editor/MarkdownNoteEditor.tsx';
 import { awaitWords } from '../../notes/editor/textSession.ts';
@@ -112,8 +114,11 @@ function putCaretBehind(match: Range | null | undefined, editor: Editor): void {
   if (match) editor.commands.setTextSelection(editor.view.posAtDOM(match.endContainer, match.endOffset));
 }
 
-/** Where the keys go that were pressed before the page stood, and words for which no field has the focus. */
-function useTypedAhead({ note, tabs, find }: MeetingNote, editor: RefObject<Editor | null>): void {
+/** Where the keys go that were pressed before the page stood, and keys and words for which no field has the focus. */
+function useTypedAhead(
+  { note, tabs, find, showsStored }: MeetingNote,
+  editor: RefObject<Editor | null>,
+): void {
   const noteId = note.id;
   const tab = tabs.active;
   const isPlaceWanted = useWantedPlace(({ wanted }) => wanted?.noteId === noteId);
@@ -134,6 +139,15 @@ function useTypedAhead({ note, tabs, find }: MeetingNote, editor: RefObject<Edit
     if (isPlaceWanted) return;
     return offerText({ noteId, take: (...typed) => take(...typed), awaitWords: () => awaitOwnWords() });
   }, [noteId, isPlaceWanted]);
+  const followKey = useEffectEvent((event: KeyboardEvent) => {
+    // A meeting opens as it begins to be recorded, and whoever takes notes of it types at once
+    if (!showsStored && isLetterKey(event) && isFocusFree() && !document.querySelector(LAYER))
+      awaitOwnWords();
+  });
+  useEffect(() => {
+    addEventListener('keydown', followKey);
+    return () => removeEventListener('keydown', followKey);
+  }, []);
 }
 
 /** Takes the focus from a text, too: no text has a use of its own for it. Escape ends it also where a search began it. */
