@@ -289,6 +289,8 @@ export interface TranscriptMeta {
     /** Of a transcript whose rest still stands in the note. */
     lost?: LostInTranscript;
     isBack?: boolean;
+    /** In a team's folder: which of the note's versions there held them. */
+    seq?: number;
   };
   [other: string]: unknown;
 }

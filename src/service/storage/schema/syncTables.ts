@@ -124,7 +124,7 @@ export const syncTables: TableGroup = {
         edited INTEGER NOT NULL DEFAULT 0,
         marks INTEGER NOT NULL DEFAULT 0,
         PRIMARY KEY (space, kind, local_id)`,
-      added: { aside: 'INTEGER NOT NULL DEFAULT 0' },
+      added: { aside: 'INTEGER NOT NULL DEFAULT 0', since: 'INTEGER NOT NULL DEFAULT 0' },
     },
     sync_meta: { columns: 'key TEXT PRIMARY KEY, value TEXT' },
     // Holds a row only within a quiet operation. Triggers call no function of ours: other programs may write too.
@@ -186,6 +186,7 @@ export const syncTables: TableGroup = {
     }
     // An earlier version reads anew then what it remembers of each note
     db.exec("DELETE FROM sync_meta WHERE key = 'hasParts'");
+    if (joined.has('sync_records.since')) db.exec('UPDATE sync_records SET since = 1 WHERE seq > 0');
     if (joined.has('sync_versions'))
       db.exec(`
         INSERT INTO sync_versions (kind, local_id, names, space) SELECT 'note', local_id, '[]', r.space FROM sync_records r

@@ -20,6 +20,10 @@ import type { NoteRow } from './syncedRows.ts';
 /** One conflict after the other leaves one copy, as long as the text in it only grows. */
 const ACT = 'sync';
 
+/** Who could not read there by then is not to read it now. */
+const SAY_SEQ = `
+  UPDATE notes SET transcript_meta = json_insert(transcript_meta, '$.earlierOf.seq', ?) WHERE id = ?`;
+
 interface Conflict {
   note: NoteRow;
   /** Both as payloads. */
@@ -27,6 +31,8 @@ interface Conflict {
   winner: Fields;
   /** Where the loser was written. */
   space: string;
+  /** Of the version that held it there, or that it was written over. */
+  seq?: number | undefined;
   /** On this device. */
   isOwn?: boolean;
   /** The note goes to others, who are not to read it. */
@@ -58,7 +64,18 @@ export class OverruledTexts {
 
   /** What was written for a team its writer finds again there, whoever's device has met the conflict. */
   keep(
-    { note, loser, winner, space, isOwn, isPrivate = false, texts = NOTE_TEXTS, joined = [], lost }: Conflict,
+    {
+      note,
+      loser,
+      winner,
+      space,
+      seq,
+      isOwn,
+      isPrivate = false,
+      texts = NOTE_TEXTS,
+      joined = [],
+      lost,
+    }: Conflict,
     effects: SyncEffects,
   ): void {
     const { database } = this.#ground;
@@ -87,6 +104,7 @@ export class OverruledTexts {
         UPDATE notes SET client_note_id = ? WHERE id = ? AND EXISTS
           (SELECT 1 FROM sync_records WHERE kind = 'note' AND local_id = client_note_id AND body_hash = ?)`)
       .run(randomUUID(), copyId, TOMBSTONE_HASH);
+    if (seq && space !== PERSONAL) database.sql(SAY_SEQ).run(seq, copyId);
     if (names.includes('transcript')) replaceSpeakers(database, copyId, loser, effects);
     // A copy that has grown may meet an older version of itself
     this.#ground.records.markEditedNow(copyId);

@@ -67,7 +67,7 @@ export class PulledNotes {
       return 'settled';
     }
     // Whoever comes to a team later gets what its folder shows, not what was deleted from it before, whatever becomes of that
-    const isGone = payload.deletedAt && (!note || note.deleted_at);
+    const isGone = payload.deletedAt && !pulled.isShown && (!note || note.deleted_at);
     if (isGone && space !== PERSONAL && (records.isFirstPull(space) || this.#wasGone(pulled)))
       return 'settled';
     const reference = textOf(payload.folderId);
@@ -96,9 +96,11 @@ export class PulledNotes {
   #wasGone(pulled: RowVersion): boolean {
     const { rows, records, versions } = this.#needs;
     if (records.find(pulled)?.seq && !versions.standsIn(pulled)) return true;
-    const noteId = textOf(earlierOf(pulled.payload).noteId);
-    const isHere = [pulled.local_id, noteId].some((id) => rows.findNote(id) !== null);
-    return !isHere && noteId !== '' && this.#wasGone({ ...pulled, local_id: noteId, payload: null });
+    if (rows.findNote(pulled.local_id)) return false;
+    const { noteId, seq } = earlierOf(pulled.payload);
+    const note = { ...pulled, local_id: textOf(noteId), payload: null };
+    if (typeof seq === 'number' && records.wasBefore(note, seq)) return true;
+    return note.local_id !== '' && !rows.findNote(note.local_id) && this.#wasGone(note);
   }
 
   /** A note gets its 30 days in Recently deleted, whenever a teammate says that it was deleted, and a title that can be drawn. */

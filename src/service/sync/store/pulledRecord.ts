@@ -5,6 +5,8 @@ import type { RecordKey } from './syncRecords.ts';
 export interface RowVersion extends RecordKey {
   /** Null for a delete. */
   payload: SyncRecordPayload | null;
+  /** Its folder shows it there. Where the payload says otherwise, this person has deleted it here. */
+  isShown?: boolean;
 }
 
 /** One version from the cloud, opened and found to be what it was filed as. */

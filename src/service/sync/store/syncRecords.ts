@@ -47,6 +47,8 @@ export interface SyncRecord extends RecordKey, RecordState {
   marks: number;
   /** The version that came has not landed, and does once the row is out of its way. */
   aside: Flag;
+  /** The first version that stood here since this person could read there. Of what it was before he has nothing. */
+  since: number;
 }
 
 type RecordFields = Partial<Omit<SyncRecord, keyof RecordKey>>;
@@ -77,6 +79,7 @@ const UNSEEN = {
   edited: 0,
   marks: 0,
   aside: 0,
+  since: 0,
 };
 /** For devices that are in the middle of a pass when a key is rotated. */
 const OLD_KEY_GRACE_MS = 3_600_000;
@@ -131,8 +134,8 @@ export class SyncRecords {
     this.#store
       .sql(`
         INSERT OR REPLACE INTO sync_records
-          (space, kind, local_id, rid, seq, body_hash, dirty, changed_at, updated_at, edited, marks, aside)
-        VALUES (@space, @kind, @local_id, @rid, @seq, @body_hash, @dirty, @changed_at, @updated_at, @edited, @marks, @aside)`)
+          (space, kind, local_id, rid, seq, body_hash, dirty, changed_at, updated_at, edited, marks, aside, since)
+        VALUES (@space, @kind, @local_id, @rid, @seq, @body_hash, @dirty, @changed_at, @updated_at, @edited, @marks, @aside, @since)`)
       .run({
         ...UNSEEN,
         space: key.space,
@@ -141,6 +144,12 @@ export class SyncRecords {
         ...this.find(key),
         ...fields,
       });
+  }
+
+  /** Whether that version was replaced or deleted before this person could read there. */
+  wasBefore(key: RecordKey, seq: number): boolean {
+    const record = this.find(key);
+    return record !== null && record.seq > 0 && (record.since === 0 || seq < record.since);
   }
 
   delete(key: RecordKey): void {

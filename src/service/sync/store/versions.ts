@@ -156,6 +156,8 @@ export class Versions {
       common: isWrittenOn ? asStored(payload) : null,
       sent: null,
     });
+    const record = key.space === PERSONAL ? null : this.#records.find(key);
+    if (record?.since === 0) this.#records.write(key, { since: record.seq });
   }
 
   #find({ kind, local_id }: RowKey): StoredVersion | null {

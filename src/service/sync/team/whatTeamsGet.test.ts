@@ -88,23 +88,33 @@ it('gives nobody what was deleted before he came to the team, or while he was ou
   expect(cy.notes().join()).not.toContain('has left');
 });
 
-it('gives nobody what was deleted before he came, where somebody who was away writes over it', async () => {
-  const { ada, ben, syncing } = await team();
-  const desk = await syncing(ADA);
-  await settle(ada, desk, ben);
-  ben.edit('Plan', { content: 'Cy is the weaker one' });
-  ben.database.deletedNotes.deleteNotes([ben.note('Plan').id]);
-  await settle(ben, ada);
-  const cy = await syncing(CY);
-  await settle(ada, cy);
-  desk.edit('Plan', { content: 'second' });
-  await settle(desk, ada, ben, cy);
-  expect(ben.notes()).toEqual([
-    'Launch/Plan: second',
-    '(Launch/Plan (earlier version): Cy is the weaker one)',
-  ]);
-  expect(cy.notes()).toEqual(['Launch/Plan: second']);
-});
+it.each([
+  ['before he came', []],
+  ['while he was out', ['(Personal/Plan (earlier version): first)']],
+])(
+  'gives nobody what was deleted %s, where somebody who was away writes over it',
+  async (_when, ownWords) => {
+    const { ada, ben, cloud, syncing } = await team();
+    const desk = await syncing(ADA);
+    const guest = ownWords.length > 0 ? [await syncing(CY)] : [];
+    await settle(ada, desk, ben, ...guest);
+    cloud.removeMember(cloud.user(CY));
+    await settle(...guest);
+    ben.edit('Plan', { content: 'Cy is the weaker one' });
+    ben.database.deletedNotes.deleteNotes([ben.note('Plan').id]);
+    await settle(ben, ada);
+    cloud.teams[0]?.members.set(cloud.user(CY), 'member');
+    const cy = guest[0] ?? (await syncing(CY));
+    await settle(ada, cy);
+    desk.edit('Plan', { content: 'second' });
+    await settle(desk, ada, ben, cy);
+    expect(ben.notes()).toEqual([
+      'Launch/Plan: second',
+      '(Launch/Plan (earlier version): Cy is the weaker one)',
+    ]);
+    expect(cy.notes()).toEqual(['Launch/Plan: second', ...ownWords]);
+  },
+);
 
 it('gives nobody what was deleted while he was out, also where he had just deleted the empty folder', async () => {
   const { cloud, ada, ben } = await team();
