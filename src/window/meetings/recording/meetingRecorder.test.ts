@@ -202,6 +202,21 @@ describe('a recording', () => {
     expect(state()).toMatchObject({ isRecording: true, sessionExpectedCount: 5, userTouchedStepper: true });
   });
 
+  it('is over, and gets its title, also when its user stops it while it goes over to another provider', async () => {
+    const { recorder, start, answerStart } = windowWith();
+    const finalized = vi.fn();
+    recorder.onRecordingFinalized(finalized);
+    await start();
+    const answered = deferred<MeetingStartResult>();
+    answerStart.mockReturnValueOnce(answered.promise);
+    const next = recorder.recordOn(recorder.getActiveMeetingSessionId() ?? '', { hearsOn: true });
+    await expect.poll(() => answerStart.mock.calls.length).toBe(2);
+    const stop = recorder.stopMeetingRecording();
+    answered.resolve({ success: true });
+    await Promise.all([next, stop]);
+    expect([finalized.mock.calls.length, state().isRecording]).toEqual([1, false]);
+  });
+
   it('gives way to another note only when the user says so', async () => {
     const { recorder, start, askToSwitch, answerStart, sent } = windowWith();
     await start();

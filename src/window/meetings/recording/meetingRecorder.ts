@@ -152,7 +152,10 @@ export function createMeetingRecorder(needs: RecorderNeeds) {
       if (!current) await startRecording({ ...into, ...speakersNow(), goesOn: true, clockBeganAt }, former);
       // Where nothing has followed it, nobody else would
       await former?.capture.close();
-      if (getMeetingRecordingState().error === null) return;
+      if (getMeetingRecordingState().error !== null) continue;
+      // The user has stopped the next one before it had begun
+      if (!current && !latest?.isCommitted) tellFinalized(recording);
+      return;
     }
     if (!current) tellFinalized(recording);
   }
