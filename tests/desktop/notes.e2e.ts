@@ -114,6 +114,17 @@ it('a note is written, moved, found, deleted and restored', async () => {
   expect(stored('Camping')).toMatchObject({ isDeleted: 0, folder: 'Trips' });
 });
 
+it('a note that is deleted by mistake while it is recorded is recorded on after the undo', async () => {
+  await openNewNote('Interview');
+  await hands.click(button('Record'));
+  await button('Stop').waitFor();
+  await hands.click(row('Interview'));
+  await hands.keys('Delete');
+  await hands.click(button('Undo'));
+  await hands.click(button('Stop'));
+  await button('Record').waitFor();
+});
+
 it('keys and clicks stay with the note that was opened', async () => {
   const boxes = Array.from({ length: 60 }, (_, index) => `- [ ] book ${index}`).join('\n');
   await orvane.bridge.saveNote('Books', boxes);

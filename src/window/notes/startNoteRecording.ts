@@ -53,11 +53,19 @@ export async function handleMeetingRecordingRequest(
   if (!isUnderWay) await bridge.restoreFromMeetingMode();
 }
 
-/** A deleted note takes no more lines, and an undo is to bring back all that was said. */
-export async function stopRecordingBeforeDelete(isDeleted: (note: NoteItem) => boolean): Promise<void> {
+/**
+ * A deleted note takes no more lines, and an undo is to bring back all that was said. Answers what records on then: a note that
+ * was deleted by mistake belongs to a meeting that goes on.
+ */
+export async function stopRecordingBeforeDelete(
+  isDeleted: (note: NoteItem) => boolean,
+): Promise<() => Promise<void>> {
   const { isRecording, recordingStartedAt, recordingNoteId } = getMeetingRecordingState();
   // One that has just been stopped still saves its last words
-  if (recordingNoteId === null || (!isRecording && recordingStartedAt === null)) return;
-  const note = await bridge.getNote(recordingNoteId);
-  if (note && isDeleted(note)) await stopMeetingRecording();
+  const isUnderWay = isRecording || recordingStartedAt !== null;
+  const note = isUnderWay && recordingNoteId !== null ? await bridge.getNote(recordingNoteId) : null;
+  const wasStopped = note && isDeleted(note) && (await stopMeetingRecording()).stopped;
+  return async () => {
+    if (wasStopped && !getMeetingRecordingState().isRecording) await startRecordingForNote(note);
+  };
 }

@@ -41,16 +41,19 @@ export function useNoteCommands() {
   async function deleteNote(noteId: number): Promise<void> {
     // In Recently deleted it takes no more writes, and an undo is to bring back all that was typed
     await noteDrafts.flush();
-    await stopRecordingBeforeDelete(({ id }) => id === noteId);
+    const recordOn = await stopRecordingBeforeDelete(({ id }) => id === noteId);
     const title = titleOf(noteId);
     const wasOpen = getActiveNoteId() === noteId;
-    if (!(await attempt(bridge.deleteNote(noteId), 'notes.trash.couldNotMove'))) return;
+    if (!(await attempt(bridge.deleteNote(noteId), 'notes.trash.couldNotMove'))) return recordOn();
     offerUndo(t('notes.trash.moved', { title }), async () => {
       const restored = await attempt(bridge.restoreNote(noteId), 'notes.trash.couldNotRestore');
       void refreshViewCounts();
-      if (!restored?.note || !wasOpen) return;
-      openNoteInTree(restored.note);
-      typeInto(noteId, title);
+      if (!restored?.note) return;
+      if (wasOpen) {
+        openNoteInTree(restored.note);
+        typeInto(noteId, title);
+      }
+      await recordOn();
     });
   }
 

@@ -57,16 +57,19 @@ export function useFolderCommands(confirm: ShowConfirmDialog) {
         variant: 'destructive',
         async onConfirm() {
           await noteDrafts.flush();
-          await stopRecordingBeforeDelete(({ folder_id }) => folder_id === folder.id);
+          const recordOn = await stopRecordingBeforeDelete(({ folder_id }) => folder_id === folder.id);
           const deleted = await attempt(
             deleteFolderById(folder.id),
             'notes.folders.couldNotDelete',
             mutationErrorKey,
           );
-          const noteIds = deleted?.noteIds ?? [];
+          if (!deleted) return recordOn();
+          const { noteIds = [] } = deleted;
           // The first of them brings the folder back
           if (noteIds.length > 0)
-            offerUndo(t('notes.trash.moved', { title: folder.name }), () => bringBack(noteIds));
+            offerUndo(t('notes.trash.moved', { title: folder.name }), async () => {
+              if ((await bringBack(noteIds)) > 0) await recordOn();
+            });
         },
       });
     },
