@@ -614,11 +614,21 @@ test("a click on the tab of the user's own text puts the caret behind it, and ke
   expect(document.activeElement).toBe(tab);
 });
 
-test('what is typed while a meeting is recorded, and nothing has the focus, goes into the notes', async () => {
+test('what is typed while a meeting is recorded goes into the notes, also after a click beside them', async () => {
   openNote({ transcript: null }, {}, { isRecording: true });
-  expect(screen.queryByRole('textbox', { name: 'Note text' })).toBeNull();
-  fireEvent.keyDown(document.body, { key: 'M' });
-  expect(document.activeElement).toBe(screen.getByRole('textbox', { name: 'Note text' }));
+  const type = () => fireEvent.keyDown(document.activeElement ?? document.body, { key: 'M' });
+  const ownText = () => screen.queryByRole('textbox', { name: 'Note text' });
+  expect(ownText()).toBeNull();
+  type();
+  expect(document.activeElement).toBe(ownText());
+  await userEvent.click(screen.getByRole('tab', { name: 'Transcript' }));
+  expect(ownText()).toBeNull();
+  type();
+  expect(document.activeElement).toBe(ownText());
+  const title = screen.getByRole('textbox', { name: 'Meeting title' });
+  await userEvent.click(title);
+  type();
+  expect(document.activeElement).toBe(title);
 });
 
 test('a note with a summary opens on the moment that another view has asked for', async () => {

@@ -13,7 +13,7 @@ import { useWantedPlace } from '../../../notes/wantedPlace.ts';
 import { NoteChat } from '../../chat/NoteChat.tsx';
 import { Button } from '../../kit/controls/index.ts';
 import { SparklesIcon } from '../../kit/icons/index.ts';
-import { isFocusFree } from '../../kit/keys/freeFocus.ts';
+import { isEditableTarget } from '../../kit/keys/isEditableTarget.ts';
 import { isLetterKey } from '../../kit/keys/isLetterKey.ts';
 import { LAYER } from '../../kit/layers.ts';
 import { MarkdownNoteEditor } from '../../notes/editor/MarkdownNoteEditor.tsx';
@@ -114,6 +114,10 @@ function putCaretBehind(match: Range | null | undefined, editor: Editor): void {
   if (match) editor.commands.setTextSelection(editor.view.posAtDOM(match.endContainer, match.endOffset));
 }
 
+/** A tree has its own way with letters. Whatever else a click has left the focus on has no use for them. */
+const takesLetters = (target: EventTarget | null): boolean =>
+  isEditableTarget(target) || (target instanceof Element && target.closest('[role="tree"]') !== null);
+
 /** Where the keys go that were pressed before the page stood, and keys and words for which no field has the focus. */
 function useTypedAhead(
   { note, tabs, find, showsStored }: MeetingNote,
@@ -140,8 +144,8 @@ function useTypedAhead(
     return offerText({ noteId, take: (...typed) => take(...typed), awaitWords: () => awaitOwnWords() });
   }, [noteId, isPlaceWanted]);
   const followKey = useEffectEvent((event: KeyboardEvent) => {
-    // A meeting opens as it begins to be recorded, and whoever takes notes of it types at once
-    if (!showsStored && isLetterKey(event) && isFocusFree() && !document.querySelector(LAYER))
+    // Whoever takes notes of a meeting types at once when it opens, and while he reads what is being said
+    if (!showsStored && isLetterKey(event) && !takesLetters(event.target) && !document.querySelector(LAYER))
       awaitOwnWords();
   });
   useEffect(() => {
