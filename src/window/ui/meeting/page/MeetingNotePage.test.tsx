@@ -589,6 +589,18 @@ test('a resumed recording shows its earlier audio, and says why that cannot be r
   expect(screen.queryByRole('button', { name: 'Find in transcript', hidden: true })).toBeNull();
 });
 
+test('a click that plays leaves the space bar to pause, and a key stays where it was pressed', async () => {
+  openNote();
+  for (const name of [/^Play from \d/, 'Play from here']) {
+    const [button] = await screen.findAllByRole('button', { name });
+    await userEvent.click(button as HTMLElement);
+    expect(document.activeElement).toBe(document.body);
+    button?.focus();
+    await userEvent.keyboard('{Enter}');
+    expect(document.activeElement).toBe(button);
+  }
+});
+
 test('find walks its matches in a circle, and Escape takes the marks away', async () => {
   openNote();
   await userEvent.keyboard('{Control>}f{/Control}ÓAK{Shift>}{Enter}{/Shift}');

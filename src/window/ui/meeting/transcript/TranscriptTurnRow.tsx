@@ -53,6 +53,13 @@ interface TranscriptTurnRowProps extends ListTraits {
   flash: boolean;
 }
 
+/** The space bar pauses next. On a button that has kept the focus it would play from here again. */
+function playFrom({ detail, currentTarget }: MouseEvent<HTMLElement>, play: () => void): void {
+  const isByPointer = detail > 0;
+  if (isByPointer) currentTarget.blur();
+  play();
+}
+
 type TimeProps = Pick<ListTraits, 'handlers' | 'live' | 'whyUnplayable' | 'clock'> & { turn: TranscriptTurn };
 
 function StartTime({ turn, handlers, live, whyUnplayable, clock }: TimeProps) {
@@ -64,7 +71,7 @@ function StartTime({ turn, handlers, live, whyUnplayable, clock }: TimeProps) {
       type="button"
       className="turn-time kit-focusable"
       aria-label={t('notes.transcript.playFromAria', { time })}
-      onClick={() => handlers.onPlay(turn)}
+      onClick={(event) => playFrom(event, () => handlers.onPlay(turn))}
     >
       {time}
     </button>
@@ -125,7 +132,7 @@ function TurnTools({
           label={whyUnplayable ?? t(playing ? 'notes.transcript.pause' : 'notes.transcript.playFromHere')}
           disabled={whyUnplayable !== null}
           className="pointer-events-auto"
-          onClick={() => (playing ? handlers.onPause() : handlers.onPlay(turn))}
+          onClick={(event) => (playing ? handlers.onPause() : playFrom(event, () => handlers.onPlay(turn)))}
         >
           <PlayStateGlyph loading={loading} playing={playing} />
         </IconButton>
