@@ -26,6 +26,9 @@ function HeldKeys({ held }: { held: string }) {
   );
 }
 
+/** It opens below its row, which may be the last that a low window shows. */
+const showWhole = (panel: HTMLElement | null): void => panel?.scrollIntoView({ block: 'nearest' });
+
 interface ShortcutCapturePanelProps {
   slot: ShortcutSlot;
   /** Of the hotkey that is replaced; -1 adds one. */
@@ -49,6 +52,7 @@ export function ShortcutCapturePanel({ slot, index, onClose }: ShortcutCapturePa
 
   return (
     <div
+      ref={showWhole}
       data-keeps-escape
       className="kit-card-block bg-foreground/2"
       onKeyDownCapture={(event) => {

@@ -1,4 +1,4 @@
-import { useRef, useState } from 'react';
+import { useEffect, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { formatHotkeyLabel } from '../../../hotkeys/index.ts';
 import { CardRow, type CardRowProps } from '../../kit/cards/index.ts';
@@ -24,10 +24,17 @@ export function ShortcutSlotRow({ slot, addAs = 'square', ...row }: ShortcutSlot
   const add = { disabled: slot.busy, onClick: () => setIndex(ADDING) };
   const canAddAnother = slot.keys.length > 0 && slot.keys.length < slot.max;
 
+  const isReturning = useRef(false);
+  // The button that opened the panel may be gone, and the others take no focus before the service has answered
+  useEffect(() => {
+    if (!isReturning.current || index !== null || slot.busy) return;
+    isReturning.current = false;
+    controls.current?.querySelector('button')?.focus({ preventScroll: true });
+  });
+
   function close(): void {
+    isReturning.current = true;
     setIndex(null);
-    // Once the row shows its new hotkeys: the button that opened the panel may be gone.
-    requestAnimationFrame(() => controls.current?.querySelector('button')?.focus({ preventScroll: true }));
   }
 
   return (

@@ -73,6 +73,17 @@ it('empties a slot that may be empty, and resets dictation to its default', asyn
   expect(callsOf('registerMeetingHotkey')).toEqual([['']]);
 });
 
+it('lets Tab on to what removes a hotkey, and the keys go on where it was', async () => {
+  const { press, user } = showSettings('shortcuts', {
+    settings: { meetingKey: 'F7' },
+    answers: { registerMeetingHotkey: taken },
+  });
+  await press('Change F7');
+  await capturing();
+  await user.keyboard('{Tab}{Enter}');
+  await waitFor(() => expect(document.activeElement?.textContent).toBe('Set shortcut'));
+});
+
 it('leads whoever has a key to translate with, but no language to translate into, to where that is chosen', async () => {
   const { press } = showSettings('shortcuts', { settings: { translationKey: 'F7' } });
   await press('Pick a target language to activate the translation shortcut');

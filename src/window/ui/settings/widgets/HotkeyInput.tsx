@@ -1,4 +1,4 @@
-import { useEffect, useEffectEvent, useRef, useState } from 'react';
+import { type KeyboardEvent, useEffect, useEffectEvent, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { messageOf } from '../../../../shared/messageOf.ts';
 import { bridge } from '../../../bridge/index.ts';
@@ -9,6 +9,10 @@ import { usePanelShown } from '../../../panel/usePanelShown.ts';
 import { isFocusFree } from '../../kit/keys/freeFocus.ts';
 
 const CAPTURE_ERROR_CLEAR_MS = 4000;
+
+/** Only this key leads on to the buttons below, as one that removes the hotkey. */
+const isLeaving = ({ key, ctrlKey, altKey, metaKey }: KeyboardEvent): boolean =>
+  key === 'Tab' && !ctrlKey && !altKey && !metaKey;
 
 interface HotkeyInputProps {
   /** Gets a hotkey that `validate` had nothing against. */
@@ -148,7 +152,7 @@ export function HotkeyInput({
       onFocus={() => setHasFocus(true)}
       onBlur={() => setHasFocus(false)}
       onKeyDown={(event) => {
-        if (disabled) return;
+        if (disabled || isLeaving(event)) return;
         event.preventDefault();
         event.stopPropagation();
         onValidationError?.(null);
