@@ -258,6 +258,19 @@ test('words and a snippet are added by keys', async () => {
   });
 });
 
+test('an unfinished snippet takes none of the keys that lead to its tab', async () => {
+  serve({}, { snippets: [] });
+  show(<DictionaryView />);
+  const tab = await screen.findByRole('tab', { name: 'Snippets' });
+  await press('Snippets', 'tab');
+  await user.type(screen.getByPlaceholderText(/^Add a trigger/), 'cal{Enter}My calendar');
+  await user.click(screen.getByRole('tab', { name: 'Dictionary' }));
+  await user.keyboard('{ArrowRight}');
+  const text = await screen.findByDisplayValue('My calendar');
+  expect([document.activeElement, text.textContent]).toEqual([tab, 'My calendar']);
+  await press('Cancel');
+});
+
 test('a removed snippet is back in its place after "Undo"', async () => {
   const snippets = ['cal', 'sig', 'terms'].map((trigger) => ({ trigger, replacement: 'text' }));
   serve({}, { snippets });

@@ -36,6 +36,7 @@ interface ComposerProps {
   fieldRef: Ref<HTMLTextAreaElement>;
   replacement: string;
   canCreate: boolean;
+  autoFocus: boolean;
   onType(replacement: string): void;
   onCreate(): void;
   /** What was typed is still there when it opens again. */
@@ -43,13 +44,22 @@ interface ComposerProps {
   onCancel(): void;
 }
 
-function Composer({ fieldRef, replacement, canCreate, onType, onCreate, onLeave, onCancel }: ComposerProps) {
+function Composer({
+  fieldRef,
+  replacement,
+  canCreate,
+  onType,
+  onCreate,
+  onLeave,
+  onCancel,
+  ...props
+}: ComposerProps) {
   const { t } = useTranslation();
   return (
     <Card className="flex flex-col gap-2.5 p-3">
       <Textarea
         ref={fieldRef}
-        autoFocus
+        {...props}
         dir="auto"
         rows={4}
         aria-label={t('dictionary.snippets.replacementLabel')}
@@ -57,7 +67,7 @@ function Composer({ fieldRef, replacement, canCreate, onType, onCreate, onLeave,
         value={replacement}
         onChange={({ target }) => onType(target.value)}
         onKeyDown={(event) => {
-          if (event.key === 'Escape') onLeave();
+          if (event.key === 'Escape' && !event.nativeEvent.isComposing) onLeave();
           if (isEnter(event) && (event.metaKey || event.ctrlKey) && canCreate) onCreate();
         }}
       />
@@ -127,6 +137,7 @@ export function SnippetsPanel() {
   const { replacement = '' } = draft;
   const [trigger, setTrigger] = useState(draft.trigger ?? '');
   const [isComposing, setComposing] = useState(replacement !== '');
+  const [hasBegun, setBegun] = useState(false);
   const offerUndo = useUndoToast();
   const [edited, setEdited] = useState<Snippet | null>(null);
   const field = useRef<HTMLInputElement>(null);
@@ -142,6 +153,7 @@ export function SnippetsPanel() {
   };
   const compose = () => {
     setComposing(true);
+    setBegun(true);
     // It may be open already, after a change of the trigger
     replacementField.current?.focus();
   };
@@ -183,6 +195,8 @@ export function SnippetsPanel() {
       {isComposing && (
         <Composer
           fieldRef={replacementField}
+          // With the text of an earlier visit it would take the focus from the tab, and the keys meant for that
+          autoFocus={hasBegun}
           replacement={replacement}
           canCreate={canSaveSnippet(snippets, { trigger, replacement })}
           onType={(typed) => type({ trigger, replacement: typed })}
