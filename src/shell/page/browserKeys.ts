@@ -2,7 +2,8 @@ import type { PageKeyEvent, PageScope } from './pageScope.ts';
 
 /**
  * Keeps the browser's own keys (new tab, print, find, developer tools …) from doing anything in an application window.
- * The page gets every key first and may use it; what edits text stays. The others are reported, as in "Ctrl+Shift+R".
+ * The page gets every key first and may use it; what edits text or opens a context menu stays. The others are reported,
+ * as in "Ctrl+Shift+R".
  */
 export function silenceBrowserKeys(page: PageScope, report: (accelerator: string) => void): void {
   const browserKey = /^(F\d+|Browser.*|Launch.*)$/;
@@ -16,7 +17,9 @@ export function silenceBrowserKeys(page: PageScope, report: (accelerator: string
       !event.altKey &&
       !event.metaKey &&
       (event.shiftKey ? editingWithShift : editing).test(event.key);
-    if (event.defaultPrevented || !(browserKey.test(event.key) || (commands && !editsText))) return;
+    const opensMenu = event.key === 'F10' && event.shiftKey && !commands;
+    const isBrowsers = browserKey.test(event.key) || (commands && !editsText);
+    if (event.defaultPrevented || opensMenu || !isBrowsers) return;
     event.preventDefault();
     const held = { Command: event.metaKey, Ctrl: event.ctrlKey, Alt: event.altKey, Shift: event.shiftKey };
     const modifiers = Object.entries(held).flatMap(([name, isHeld]) => (isHeld ? name : []));
