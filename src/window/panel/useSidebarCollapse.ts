@@ -24,6 +24,7 @@ export function useSidebarCollapse() {
   /** The pointer still rests on the toggle that has just collapsed it. */
   const isPeekSuppressed = useRef(false);
   const element = useRef<HTMLElement>(null);
+  const toggleButton = useRef<HTMLButtonElement>(null);
   const hiding = useRef<ReturnType<typeof setTimeout>>(undefined);
   useEffect(() => () => clearTimeout(hiding.current), []);
 
@@ -33,6 +34,7 @@ export function useSidebarCollapse() {
   };
   return {
     element,
+    toggleButton,
     collapsed,
     peek: collapsed && peek,
     hidePeek,

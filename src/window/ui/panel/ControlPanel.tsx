@@ -71,6 +71,9 @@ export function ControlPanel() {
         onPointerLeave={sidebar.hidePeek}
         // It would cover what the keys reach next
         onBlur={({ relatedTarget }) => relatedTarget?.closest('.panel-card') && sidebar.hidePeek()}
+        onKeyDown={({ key, defaultPrevented }) => {
+          if (key === 'Escape' && !defaultPrevented && sidebar.peek) sidebar.toggleButton.current?.focus();
+        }}
       />
       <div className="panel-card">
         <ControlPanelHeader sidebar={sidebar} sidePanel={sidePanel} />

@@ -28,6 +28,7 @@ export function ControlPanelHeader({ sidebar, sidePanel }: ControlPanelHeaderPro
       ) : (
         <>
           <IconButton
+            ref={sidebar.toggleButton}
             label={sidebar.collapsed ? t('sidebar.expand') : t('sidebar.collapse')}
             // Above the sidebar that peeks out, which would otherwise cover the way to bring it back
             className="relative z-40 [anchor-name:--panel-sidebar-toggle]"
