@@ -28,7 +28,8 @@ export function NoteChatPanel({ ref, chat, place, isFloating, emptyText, onModeC
     if (!isFloating) return;
     // A menu or a dialog above it has used the key already
     const close = (event: KeyboardEvent) => {
-      if (event.key === 'Escape' && !event.defaultPrevented) onModeChange('hidden');
+      const { key, defaultPrevented, isComposing } = event;
+      if (key === 'Escape' && !defaultPrevented && !isComposing) onModeChange('hidden');
     };
     window.addEventListener('keydown', close);
     return () => window.removeEventListener('keydown', close);

@@ -44,7 +44,7 @@ export function SpeakerNameForm({ person, onBack, onSave }: SpeakerNameFormProps
         event.preventDefault();
         if (name) onSave(name);
       }}
-      onKeyDown={(event) => event.key === 'Escape' && onBack()}
+      onKeyDown={({ key, nativeEvent }) => key === 'Escape' && !nativeEvent.isComposing && onBack()}
     >
       <Label htmlFor={id}>{t('notes.speaker.nameLabel')}</Label>
       <Input

@@ -119,7 +119,7 @@ export function AssistantChatPanel({ panel, voiceState, isRecording, direction }
     void bridge.openPanelSettings('dictationAgent');
   }
   useWindowKeys((event) => {
-    if (event.key === 'Escape' && voiceState !== 'listening') lifecycle.handleEscape();
+    if (event.key === 'Escape' && !event.isComposing && voiceState !== 'listening') lifecycle.handleEscape();
     const copies = responseReady && copyKeyOf(event);
     const selected = copies === 'selection' && getSelectionInside(answer.current);
     if (selected || (copies === 'answer' && hasAnswer && panel.footerPhase === 'actions')) {
