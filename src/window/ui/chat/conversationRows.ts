@@ -24,7 +24,8 @@ export function formatCompactAge(timestamp: string, t: Translate, locale?: strin
   const minutes = Math.floor((now - date.getTime()) / 60_000);
   const hours = Math.floor(minutes / 60);
   const days = Math.floor(hours / 24);
-  if (minutes < 1) return `<${t('notes.list.minutesAgo', { count: 1 })}`;
+  // Some languages have a word before the figure
+  if (minutes < 1) return t('notes.list.minutesAgo', { count: 1 }).replace('1', '<1');
   if (hours < 1) return t('notes.list.minutesAgo', { count: minutes });
   if (days < 1) return t('notes.list.hoursAgo', { count: hours });
   return days < 7 ? t('notes.list.daysAgo', { count: days }) : formatShortDate(timestamp, locale);
