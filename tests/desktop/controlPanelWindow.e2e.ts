@@ -143,6 +143,21 @@ it('answers the keys of its menu, and zooms without the pill', async () => {
   await panel.locator('.kit-dialog').waitFor({ state: 'detached' });
 });
 
+it('opens the menu of a text by keys, which the text does not get meanwhile', async () => {
+  await hands.activate();
+  await hands.keys('ctrl+k');
+  const field = panel.getByRole('combobox');
+  await field.fill('Milk');
+  const layers = () => panel.locator('html > div').count();
+  const before = await layers();
+  await hands.keys('shift+F10');
+  await expect.poll(layers).toBe(before + 1);
+  await hands.keys('Up', 'Return');
+  await expect.poll(() => panel.evaluate('getSelection().toString()')).toBe('Milk');
+  await hands.keys('Escape');
+  await field.waitFor({ state: 'detached' });
+});
+
 it.each(['ctrl+w', 'alt+F4'])('goes to the tray at %s, and comes back as it was', async (keys) => {
   const own = await hands.bounds();
   await panel.evaluate('window.stayed = true');

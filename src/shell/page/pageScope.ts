@@ -23,6 +23,7 @@ export interface PageKeyEvent extends PageEvent {
   readonly metaKey: boolean;
   readonly shiftKey: boolean;
   getModifierState(name: 'AltGraph'): boolean;
+  stopImmediatePropagation(): void;
 }
 export interface PagePointerEvent extends PageEvent {
   readonly clientX: number;

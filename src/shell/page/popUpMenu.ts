@@ -1,4 +1,4 @@
-import type { PageScope } from './pageScope.ts';
+import type { PageElement, PageKeyEvent, PageScope } from './pageScope.ts';
 
 export interface PageMenuItem {
   label: string;
@@ -33,10 +33,25 @@ export function popUpMenu(
     page.removeEventListener('pointerdown', close);
     page.removeEventListener('blur', close);
     page.removeEventListener('resize', close);
-    page.removeEventListener('keydown', closeWithEscape);
+    page.removeEventListener('keydown', pressKey, { capture: true });
   };
-  const closeWithEscape = (event: { key: string }) => {
-    if (event.key === 'Escape') close();
+  const choices: { entry: PageElement; index: number }[] = [];
+  let marked = -1;
+  const mark = (next: number) => {
+    marked = (next + choices.length) % choices.length;
+    for (const { entry } of choices)
+      entry.style.cssText = entry === choices[marked]?.entry ? 'background: #8883' : '';
+  };
+  // The text behind it has the focus, and must not get the keys that are meant for the menu
+  const pressKey = (event: PageKeyEvent) => {
+    if (!['ArrowDown', 'ArrowUp', 'Enter', ' ', 'Escape'].includes(event.key)) return close();
+    event.preventDefault();
+    event.stopImmediatePropagation();
+    if (event.key === 'ArrowDown') return mark(marked + 1);
+    if (event.key === 'ArrowUp') return mark(Math.max(marked, 0) - 1);
+    close();
+    const chosen = event.key === 'Escape' ? undefined : choices[marked];
+    if (chosen) choose(chosen.index);
   };
   const menu = page.document.createElement('menu');
   items.forEach((item, index) => {
@@ -44,6 +59,7 @@ export function popUpMenu(
     if (!item.separator) {
       entry.textContent = `${item.checked ? '✓ ' : ''}${item.label}`;
       entry.disabled = !item.enabled;
+      if (item.enabled) choices.push({ entry, index });
       entry.addEventListener('click', () => {
         close();
         choose(index);
@@ -63,5 +79,5 @@ export function popUpMenu(
   page.addEventListener('pointerdown', close);
   page.addEventListener('blur', close);
   page.addEventListener('resize', close);
-  page.addEventListener('keydown', closeWithEscape);
+  page.addEventListener('keydown', pressKey, { capture: true });
 }
