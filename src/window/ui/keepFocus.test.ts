@@ -24,6 +24,19 @@ test('the focus of a button that goes away passes to what stands in its place', 
   expect(isFocusFree()).toBe(false);
 });
 
+test('after a click the space bar does not press what stands in the place of the button that is gone', async () => {
+  const next = document.querySelector<HTMLElement>('section > :last-child') ?? document.body;
+  const matches = next.matches.bind(next);
+  vi.spyOn(next, 'matches').mockImplementation((rule) => rule !== ':focus-visible' && matches(rule));
+  const focus = vi.spyOn(next, 'focus');
+  const button = document.querySelector<HTMLElement>('#download');
+  button?.focus();
+  button?.remove();
+  await untilSettled();
+  expect(focus).toHaveBeenCalledOnce();
+  expect([document.activeElement, isFocusFree()]).toEqual([document.body, true]);
+});
+
 test('a button that takes no press while it works has the focus again when it is done', async () => {
   const button = document.querySelector<HTMLButtonElement>('#download');
   if (!button) throw new Error('No button');

@@ -626,8 +626,11 @@ test("a click on the tab of the user's own text puts the caret behind it, and ke
   expect(document.activeElement).toBe(tab);
 });
 
-test('what is typed while a meeting is recorded goes into the notes, also after a click beside them', async () => {
-  openNote({ transcript: null }, {}, { isRecording: true });
+test.each([
+  ['while a meeting is recorded', { transcript: null }, { isRecording: true }],
+  ['after it', {}, {}],
+])('what is typed %s goes into the notes, also after a click beside them', async (_, note, recording) => {
+  openNote(note, {}, recording);
   const type = () => fireEvent.keyDown(document.activeElement ?? document.body, { key: 'M' });
   const ownText = () => screen.queryByRole('textbox', { name: 'Note text' });
   expect(ownText()).toBeNull();

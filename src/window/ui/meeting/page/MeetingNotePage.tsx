@@ -119,10 +119,7 @@ const takesLetters = (target: EventTarget | null): boolean =>
   isEditableTarget(target) || (target instanceof Element && target.closest('[role="tree"]') !== null);
 
 /** Where the keys go that were pressed before the page stood, and keys and words for which no field has the focus. */
-function useTypedAhead(
-  { note, tabs, find, showsStored }: MeetingNote,
-  editor: RefObject<Editor | null>,
-): void {
+function useTypedAhead({ note, tabs, find }: MeetingNote, editor: RefObject<Editor | null>): void {
   const noteId = note.id;
   const tab = tabs.active;
   const isPlaceWanted = useWantedPlace(({ wanted }) => wanted?.noteId === noteId);
@@ -144,9 +141,8 @@ function useTypedAhead(
     return offerText({ noteId, take: (...typed) => take(...typed), awaitWords: () => awaitOwnWords() });
   }, [noteId, isPlaceWanted]);
   const followKey = useEffectEvent((event: KeyboardEvent) => {
-    // Whoever takes notes of a meeting types at once when it opens, and while he reads what is being said
-    if (!showsStored && isLetterKey(event) && !takesLetters(event.target) && !document.querySelector(LAYER))
-      awaitOwnWords();
+    // Whoever takes notes of a meeting types at once when it opens, while he reads what is being said, and after the stop
+    if (isLetterKey(event) && !takesLetters(event.target) && !document.querySelector(LAYER)) awaitOwnWords();
   });
   useEffect(() => {
     addEventListener('keydown', followKey);
