@@ -202,6 +202,7 @@ it.each([
   ['a field of the browser itself has taken', 'ask ask ask fetch ask', true],
   ['a page without a field has left', 'ask ask fetch ask ask ask', false],
   ['a page with keys of its own has left', 'ask fetch ask', false],
+  ['a page is still to take', 'ask ask fetch ask', false],
 ])('knows a text that %s', async (_, steps, isRead) => {
   const browser = await XServer.connect();
   const reader = new SelectionReader(browser);

@@ -23,8 +23,12 @@ interface Visit {
 /** Browsers look at a text, ask again how it is offered, and fetch it once more when their page comes to its paste. */
 const isComingBack = ({ fetched, askedSince }: Visit): boolean => fetched === 1 && askedSince > 0;
 
-/** A browser looks at once. Its own fields, as that for the address, ask first, and never come back. */
-const isForOwnField = ({ askedBefore, askedSince }: Visit): boolean => askedBefore > 1 && askedSince === 1;
+/** Once for its own look, and once for a page that is still to take the text. */
+const ASKS_FOR_PAGE = 2;
+
+/** The own fields of a browser, as that for the address, ask more often before they fetch a text, and never come back. */
+const isForOwnField = ({ askedBefore, askedSince }: Visit): boolean =>
+  askedBefore > ASKS_FOR_PAGE && askedSince === 1;
 
 /** What other programs have done with the content that we last offered. */
 export class ClipboardVisitors extends EventEmitter<{ fetched: [by: Promise<ClipboardVisitor | null>] }> {
