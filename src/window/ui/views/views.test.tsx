@@ -258,7 +258,7 @@ test('words and a snippet are added by keys', async () => {
   });
 });
 
-test('an unfinished snippet takes none of the keys that lead to its tab', async () => {
+test('an unfinished snippet takes none of the keys that lead to its tab, and is written on at its end', async () => {
   serve({}, { snippets: [] });
   show(<DictionaryView />);
   const tab = await screen.findByRole('tab', { name: 'Snippets' });
@@ -266,8 +266,10 @@ test('an unfinished snippet takes none of the keys that lead to its tab', async 
   await user.type(screen.getByPlaceholderText(/^Add a trigger/), 'cal{Enter}My calendar');
   await user.click(screen.getByRole('tab', { name: 'Dictionary' }));
   await user.keyboard('{ArrowRight}');
-  const text = await screen.findByDisplayValue('My calendar');
-  expect([document.activeElement, text.textContent]).toEqual([tab, 'My calendar']);
+  await screen.findByDisplayValue('My calendar');
+  expect(document.activeElement).toBe(tab);
+  await user.keyboard('{Tab}{Enter}: a.example');
+  screen.getByDisplayValue('My calendar: a.example');
   await press('Cancel');
 });
 

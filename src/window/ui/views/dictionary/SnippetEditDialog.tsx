@@ -12,6 +12,7 @@ import {
   DialogHeader,
   DialogTitle,
 } from '../../kit/dialogs/index.ts';
+import { writeOn } from '../../kit/keys/writeOn.ts';
 import { ErrorText } from '../../kit/texts/index.ts';
 
 const [TRIGGER_ID, REPLACEMENT_ID] = ['snippet-trigger', 'snippet-replacement'];
@@ -40,7 +41,7 @@ export function SnippetEditDialog({ snippet, snippets, onSave, onClose }: Snippe
       <DialogContent
         onOpenAutoFocus={(event) => {
           event.preventDefault();
-          replacementField.current?.focus();
+          writeOn(replacementField.current);
         }}
       >
         <DialogHeader>

@@ -1,4 +1,5 @@
 import { type Ref, useMemo, useRef, useState } from 'react';
+import { flushSync } from 'react-dom';
 import { useTranslation } from 'react-i18next';
 import type { Snippet } from '../../../../shared/bridge/dictionary.ts';
 import {
@@ -17,6 +18,7 @@ import { Card } from '../../kit/cards/index.ts';
 import { Button, Textarea } from '../../kit/controls/index.ts';
 import { EnterIcon } from '../../kit/icons/index.ts';
 import { isEnter } from '../../kit/keys/isEnter.ts';
+import { writeOn } from '../../kit/keys/writeOn.ts';
 import { KbdChip } from '../../kit/page/index.ts';
 import { VirtualRows } from '../../kit/scrolling/VirtualRows.tsx';
 import { ErrorText } from '../../kit/texts/index.ts';
@@ -36,7 +38,6 @@ interface ComposerProps {
   fieldRef: Ref<HTMLTextAreaElement>;
   replacement: string;
   canCreate: boolean;
-  autoFocus: boolean;
   onType(replacement: string): void;
   onCreate(): void;
   /** What was typed is still there when it opens again. */
@@ -44,22 +45,12 @@ interface ComposerProps {
   onCancel(): void;
 }
 
-function Composer({
-  fieldRef,
-  replacement,
-  canCreate,
-  onType,
-  onCreate,
-  onLeave,
-  onCancel,
-  ...props
-}: ComposerProps) {
+function Composer({ fieldRef, replacement, canCreate, onType, onCreate, onLeave, onCancel }: ComposerProps) {
   const { t } = useTranslation();
   return (
     <Card className="flex flex-col gap-2.5 p-3">
       <Textarea
         ref={fieldRef}
-        {...props}
         dir="auto"
         rows={4}
         aria-label={t('dictionary.snippets.replacementLabel')}
@@ -137,7 +128,6 @@ export function SnippetsPanel() {
   const { replacement = '' } = draft;
   const [trigger, setTrigger] = useState(draft.trigger ?? '');
   const [isComposing, setComposing] = useState(replacement !== '');
-  const [hasBegun, setBegun] = useState(false);
   const offerUndo = useUndoToast();
   const [edited, setEdited] = useState<Snippet | null>(null);
   const field = useRef<HTMLInputElement>(null);
@@ -152,10 +142,9 @@ export function SnippetsPanel() {
     keepDraft(typed.replacement ? { ...typed } : {});
   };
   const compose = () => {
-    setComposing(true);
-    setBegun(true);
-    // It may be open already, after a change of the trigger
-    replacementField.current?.focus();
+    // It may stand there already, with the text of an earlier visit
+    flushSync(() => setComposing(true));
+    writeOn(replacementField.current);
   };
   const closeComposer = () => {
     setComposing(false);
@@ -195,8 +184,6 @@ export function SnippetsPanel() {
       {isComposing && (
         <Composer
           fieldRef={replacementField}
-          // With the text of an earlier visit it would take the focus from the tab, and the keys meant for that
-          autoFocus={hasBegun}
           replacement={replacement}
           canCreate={canSaveSnippet(snippets, { trigger, replacement })}
           onType={(typed) => type({ trigger, replacement: typed })}
