@@ -75,7 +75,7 @@ function KeyHints({ hint }: Pick<SearchPaletteProps, 'hint'>) {
           <span className="ms-0.5">{text}</span>
         </span>
       ))}
-      {hint && <span className="ms-auto truncate">{hint}</span>}
+      {hint && <span className="ms-auto truncate max-sm:hidden">{hint}</span>}
     </div>
   );
 }
