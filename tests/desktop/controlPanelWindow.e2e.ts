@@ -1,7 +1,7 @@
 import { mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
-import { afterAll, beforeAll, expect, it } from 'vitest';
+import { afterAll, beforeAll, expect, it, onTestFinished } from 'vitest';
 import type { Point, Rect } from '../../src/shell/index.ts';
 import { startApplication } from './application.ts';
 import { type Hands, handsOn } from './hands.ts';
@@ -153,6 +153,20 @@ it('opens the menu of a text by keys, which the text does not get meanwhile', as
   await hands.keys('shift+F10');
   await expect.poll(layers).toBe(before + 1);
   await hands.keys('Up', 'Return');
+  await expect.poll(() => panel.evaluate('getSelection().toString()')).toBe('Milk');
+  await hands.keys('Escape');
+  await field.waitFor({ state: 'detached' });
+});
+
+it('knows its shortcuts and those of a text on a keyboard without Latin letters', async () => {
+  await desktop.run('setxkbmap', ['ru']);
+  onTestFinished(async () => void (await desktop.run('setxkbmap', ['us'])));
+  const [a, k] = ['38', '45']; // by their places, as no key has these letters
+  await hands.activate();
+  await hands.keys(`ctrl+${k}`);
+  const field = panel.getByRole('combobox');
+  await field.fill('Milk');
+  await hands.keys(`ctrl+${a}`);
   await expect.poll(() => panel.evaluate('getSelection().toString()')).toBe('Milk');
   await hands.keys('Escape');
   await field.waitFor({ state: 'detached' });

@@ -18,6 +18,7 @@ interface PageCanvas {
 }
 export interface PageKeyEvent extends PageEvent {
   readonly key: string;
+  readonly code: string;
   readonly ctrlKey: boolean;
   readonly altKey: boolean;
   readonly metaKey: boolean;

@@ -1,3 +1,4 @@
+import { latinKey } from '../../shared/hotkeys/latinKey.ts';
 import { DRAG_ZONE, NO_WINDOW_DRAG } from '../../shared/windows/titleBar.ts';
 import { silenceBrowserKeys } from './browserKeys.ts';
 import { offerFrameGrips } from './frameGrips.ts';
@@ -35,7 +36,7 @@ export const windowScript = inEachDocument(`
   page.${RECEIVER} = (${openPort})(page, (text) => send('${KIND.message}', text));
   page.${MENU} = (items, at) => (${popUpMenu})(page, items, at, (index) => send('${KIND.menuChoice}', index));
   (${reportContextMenus})(page, (request) => send('${KIND.contextMenu}', JSON.stringify(request)));
-  (${silenceBrowserKeys})(page, (accelerator) => send('${KIND.accelerator}', accelerator));
+  (${silenceBrowserKeys})(page, ${latinKey}, (accelerator) => send('${KIND.accelerator}', accelerator));
   (${refuseStrayFiles})(page);
   (${askBeforeClosing})(page);
 `);

@@ -1,5 +1,7 @@
 // The walk through the suggestions that wait for the user's word.
+
 import type { LabelLinkSnapshot, LabelReviewItem } from '../../shared/bridge/labelRecords.ts';
+import { latinKey } from '../../shared/hotkeys/latinKey.ts';
 
 /** Only `skipped` leaves the question open. */
 export type ReviewDecision = 'accepted' | 'dismissed' | 'skipped';
@@ -176,9 +178,10 @@ const KEY_COMMANDS: Partial<Record<string, ReviewCommand>> = {
 };
 
 export function reviewKeyAction(
-  event: Pick<KeyboardEvent, 'key' | 'ctrlKey' | 'metaKey' | 'altKey' | 'shiftKey'>,
+  event: Pick<KeyboardEvent, 'key' | 'ctrlKey' | 'metaKey' | 'altKey' | 'shiftKey'> & { code?: string },
 ): ReviewCommand | null {
-  const key = event.key.length === 1 ? event.key.toLowerCase() : event.key;
+  const pressed = latinKey(event);
+  const key = pressed.length === 1 ? pressed.toLowerCase() : pressed;
   if (event.altKey) return null;
   if (event.ctrlKey || event.metaKey) return key === 'z' && !event.shiftKey ? 'undo' : null;
   return KEY_COMMANDS[key] ?? null;
