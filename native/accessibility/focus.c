@@ -14,7 +14,7 @@ enum { MOST_PARTS = 2000, MOST_CHILDREN = 300, MOST_CHARACTERS = 50000, MOST_PAR
 enum { ACTIVE = 1 << 1, EDITABLE = 1 << 7, FOCUSED = 1 << 12, SHOWING = 1 << 25 };
 /* It makes its parts up when it is asked for them. */
 static const guint32 MANAGES_DESCENDANTS = 1u << 31;
-enum { MENU_BAR = 34, PASSWORD = 40, STATUS_BAR = 54, TOOL_BAR = 63, STATIC = 116 };
+enum { FILE_CHOOSER = 19, MENU_BAR = 34, PASSWORD = 40, STATUS_BAR = 54, TOOL_BAR = 63, STATIC = 116 };
 
 static const char accessible[] = "org.a11y.atspi.Accessible";
 static const char text[] = "org.a11y.atspi.Text";
@@ -251,6 +251,8 @@ guint32 process_of(const Element *element) {
   if (answer) g_variant_get(answer, "(u)", &process);
   return process;
 }
+
+bool is_file_dialog(const Element *window) { return role_of(window) == FILE_CHOOSER; }
 
 bool is_open_field(const Element *element) { return states_of(element) & EDITABLE && role_of(element) != PASSWORD; }
 

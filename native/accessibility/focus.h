@@ -18,6 +18,8 @@ guint32 silent_process(void);
 /* Whether the program that runs us started it, too. */
 bool is_own(const Element *window);
 bool find_focused(const Element *window, Element *focused);
+/* In which the user names a file, or looks for one. */
+bool is_file_dialog(const Element *window);
 /* 0 when it cannot be told. */
 guint32 process_of(const Element *element);
 /* The user can type into it, and what he types is no secret. */

@@ -21,7 +21,7 @@ int print_accessible_target(Display *display, const Request *request) {
   (void)display, (void)request;
   Element window;
   guint32 process = find_front(&window) ? process_of(&window) : 0;
-  if (process) printf("TARGET ATSPI %u\n", process);
+  if (process) printf("TARGET ATSPI %u\n%s", process, is_file_dialog(&window) ? "FILE_DIALOG\n" : "");
   else if ((process = silent_process())) printf("SILENT ATSPI %u\n", process);
   else return NOBODY_IN_FRONT;
   return 0;

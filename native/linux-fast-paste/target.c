@@ -94,6 +94,15 @@ Target find_target(Display *display, Window window) {
   return target;
 }
 
+/* GTK names its own so, in whichever program they are. */
+static bool is_file_dialog(Display *display, Window window) {
+  XTextProperty role = {0};
+  XGetTextProperty(display, window, &role, XInternAtom(display, "WM_WINDOW_ROLE", False));
+  bool is_it = role.value && !strcmp((char *)role.value, "GtkFileChooserDialog");
+  if (role.value) XFree(role.value);
+  return is_it;
+}
+
 int print_active_window(Display *display, const Request *request) {
   (void)request;
   Target target = find_target(display, None);
@@ -101,5 +110,6 @@ int print_active_window(Display *display, const Request *request) {
   printf("WINDOW %lu\n", target.window);
   if (*target.class) printf("CLASS %s\n", target.class);
   if (target.pid) printf("PID %lu\n", target.pid);
+  if (is_file_dialog(display, target.window)) puts("FILE_DIALOG");
   return 0;
 }

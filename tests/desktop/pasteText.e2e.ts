@@ -59,6 +59,15 @@ it.each([1500, 8000])('waits with the old clipboard for a program that hangs for
   expect(await user.readText()).toBe('copied before');
 });
 
+it('knows the dialog in which a file gets its name', async () => {
+  await open('Mousepad', 'mousepad --disable-server "$1"', join(desktop.home, 'unnamed.txt'));
+  const shown = async () => [await windowInFront(), await desktop.run(HELPER, ['--atspi-target'])].join();
+  expect(await shown()).not.toContain('FILE_DIALOG');
+  await press('ctrl+shift+s');
+  await expect.poll(shown).toMatch(/FILE_DIALOG\n,.*\nFILE_DIALOG\n$/);
+  await press('Escape', 'ctrl+q');
+});
+
 it('takes no program for a terminal whose name merely holds that of one', async () => {
   const file = join(desktop.home, 'postman.txt');
   await open('Postman', 'zenity --class Postman --entry > "$1"', file);

@@ -4,8 +4,9 @@ import { processName } from '../target/processName.ts';
 /** All that anybody writes in these are names of files, and parts of them to look for. */
 const FILE_MANAGERS = /nautilus|nemo|thunar|caja|pcmanfm|dolphin|explorer\.exe/;
 
-export async function isFileManager(target: PasteTarget | null): Promise<boolean> {
+export async function takesFileName(target: PasteTarget | null): Promise<boolean> {
   if (!target || target.kind === 'mac-pid') return false;
+  if ('isFileDialog' in target) return true;
   return FILE_MANAGERS.test(target.kind === 'atspi-pid' ? await processName(target.id) : signatureOf(target));
 }
 

@@ -121,13 +121,14 @@ it('pastes nothing while the demo shows the text itself', async () => {
   expect([answer, pasteText.mock.calls]).toEqual([{ success: true, pasted: false }, []]);
 });
 
-it.each([
+it.each<[text: string, windowClass: string, expected: string, dialog?: { isFileDialog: true }]>([
   ['Holiday photos.', 'thunar thunar', 'Holiday photos'],
   ['And so on...', 'org.gnome.nautilus', 'And so on...'],
   ['Holiday photos.', 'org.kde.kate', 'Holiday photos. '],
-])('writes %j in %s as %j', async (text, windowClass, expected) => {
+  ['Holiday photos.', 'chromium', 'Holiday photos', { isFileDialog: true }],
+])('writes %j in %s as %j', async (text, windowClass, expected, dialog) => {
   const { needs, pasteText } = aRequest('linux');
-  needs.selection.settledTarget = async () => ({ kind: 'x11-window', id: '1', windowClass });
+  needs.selection.settledTarget = async () => ({ kind: 'x11-window', id: '1', windowClass, ...dialog });
   await pasteDictation(needs, text, {});
   expect(pasteText).toHaveBeenCalledWith(expected, expect.anything());
 });

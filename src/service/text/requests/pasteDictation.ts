@@ -10,7 +10,7 @@ import type { PasteOptions } from '../paste/pasteRequest.ts';
 import { PasteSimulationError } from '../paste/pasteSimulationError.ts';
 import type { SelectionManager } from '../selection/selectionManager.ts';
 import type { TextEditMonitor } from '../target/textEditMonitor.ts';
-import { isFileManager, withoutStop } from './fileNames.ts';
+import { takesFileName, withoutStop } from './fileNames.ts';
 import { isRestorablePasteTarget } from './restorablePasteTarget.ts';
 import { applySmartSpacing } from './smartSpacing.ts';
 
@@ -48,7 +48,7 @@ export async function pasteDictation(
     needs.windows().filter((window) => window !== options.sendingWindow),
     text,
   );
-  const isFileName = await isFileManager(await needs.selection.settledTarget());
+  const isFileName = await takesFileName(await needs.selection.settledTarget());
   const isName = isFileName || (await takesName(needs.windows()));
   const [before, behind] = isFileName ? ['', ''] : await lettersBesideCaret(needs.windows());
   const isPart = GOES_ON.test(behind) && !/\n\s*$/.test(text);

@@ -9,6 +9,7 @@ export interface ActiveWindow {
   pid: number | null;
   /** No program has the focus, so pressed keys would be lost. */
   isNobody?: true;
+  isFileDialog?: true;
 }
 
 /** On a busy machine too. Who is taken for another program gets no answer to what he has marked. */
@@ -29,12 +30,17 @@ export async function findActiveWindow(programs: OutsidePrograms): Promise<Activ
   return programs.commandExists('xdotool') ? askXdotool(programs) : unknownWindow;
 }
 
+/** Of what the helper tells about a window. */
+export const readFileDialog = (text: string): { isFileDialog?: true } =>
+  /^FILE_DIALOG$/m.test(text) ? { isFileDialog: true } : {};
+
 function readHelperAnswer(text: string): ActiveWindow {
   const value = (name: string) => new RegExp(`^${name} (.+)$`, 'm').exec(text)?.[1] ?? null;
   return {
     id: value('WINDOW'),
     windowClass: value('CLASS')?.toLowerCase() ?? null,
     pid: positive(value('PID')),
+    ...readFileDialog(text),
   };
 }
 

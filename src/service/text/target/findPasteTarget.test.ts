@@ -24,6 +24,13 @@ it.each<[string, Platform, Answers, Partial<LinuxSessionInfo> | undefined, objec
     undefined,
     { kind: 'x11-window', id: '9', windowClass: 'code' },
   ],
+  [
+    'by our helper, which knows a file dialog',
+    'linux',
+    { 'linux-fast-paste': { stdout: 'WINDOW 9\nCLASS Code\nFILE_DIALOG\n' } },
+    undefined,
+    { kind: 'x11-window', id: '9', windowClass: 'code', isFileDialog: true },
+  ],
   ['by xdotool', 'linux', { xdotool }, undefined, { kind: 'x11-window', id: '7', windowClass: 'xterm' }],
   [
     'by the accessibility bus on Wayland, where X11 may be out of date',
@@ -31,6 +38,13 @@ it.each<[string, Platform, Answers, Partial<LinuxSessionInfo> | undefined, objec
     { 'linux-fast-paste': { stdout: 'TARGET ATSPI 42\n' }, xdotool },
     { xwaylandAvailable: true },
     { kind: 'atspi-pid', id: '42' },
+  ],
+  [
+    'by the accessibility bus, which knows a file dialog',
+    'linux',
+    { 'linux-fast-paste': { stdout: 'TARGET ATSPI 42\nFILE_DIALOG\n' } },
+    { desktop: 'gnome' },
+    { kind: 'atspi-pid', id: '42', isFileDialog: true },
   ],
   [
     'by Hyprland',

@@ -3,7 +3,7 @@ import type { Logger } from '../../../shared/logger.ts';
 import type { Platform } from '../../../shared/platform.ts';
 import { type TextDesktop, textDesktopOf } from '../linuxDesktop.ts';
 import type { OutsidePrograms } from '../outsidePrograms.ts';
-import { findAccessibleProgram } from './accessibleProgram.ts';
+import { askAccessibleProgram } from './accessibleProgram.ts';
 import { findActiveWindow } from './activeWindow.ts';
 import { findHyprlandWindow } from './hyprlandWindow.ts';
 import { findKwinWindow } from './kwinWindow.ts';
@@ -44,13 +44,13 @@ async function findWindowsTarget({ programs }: FindTargetNeeds): Promise<Windows
 type Look = (needs: FindTargetNeeds) => Promise<PasteTarget | null>;
 
 const findX11Target: Look = async ({ programs }) => {
-  const { id, windowClass } = await findActiveWindow(programs);
-  return id === null ? null : { kind: 'x11-window', id, windowClass };
+  const { id, windowClass, isFileDialog } = await findActiveWindow(programs);
+  return id === null ? null : { kind: 'x11-window', id, windowClass, ...(isFileDialog && { isFileDialog }) };
 };
 
 const findAccessibleTarget: Look = async ({ programs }) => {
-  const id = await findAccessibleProgram(programs);
-  return id === null ? null : { kind: 'atspi-pid', id };
+  const { inFront: id, isFileDialog } = await askAccessibleProgram(programs);
+  return id === null ? null : { kind: 'atspi-pid', id, ...(isFileDialog && { isFileDialog }) };
 };
 
 const findKdeTarget: Look = async ({ logger }) => {

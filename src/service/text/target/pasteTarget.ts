@@ -9,7 +9,7 @@ export type PasteTarget =
       exeName: string | null;
       isTerminal: boolean;
     }
-  | { kind: 'x11-window'; id: string; windowClass: string | null }
+  | { kind: 'x11-window'; id: string; windowClass: string | null; isFileDialog?: true }
   | {
       kind: 'kde-window' | 'hyprland-window' | 'sway-window';
       id: string;
@@ -19,7 +19,7 @@ export type PasteTarget =
   /** GNOME and others name no native window, and not every program is on the accessibility bus: browsers seldom are. */
   | { kind: 'unnamed'; id: 'in front' }
   /** A process that the accessibility bus names. */
-  | { kind: 'atspi-pid'; id: string };
+  | { kind: 'atspi-pid'; id: string; isFileDialog?: true };
 
 export type WindowsTarget = Extract<PasteTarget, { kind: 'win-hwnd' }>;
 
