@@ -25,9 +25,9 @@ function useSettledQuery(typed: string): string {
 
 /** An Escape that no layer above the page has taken. */
 function useEscape(onEscape: () => void): void {
-  const hear = useEffectEvent(({ key, defaultPrevented, target }: KeyboardEvent) => {
+  const hear = useEffectEvent(({ key, defaultPrevented, isComposing, target }: KeyboardEvent) => {
     const isInLayer = target instanceof Element && target.closest(LAYER);
-    if (key === 'Escape' && !defaultPrevented && !isInLayer) onEscape();
+    if (key === 'Escape' && !defaultPrevented && !isComposing && !isInLayer) onEscape();
   });
   useEffect(() => {
     const listen = (event: KeyboardEvent) => hear(event);

@@ -112,7 +112,7 @@ export function LabelReviewView({ labelId }: { labelId: number | null }) {
   }, [status, hasQuestion, adding]);
 
   function pressKey(event: KeyboardEvent): void {
-    if (adding && event.key === 'Escape') review.endAdding();
+    if (adding && event.key === 'Escape' && !event.nativeEvent.isComposing) review.endAdding();
     const command = !adding && reviewKeyAction(event);
     if (!command || (event.key === 'Enter' && event.target instanceof HTMLButtonElement)) return;
     event.preventDefault();
