@@ -63,8 +63,7 @@ export function BookProgressLine({ days }: Pick<InsightsDigest, 'days'>) {
             className={`absolute -top-1 border-e pe-1.5 ${index % 2 ? 'pt-7' : 'pt-2.5'} ${isPassed ? 'border-foreground/60' : 'border-border-hover'}`}
             style={{ insetInlineEnd: percent(1 - mark.position) }}
           >
-            <i>{localTitle(title)}</i>{' '}
-            {words.toLocaleString(locale, { notation: 'compact', maximumFractionDigits: 0 })}
+            <i>{localTitle(title)}</i> {words.toLocaleString(locale, { notation: 'compact' })}
           </span>
         ))}
         <b className={`-top-6 font-semibold text-foreground tabular-nums ${CENTRED}`} style={here}>
