@@ -120,7 +120,9 @@ it('a note that is deleted by mistake while it is recorded is recorded on after 
   await button('Stop').waitFor();
   await hands.click(row('Interview'));
   await hands.keys('Delete');
-  await hands.click(button('Undo'));
+  // That of the test before may still be offered
+  const notice = panel.locator('.toast-slot').filter({ hasText: 'Interview' });
+  await hands.click(notice.getByRole('button', { name: 'Undo' }));
   await hands.click(button('Stop'));
   await button('Record').waitFor();
 });
