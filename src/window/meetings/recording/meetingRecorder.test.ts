@@ -167,6 +167,8 @@ describe('a recording', () => {
   });
 
   it('hears on in the same note while somebody else begins to write it down', async () => {
+    // The real clocks differ by parts of a millisecond
+    vi.useFakeTimers({ now: EPOCH + 100_000, shouldAdvanceTime: true });
     const { recorder, start, answerStart, devices } = windowWith();
     const finalized = vi.fn();
     recorder.onRecordingFinalized(finalized);
