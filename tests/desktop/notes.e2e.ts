@@ -178,7 +178,8 @@ it('takes dead keys, an input method and the clipboard, by keys and by its menu'
 
   await orvane.bridge.writeClipboard('**pasted**');
   const line = await hands.placeOf(text().locator('p').first());
-  await hands.click(line);
+  // A second click where it was clicked to open it may count as a double one
+  await hands.click({ ...line, x: line.x + 40 });
   await expect.poll(() => panel.evaluate('getSelection().isCollapsed')).toBe(true);
   await hands.keys('End');
   await expect.poll(() => panel.evaluate('getSelection().focusOffset')).toBe('café 你好'.length);

@@ -64,8 +64,10 @@ export async function stopRecordingBeforeDelete(
   // One that has just been stopped still saves its last words
   const isUnderWay = isRecording || recordingStartedAt !== null;
   const note = isUnderWay && recordingNoteId !== null ? await bridge.getNote(recordingNoteId) : null;
-  const wasStopped = note && isDeleted(note) && (await stopMeetingRecording()).stopped;
+  const isEnded = note !== null && isDeleted(note);
+  if (isEnded) await stopMeetingRecording();
   return async () => {
-    if (wasStopped && !getMeetingRecordingState().isRecording) await startRecordingForNote(note);
+    // Also one that was still being set up
+    if (isEnded && isRecording && !getMeetingRecordingState().isRecording) await startRecordingForNote(note);
   };
 }
