@@ -82,7 +82,9 @@ it('erases what the user has said, set and downloaded, in the running applicatio
     mkdirSync(dirname(path), { recursive: true });
     writeFileSync(path, '');
   }
-  const readable = () => desktop.run('grep', ['-rl', 'Zyzzyva', join(desktop.home, DATA)]).catch(() => '');
+  // Files come and go meanwhile, which grep calls an error although it has searched all others
+  const search = `grep -rls Zyzzyva '${join(desktop.home, DATA)}' || true`;
+  const readable = () => desktop.run('sh', ['-c', search]);
   expect(await readable()).not.toBe('');
   const erased = await inPill(async () => [await orvane.cleanupApp(), localStorage.length]);
   expect(erased).toEqual([{ success: true, message: 'Cleanup completed', errors: [] }, 0]);
