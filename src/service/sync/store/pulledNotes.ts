@@ -8,6 +8,7 @@ import {
   textOrNull,
 } from '../../../shared/looseJson.ts';
 import { joinTranscripts } from '../../../shared/meetings/transcript/joinTranscripts.ts';
+import { earlierOf } from '../../../shared/notes/earlierOf.ts';
 import { NOTE_TEXTS } from '../../storage/notes/missedTexts.ts';
 import { columnsOf, ownersFields, type SyncedNote, speakersIn } from '../noteFields.ts';
 import { spokenIn } from '../noteParts.ts';
@@ -31,10 +32,6 @@ const INSERT = `
 /** Of all that a post-meeting pass writes. */
 const transcriptHash = (payload: Fields): string =>
   contentHash({ transcript: textOrNull(payload.transcript), speakers: speakersIn(payload) });
-
-/** Of replaced texts: the note that they stood in. Empty for any other note. */
-const earlierOf = (payload: Fields | null): Fields =>
-  fieldsOf(fieldsOf(parseJson(textOf(payload?.transcriptMeta))).earlierOf);
 
 interface PulledNotesNeeds extends StoreGround {
   folders: FolderWrites;
@@ -97,7 +94,7 @@ export class PulledNotes {
     const { rows, records, versions } = this.#needs;
     if (records.find(pulled)?.seq && !versions.standsIn(pulled)) return true;
     if (rows.findNote(pulled.local_id)) return false;
-    const { noteId, seq } = earlierOf(pulled.payload);
+    const { noteId, seq } = fieldsOf(earlierOf(pulled.payload?.transcriptMeta));
     const note = { ...pulled, local_id: textOf(noteId), payload: null };
     if (typeof seq === 'number' && records.wasBefore(note, seq)) return true;
     return note.local_id !== '' && !rows.findNote(note.local_id) && this.#wasGone(note);
@@ -210,7 +207,7 @@ export class PulledNotes {
   /** Another device has met a conflict, and kept what this one had sent last. */
   #noticeOverruled(keptId: number, payload: Fields, effects: SyncEffects): void {
     const { rows, records, versions } = this.#needs;
-    const { noteId, texts, title } = earlierOf(payload);
+    const { noteId, texts, title } = fieldsOf(earlierOf(payload.transcriptMeta));
     const note = payload.deletedAt ? rows.findNote(textOf(noteId)) : null;
     if (!note) return;
     const key = { space: rows.spaceOfNote(note), kind: 'note', local_id: note.client_note_id } as const;

@@ -12,6 +12,7 @@ import { classNames } from '../kit/classNames.ts';
 import { Button } from '../kit/controls/index.ts';
 import { ConfirmDialog } from '../kit/dialogs/index.ts';
 import { ArrowLeftIcon, ChatIcon } from '../kit/icons/index.ts';
+import { useWindowKeys } from '../kit/keys/useWindowKeys.ts';
 import { lazyPart } from '../kit/lazyPart.tsx';
 import { EmptyStateCard } from '../kit/page/index.ts';
 import { AssistantInput } from './AssistantInput.tsx';
@@ -34,16 +35,12 @@ async function listConversations(): Promise<ConversationPreview[]> {
 }
 
 function useNewChatKey(startNewChat: () => void): void {
-  const onKeyDown = useEffectEvent((event: KeyboardEvent) => {
+  useWindowKeys((event) => {
     const isCommand = bridge.getPlatform() === 'darwin' ? event.metaKey : event.ctrlKey;
     if (!isCommand || event.key !== 'n') return;
     event.preventDefault();
     startNewChat();
   });
-  useEffect(() => {
-    window.addEventListener('keydown', onKeyDown);
-    return () => window.removeEventListener('keydown', onKeyDown);
-  }, []);
 }
 
 const LAST_CHAT = 'lastChat';

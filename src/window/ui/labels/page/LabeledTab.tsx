@@ -1,10 +1,11 @@
-import { useEffect, useEffectEvent, useState } from 'react';
+import { useEffect, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { hasActiveLabelFilters, toLabelListFilters } from '../../../labels/page/labelFilters.ts';
 import { useLabelNoteDetails } from '../../../labels/page/useLabelNoteDetails.ts';
 import { useLabelNotesPage } from '../../../labels/page/useLabelNotesPage.ts';
 import { useNoteSelection } from '../../../labels/page/useNoteSelection.ts';
 import { TagIcon } from '../../kit/icons/index.ts';
+import { useWindowKeys } from '../../kit/keys/useWindowKeys.ts';
 import { LAYER } from '../../kit/layers.ts';
 import { EmptyStateCard } from '../../kit/page/index.ts';
 import { LoadMoreSentinel } from '../../notes/lists/LoadMoreSentinel.tsx';
@@ -25,15 +26,10 @@ function useSettledQuery(typed: string): string {
 
 /** An Escape that no layer above the page has taken. */
 function useEscape(onEscape: () => void): void {
-  const hear = useEffectEvent(({ key, defaultPrevented, isComposing, target }: KeyboardEvent) => {
+  useWindowKeys(({ key, defaultPrevented, isComposing, target }) => {
     const isInLayer = target instanceof Element && target.closest(LAYER);
     if (key === 'Escape' && !defaultPrevented && !isComposing && !isInLayer) onEscape();
   });
-  useEffect(() => {
-    const listen = (event: KeyboardEvent) => hear(event);
-    window.addEventListener('keydown', listen);
-    return () => window.removeEventListener('keydown', listen);
-  }, []);
 }
 
 export function LabeledTab({

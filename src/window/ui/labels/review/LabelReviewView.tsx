@@ -5,6 +5,7 @@ import { useLabelReview } from '../../../labels/useLabelReview.ts';
 import { closeLabelPane, openLabelPane } from '../../../notes/store/index.ts';
 import { Button, Progress } from '../../kit/controls/index.ts';
 import { ArrowLeftIcon, CheckIcon, WarningIcon } from '../../kit/icons/index.ts';
+import { isEscape } from '../../kit/keys/composedKeys.ts';
 import { EmptyStateCard } from '../../kit/page/index.ts';
 import { LabelDot } from '../LabelChip.tsx';
 import { LabelFilterChip } from '../LabelFilterChip.tsx';
@@ -112,7 +113,7 @@ export function LabelReviewView({ labelId }: { labelId: number | null }) {
   }, [status, hasQuestion, adding]);
 
   function pressKey(event: KeyboardEvent): void {
-    if (adding && event.key === 'Escape' && !event.nativeEvent.isComposing) review.endAdding();
+    if (adding && isEscape(event)) review.endAdding();
     const command = !adding && reviewKeyAction(event);
     if (!command || (event.key === 'Enter' && event.target instanceof HTMLButtonElement)) return;
     event.preventDefault();

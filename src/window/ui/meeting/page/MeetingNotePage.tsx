@@ -15,6 +15,7 @@ import { Button } from '../../kit/controls/index.ts';
 import { SparklesIcon } from '../../kit/icons/index.ts';
 import { isEditableTarget } from '../../kit/keys/isEditableTarget.ts';
 import { isLetterKey } from '../../kit/keys/isLetterKey.ts';
+import { useWindowKeys } from '../../kit/keys/useWindowKeys.ts';
 import { LAYER } from '../../kit/layers.ts';
 import { MarkdownNoteEditor } from '../../notes/editor/MarkdownNoteEditor.tsx';
 import { awaitWords } from '../../notes/editor/textSession.ts';
@@ -140,19 +141,15 @@ function useTypedAhead({ note, tabs, find }: MeetingNote, editor: RefObject<Edit
     if (isPlaceWanted) return;
     return offerText({ noteId, take: (...typed) => take(...typed), awaitWords: () => awaitOwnWords() });
   }, [noteId, isPlaceWanted]);
-  const followKey = useEffectEvent((event: KeyboardEvent) => {
+  useWindowKeys((event) => {
     // Whoever takes notes of a meeting types at once when it opens, while he reads what is being said, and after the stop
     if (isLetterKey(event) && !takesLetters(event.target) && !document.querySelector(LAYER)) awaitOwnWords();
   });
-  useEffect(() => {
-    addEventListener('keydown', followKey);
-    return () => removeEventListener('keydown', followKey);
-  }, []);
 }
 
 /** Takes the focus from a text, too: no text has a use of its own for it. Escape ends it also where a search began it. */
 function useFindKeys(onFind: () => void, onEnd: (() => void) | false): void {
-  const followKey = useEffectEvent((event: KeyboardEvent) => {
+  useWindowKeys((event) => {
     const isCommand = bridge.getPlatform() === 'darwin' ? event.metaKey : event.ctrlKey;
     const isIn = (place: string) => event.target instanceof Element && event.target.closest(place) !== null;
     if (onEnd && event.key === 'Escape' && !event.isComposing && isIn('.note-page')) onEnd();
@@ -160,10 +157,6 @@ function useFindKeys(onFind: () => void, onEnd: (() => void) | false): void {
     event.preventDefault();
     onFind();
   });
-  useEffect(() => {
-    addEventListener('keydown', followKey);
-    return () => removeEventListener('keydown', followKey);
-  }, []);
 }
 
 function PageColumn({ page }: { page: MeetingNote }) {

@@ -1,4 +1,4 @@
-import { useEffect, useEffectEvent, useState } from 'react';
+import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { TranscriptTurn } from '../../../../shared/meetings/transcript/transcriptTurns.ts';
 import { formatTranscriptLine, meetingStartEpochMs } from '../../../../shared/meetings/view/index.ts';
@@ -6,6 +6,7 @@ import { stretchOfTurn } from '../../../meetings/note/useNotePlayback.ts';
 import { useSteadyHandlers } from '../../../useSteadyHandlers.ts';
 import { Button } from '../../kit/controls/index.ts';
 import { MicrophoneIcon } from '../../kit/icons/index.ts';
+import { useWindowKeys } from '../../kit/keys/useWindowKeys.ts';
 import { LAYER } from '../../kit/layers.ts';
 import { EmptyStateCard } from '../../kit/page/index.ts';
 import { TranscriptBusyBanner } from '../reprocess/TranscriptBusyBanner.tsx';
@@ -24,7 +25,7 @@ const CONTROL =
 
 /** The space bar plays, wherever the focus has no use of its own for it. */
 function usePlayKey(onPlay: (() => void) | null): void {
-  const followKey = useEffectEvent((event: KeyboardEvent) => {
+  useWindowKeys((event) => {
     const isIn = (selector: string) =>
       event.target instanceof Element && event.target.closest(selector) !== null;
     const isCommand = event.metaKey || event.ctrlKey;
@@ -33,10 +34,6 @@ function usePlayKey(onPlay: (() => void) | null): void {
     event.preventDefault();
     onPlay();
   });
-  useEffect(() => {
-    addEventListener('keydown', followKey);
-    return () => removeEventListener('keydown', followKey);
-  }, []);
 }
 
 /** Nothing was recorded, or nobody wrote it down. */

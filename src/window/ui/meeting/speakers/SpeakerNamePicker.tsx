@@ -13,6 +13,7 @@ import {
 import { classNames } from '../../kit/classNames.ts';
 import { Button, Input, Label } from '../../kit/controls/index.ts';
 import { PlusIcon } from '../../kit/icons/index.ts';
+import { isEscape } from '../../kit/keys/composedKeys.ts';
 import { stepAround, useOptionKeys } from '../../kit/keys/useOptionKeys.ts';
 import { OptionRow, PopoverContent } from '../../kit/menus/index.ts';
 import './speakers.css';
@@ -44,7 +45,7 @@ export function SpeakerNameForm({ person, onBack, onSave }: SpeakerNameFormProps
         event.preventDefault();
         if (name) onSave(name);
       }}
-      onKeyDown={({ key, nativeEvent }) => key === 'Escape' && !nativeEvent.isComposing && onBack()}
+      onKeyDown={(event) => isEscape(event) && onBack()}
     >
       <Label htmlFor={id}>{t('notes.speaker.nameLabel')}</Label>
       <Input

@@ -1,8 +1,9 @@
 import { useEffect, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { DeletedNoteItem, NoteItem } from '../../../../shared/bridge/noteRecords.ts';
-import { fieldsOf, isText, parseJson } from '../../../../shared/looseJson.ts';
+import { fieldsOf, isText } from '../../../../shared/looseJson.ts';
 import { readableTranscript } from '../../../../shared/meetings/view/readableTranscript.ts';
+import { earlierOf } from '../../../../shared/notes/earlierOf.ts';
 import { bridge } from '../../../bridge/index.ts';
 import { listedName } from '../../../notes/listedName.ts';
 import { Button } from '../../kit/controls/index.ts';
@@ -27,7 +28,7 @@ function useNote(id: number): NoteItem | null | undefined {
 
 /** For a copy that has none of the note's texts: those still stand in it. */
 function replacedTitleOf({ transcript_meta }: NoteItem): string | undefined {
-  const { title } = fieldsOf(fieldsOf(parseJson(transcript_meta ?? '')).earlierOf);
+  const { title } = fieldsOf(earlierOf(transcript_meta));
   return isText(title) ? title : undefined;
 }
 

@@ -22,8 +22,8 @@ import type { OnboardingProgress } from '../../../onboarding/useOnboardingSessio
 import { flushPendingSecretWrites, useSettingsStore } from '../../../settings/index.ts';
 import { useKeysAreKept } from '../../../settings/useKeysAreKept.ts';
 import { Button } from '../../kit/controls/index.ts';
+import { isEnter } from '../../kit/keys/composedKeys.ts';
 import { isEditableTarget } from '../../kit/keys/isEditableTarget.ts';
-import { isEnter } from '../../kit/keys/isEnter.ts';
 import { Spinner } from '../../kit/page/index.ts';
 import { SuccessNote, WarningText } from '../../kit/texts/index.ts';
 import { ContinueButton, FooterSlotPortal, SkipButton } from '../frame/OnboardingShell.tsx';

@@ -1,4 +1,4 @@
-import { useEffect, useEffectEvent, useRef, useState } from 'react';
+import { useEffect, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { HorizontalDirection } from '../../../../shared/windows/pillPosition.ts';
 import { bridge } from '../../../bridge/index.ts';
@@ -15,6 +15,7 @@ import { useCopyFeedback } from '../../kit/clipboard/useCopyFeedback.ts';
 import { Button } from '../../kit/controls/Button.tsx';
 import { isEditableTarget } from '../../kit/keys/isEditableTarget.ts';
 import { isLetterKey } from '../../kit/keys/isLetterKey.ts';
+import { useWindowKeys } from '../../kit/keys/useWindowKeys.ts';
 import { Markdown } from '../../kit/texts/Markdown.tsx';
 import { resolveAssistantResponseReady } from '../presentation/assistantFooter.ts';
 import { AssistantFooter } from './AssistantFooter.tsx';
@@ -42,14 +43,6 @@ interface AssistantChatPanelProps {
   /** A dictation, too, may turn out to be a command. */
   isRecording: boolean;
   direction: HorizontalDirection;
-}
-
-function useWindowKeys(handle: (event: KeyboardEvent) => void): void {
-  const onKeyDown = useEffectEvent(handle);
-  useEffect(() => {
-    window.addEventListener('keydown', onKeyDown);
-    return () => window.removeEventListener('keydown', onKeyDown);
-  }, []);
 }
 
 /** The conversation with the assistant above the pill, one answer at a time. */

@@ -7,6 +7,7 @@ import { useTelemetryState } from '../../../telemetry/index.ts';
 import { useUpdateState } from '../../../updates/index.ts';
 import { classNames } from '../../kit/classNames.ts';
 import { CloseIcon, FindIcon } from '../../kit/icons/index.ts';
+import { isEscape } from '../../kit/keys/composedKeys.ts';
 import { stepWithin, useOptionKeys } from '../../kit/keys/useOptionKeys.ts';
 import type { SettingsTarget } from '../settingsNavigation.ts';
 import { SettingsButton, SettingsInput } from '../shared/index.ts';
@@ -78,7 +79,7 @@ export function useSettingsSearch(
 
   function steer(event: ReactKeyboardEvent): void {
     if (!isActive) return;
-    if (event.key === 'Escape' && !event.nativeEvent.isComposing) {
+    if (isEscape(event)) {
       event.preventDefault();
       change('');
     } else keys.field.onKeyDown(event);

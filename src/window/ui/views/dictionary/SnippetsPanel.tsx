@@ -17,7 +17,7 @@ import { getSettings, useSettingsStore } from '../../../settings/index.ts';
 import { Card } from '../../kit/cards/index.ts';
 import { Button, Textarea } from '../../kit/controls/index.ts';
 import { EnterIcon } from '../../kit/icons/index.ts';
-import { isEnter } from '../../kit/keys/isEnter.ts';
+import { isEnter, isEscape } from '../../kit/keys/composedKeys.ts';
 import { writeOn } from '../../kit/keys/writeOn.ts';
 import { KbdChip } from '../../kit/page/index.ts';
 import { VirtualRows } from '../../kit/scrolling/VirtualRows.tsx';
@@ -58,7 +58,7 @@ function Composer({ fieldRef, replacement, canCreate, onType, onCreate, onLeave,
         value={replacement}
         onChange={({ target }) => onType(target.value)}
         onKeyDown={(event) => {
-          if (event.key === 'Escape' && !event.nativeEvent.isComposing) onLeave();
+          if (isEscape(event)) onLeave();
           if (isEnter(event) && (event.metaKey || event.ctrlKey) && canCreate) onCreate();
         }}
       />

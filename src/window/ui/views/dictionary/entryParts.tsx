@@ -3,7 +3,7 @@ import type { ComponentProps, ReactNode } from 'react';
 import { useTranslation } from 'react-i18next';
 import { IconButton, Input } from '../../kit/controls/index.ts';
 import { CloseIcon, PencilIcon } from '../../kit/icons/index.ts';
-import { isEnter } from '../../kit/keys/isEnter.ts';
+import { isEnter } from '../../kit/keys/composedKeys.ts';
 import { onFirstClick } from '../../kit/onFirstClick.ts';
 
 export const entryHeight = (): number => 40;

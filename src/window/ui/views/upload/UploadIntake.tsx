@@ -8,7 +8,7 @@ import { IconTile } from '../../kit/cards/index.ts';
 import { classNames } from '../../kit/classNames.ts';
 import { Button, IconButton, Input, Textarea } from '../../kit/controls/index.ts';
 import { ArrowRightIcon, FileAudioIcon, LinkIcon, UploadIcon } from '../../kit/icons/index.ts';
-import { isEnter } from '../../kit/keys/isEnter.ts';
+import { isEnter } from '../../kit/keys/composedKeys.ts';
 import { onFirstClick } from '../../kit/onFirstClick.ts';
 
 interface UploadIntakeProps {
