@@ -118,13 +118,15 @@ export class PulledNotes {
       .all();
     for (const { local_id, payload, base_hash } of held) {
       const note = rows.findNote(local_id);
-      if (note && isTranscriptLocked(note.id)) continue;
+      const isLocked = note !== null && isTranscriptLocked(note.id);
+      // That a note is deleted is to go up at once: its folder may be shared next
+      if (isLocked && !note.deleted_at) continue;
       database.quietOperation('Error landing a pulled transcript', () => {
         const version = parseJson(payload);
         this.dropHeld(local_id);
         if (!note || !isRecord(version)) return;
         const standing = rows.noteFields(note);
-        const isRewritten = transcriptHash(standing) !== base_hash;
+        const isRewritten = isLocked || transcriptHash(standing) !== base_hash;
         this.#noteLanded(note, version, isRewritten);
         // It may have been private, in a note that others read by now
         const isPrivate = versions.spaceOf({ kind: 'note', local_id }) === PERSONAL;
