@@ -33,6 +33,13 @@ function useMicPermission(showAlertDialog?: ShowAlertDialog) {
     if (bridge.getPlatform() === 'darwin') void askSystem();
   }, []);
 
+  // What was missing may have been plugged in
+  useEffect(() => {
+    const forget = () => setError(null);
+    navigator.mediaDevices?.addEventListener('devicechange', forget);
+    return () => navigator.mediaDevices?.removeEventListener('devicechange', forget);
+  }, []);
+
   function fail(title: string, description: string): void {
     setError(description);
     showAlertDialog?.({ title, description });
