@@ -231,6 +231,14 @@ it('keeps the caret clear of the question field, and finds the beginning before 
     return line && question && line.y + line.height < question.y;
   };
   await expect.poll(isClear).toBe(true);
+  // There the head of the page has to make room as well
+  const { width, height } = await hands.bounds();
+  const resize = (low: number) => desktop.run('xdotool', ['windowsize', hands.window, `${width}`, `${low}`]);
+  await resize(460);
+  await expect.poll(() => panel.evaluate('innerHeight')).toBe(460);
+  await hands.type('last');
+  await expect.poll(isClear).toBe(true);
+  await resize(height);
   await hands.keys('ctrl+Home');
   await hands.type('The ');
   await expect.poll(() => stored('Long')?.content).toMatch(/^- \[ \] The first/);

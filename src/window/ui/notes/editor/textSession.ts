@@ -27,12 +27,16 @@ interface TextHost {
 /** The editor's own way to bring the caret into view knows nothing of what floats over the end of the page. */
 function scrollClear(view: EditorView): boolean {
   const pane = view.dom.closest('.note-pane');
-  if (!pane) return false;
-  const end =
-    pane.getBoundingClientRect().bottom - Number.parseFloat(getComputedStyle(pane).scrollPaddingBottom);
-  const hidden = view.coordsAtPos(view.state.selection.head).bottom - end;
-  if (!(hidden > 0)) return false;
-  pane.scrollTop += hidden;
+  const page = pane?.closest('.note-page');
+  if (!pane || !page) return false;
+  const inset = Number.parseFloat(getComputedStyle(pane).scrollPaddingBottom);
+  const hidden = () => {
+    const end = Math.min(...[page, pane].map((one) => one.getBoundingClientRect().bottom)) - inset;
+    return view.coordsAtPos(view.state.selection.head).bottom - end;
+  };
+  if (!(hidden() > 0)) return false;
+  // In a low window the pane reaches below the page, until the head has scrolled away
+  for (const scroller of [page, pane]) scroller.scrollTop += Math.max(0, hidden());
   return true;
 }
 
