@@ -195,6 +195,11 @@ test.each([
     '| Oak | 1   |\n| --- | --- |\n|     | 2   |\n| Ash |     |',
   ],
   [
+    'the caption',
+    '<table><caption>Wood <b>2027</b></caption><tr><td>Oak</td><td>1</td></tr><tr><td>Ash</td><td>2</td></tr></table>',
+    'Wood 2027\n\n| Oak | 1   |\n| --- | --- |\n| Ash | 2   |',
+  ],
+  [
     'a page that is laid out in a table',
     '<table><tr><td><h1>News</h1></td><td><table><tr><td>One</td></tr></table></td></tr></table>',
     'News\n\nOne',

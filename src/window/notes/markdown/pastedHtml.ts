@@ -41,7 +41,17 @@ function replaceByCells(table: HTMLTableElement): void {
   );
 }
 
+/** The rows alone would be kept. */
+function putCaptionAbove(table: HTMLTableElement): void {
+  const { caption } = table;
+  if (!caption?.textContent.trim()) return;
+  const line = table.ownerDocument.createElement('p');
+  line.append(...caption.childNodes);
+  table.before(line);
+}
+
 function replaceTable(table: HTMLTableElement): void {
+  putCaptionAbove(table);
   const grid = table.querySelector('table') ? [] : gridOf(table);
   const [line = []] = grid;
   if (line.length < 2) {
