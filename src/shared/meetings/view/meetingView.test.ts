@@ -147,6 +147,29 @@ test.each([
   expect(view.anchorPatch({ pins: [10], timelineAnchor: EPOCH }, anchor)).toEqual(patch);
 });
 
+test.each([
+  ['at a turn that has moved', [['b', 41, 'Call Ana']], ['a', 'b']],
+  ['in other words', [['b', 41, 'Give Ana a call']], ['a', 'b']],
+  ['no more, but another one later', [['b', 60, 'Write to Bo']], ['a']],
+  [
+    'as one of two',
+    [
+      ['b', 40, 'Phone Ana'],
+      ['c', 41, 'Write to Bo'],
+    ],
+    ['a'],
+  ],
+] as const)('an action that is ticked off and is found again %s', (_how, found, done) => {
+  const insights = { chapters: [], questions: [], transcriptHash: '', generatedAt: '' };
+  const before = [
+    { id: 'a', start: 40, text: 'Call Ana' },
+    { id: 'open', start: 90, text: 'Pay' },
+  ];
+  const actions = found.map(([id, start, text]) => ({ id, start, text }));
+  const meta = { insights: { ...insights, actions: before }, actionsDone: ['a'] };
+  expect(view.keepTicks([...actions, { id: 'later', start: 91, text: 'Pay it' }], meta)).toEqual(done);
+});
+
 describe('on turns', () => {
   const turns = turnsAt(10, 65.1, 65.7, 80);
 

@@ -91,3 +91,28 @@ export function anchorPatch(meta: TranscriptMeta, anchor: number | null): Transc
   const shift = anchorShiftSeconds(meta.timelineAnchor, anchor);
   return { ...(shift !== 0 && shiftMetaTimes(meta, shift)), timelineAnchor: anchor };
 }
+
+/** So far a pass moves the begin of a turn that it has heard anew. */
+const SAME_MOMENT_SECONDS = 5;
+
+/**
+ * The ids of the actions that are ticked off, once a model has looked for them again. It may find the same one in other
+ * words, and at a turn that has moved a little.
+ */
+export function keepTicks(
+  found: readonly MeetingAction[],
+  { insights, actionsDone = [] }: TranscriptMeta,
+): string[] {
+  const before = insights?.actions ?? [];
+  const without = (all: readonly MeetingAction[], others: readonly MeetingAction[]) =>
+    all.filter(({ id }) => others.every((other) => other.id !== id));
+  const [gone, added] = [without(before, found), without(found, before)];
+  const again = gone.flatMap((action) => {
+    if (!actionsDone.includes(action.id)) return [];
+    const saidThen = ({ start }: MeetingAction) => Math.abs(start - action.start) <= SAME_MOMENT_SECONDS;
+    const isAlone = [gone, added].every((actions) => actions.filter(saidThen).length === 1);
+    const same = added.find(({ text }) => text === action.text) ?? (isAlone && added.find(saidThen));
+    return same ? same.id : [];
+  });
+  return [...new Set([...actionsDone, ...again])];
+}

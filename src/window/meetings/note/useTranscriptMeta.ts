@@ -7,6 +7,7 @@ import {
   anchorShiftSeconds,
   buildTranscriptRows,
   chaptersByTurn,
+  keepTicks,
   mergeMetaPatch,
   parseTranscriptMeta,
   pinsByTurn,
@@ -73,7 +74,10 @@ export function useTranscriptMeta(
     /** They may come minutes later, when this page is gone and another has pinned more. */
     async saveInsights(insights: MeetingInsights): Promise<void> {
       const note = await bridge.getNote(noteId);
-      await send({ ...anchorPatch(parseTranscriptMeta(note?.transcript_meta), anchor), insights });
+      const before = parseTranscriptMeta(note?.transcript_meta);
+      const moved = anchorPatch(before, anchor);
+      const actionsDone = keepTicks(insights.actions, mergeMetaPatch(before, moved));
+      await send({ ...moved, insights, ...(actionsDone.length > 0 && { actionsDone }) });
     },
   };
 }

@@ -530,6 +530,25 @@ test('a text that is written stays where it is while its recording is put away',
   expect(countTabs()).toBe(3);
 });
 
+test('a model is asked for chapters once, and only after the pass, also where the sound is put away slowly', async () => {
+  vi.useFakeTimers({ shouldAdvanceTime: true });
+  onTestFinished(() => void vi.useRealTimers());
+  useSettingsStore.setState({ noteFormattingMode: 'local', noteFormattingModel: 'writer' });
+  onTestFinished(() => useSettingsStore.setState({ noteFormattingModel: '' }));
+  const ask = vi.spyOn(reasoningService, 'processText').mockResolvedValue('{"questions":["Why?"]}');
+  const status = { hasAudio: false, reprocessedAt: null, reprocessSkipped: null, reprocessing: false };
+  const arriving = { getMeetingAudioStatus: () => ({ ...status, isArriving: true }) };
+  const page = openNote({}, arriving, { isRecording: true });
+  page.rerender(<Page first={page.store({}).note} />);
+  expect(await screen.findAllByRole('button', { name: 'Finishing…' })).not.toEqual([]);
+  await act(() => vi.advanceTimersByTimeAsync(5000));
+  page.store({ transcript: transcriptOf('speaker_0') });
+  await page.tell({ state: 'done' });
+  await act(() => vi.advanceTimersByTimeAsync(5000));
+  await expect.poll(page.meta).toMatchObject({ insights: { questions: ['Why?'] } });
+  expect(ask.mock.calls.map(([words]) => words.includes('Line 1'))).toEqual([false]);
+});
+
 test('sound that could not be kept is not awaited for ever', async () => {
   vi.useFakeTimers({ shouldAdvanceTime: true });
   onTestFinished(() => void vi.useRealTimers());

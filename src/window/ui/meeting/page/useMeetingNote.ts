@@ -129,7 +129,8 @@ export function useMeetingNote({ note, isRecording, enhancement, actionStream }:
     hash: useMemo(() => transcriptHash(segments), [segments]),
     storedHash: marks.insights?.transcriptHash,
     isRecording,
-    hasAudio: pass.hasAudio,
+    // The pass will begin with it
+    hasAudio: pass.isSoundArriving ? null : pass.hasAudio,
     reprocessState: pass.state,
     reprocessing: pass.isRebuilding,
     save: marks.saveInsights,
