@@ -70,6 +70,8 @@ const neverAnswers: ReturnType<typeof startReasoning>['scripts'][number] = (_req
     signal?.addEventListener('abort', () => reject(signal.reason));
   });
 
+const UNANSWERED = { text: 'spoken', cleanupFailure: { messageKey: 'reasoning.errors.timedOut' } };
+
 const ABOUT_IT = { selectedContext: { text: 'Wordy', sourceMessageId: null } };
 const forPanel = (transcript: string, more?: object) => ({
   assistantConversation: { transcript, screenContext: null, ...more },
@@ -151,26 +153,31 @@ it('tells that the key of the chosen model is missing, and cleans up the next di
   expect(await say()).toEqual({ text: 'Spoken.' });
 });
 
-it.each([
-  ['after some minutes', async () => void (await vi.advanceTimersByTimeAsync(5 * 60_000))],
-  [
-    'of another model',
-    async ({ settings }: ReturnType<typeof dictation>) =>
-      settings.keep({ cleanupModel: 'openai/gpt-oss-120b' }),
-  ],
-])('waits once for a clean-up that never answers, and asks again %s', async (_when, change) => {
+it('waits once for a clean-up that never answers, and again for that of another model', async () => {
   vi.useFakeTimers();
   onTestFinished(() => void vi.useRealTimers());
-  const spoken = dictation('dictation', CLEANUP);
-  const { say, scripts, requests } = spoken;
+  const { say, scripts, settings } = dictation('dictation', CLEANUP);
   scripts.push(neverAnswers);
   const first = say();
   await vi.advanceTimersByTimeAsync(30_000);
-  const unanswered = { text: 'spoken', cleanupFailure: { messageKey: 'reasoning.errors.timedOut' } };
-  expect(await first).toMatchObject(unanswered);
-  expect([await say(), requests.length]).toMatchObject([unanswered, 1]);
-  await change(spoken);
+  expect(await first).toMatchObject(UNANSWERED);
+  settings.keep({ cleanupModel: 'openai/gpt-oss-120b' });
   expect(await say()).toEqual({ text: 'Spoken.' });
+});
+
+it('sends a clean-up that never answered the next dictations without a wait, and waits again once it answers', async () => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  const { say, scripts, requests } = dictation('dictation', CLEANUP);
+  scripts.push(neverAnswers, neverAnswers);
+  const first = say();
+  await vi.advanceTimersByTimeAsync(30_000);
+  expect([await first, await say(), await say()]).toMatchObject([UNANSWERED, UNANSWERED, UNANSWERED]);
+  expect(requests).toHaveLength(2);
+  await vi.advanceTimersByTimeAsync(30_000);
+  expect(await say()).toMatchObject(UNANSWERED);
+  await vi.advanceTimersByTimeAsync(0);
+  expect([await say(), requests.length]).toEqual([{ text: 'Spoken.' }, 4]);
 });
 
 it('tries a clean-up that is out of reach again and again for one dictation only, until it is back', async () => {
@@ -241,9 +248,8 @@ describe('a translation', () => {
     await vi.advanceTimersByTimeAsync(30_000);
     expect(await first).toEqual({ text: 'spoken', notices: ['failed'] });
     expect(await say()).toEqual({ text: 'spoken', notices: ['failed', 'failed'] });
-    expect(requests).toHaveLength(1);
-    await vi.advanceTimersByTimeAsync(5 * 60_000);
-    expect(await say()).toMatchObject({ text: 'Übersetzt' });
+    await vi.advanceTimersByTimeAsync(0);
+    expect([await say(), requests.length]).toMatchObject([{ text: 'Übersetzt' }, 3]);
   });
 
   it('goes on after a failed clean-up, and gives the spoken words when it fails itself', async () => {

@@ -2,30 +2,48 @@ import { LLM_REQUEST_TIMEOUT_CODE } from '../../../shared/async/apiRetryStrategy
 import { fieldsOf } from '../../../shared/looseJson.ts';
 import { classifyNetworkError } from '../../../shared/networkErrors.ts';
 
-/** Long enough to dictate on in peace, short enough for a server that comes back. */
-const PAUSE_MS = 5 * 60_000;
+type Send = (how: { triesOnce: boolean }) => Promise<string>;
+
+interface SilentModel {
+  model: string;
+  failure: unknown;
+  isAskedAgain: boolean;
+}
+
+const isSilence = (failure: unknown): boolean => fieldsOf(failure).code === LLM_REQUEST_TIMEOUT_CODE;
 
 /**
  * A model that takes a request and never answers, or is out of reach, costs one dictation its wait, not each of those
  * behind it.
  */
 export class UnansweredModel {
-  #last: { model: string; failure: unknown; until: number } | null = null;
+  #silent: SilentModel | null = null;
   #outOfReach: string | null = null;
 
-  /** `model` tells one that the user has chosen meanwhile, which is asked at once. */
-  async ask(model: string, send: (how: { triesOnce: boolean }) => Promise<string>): Promise<string> {
-    if (this.#last?.model === model && Date.now() < this.#last.until) throw this.#last.failure;
-    this.#last = null;
+  /** `model` tells one that the user has chosen meanwhile, which is waited for. */
+  async ask(model: string, send: Send): Promise<string> {
+    if (this.#silent?.model === model) {
+      void this.#listenAgain(this.#silent, send);
+      throw this.#silent.failure;
+    }
+    this.#silent = null;
     const triesOnce = this.#outOfReach === model;
     this.#outOfReach = null;
     try {
       return await send({ triesOnce });
     } catch (failure) {
       if (classifyNetworkError(failure)) this.#outOfReach = model;
-      if (fieldsOf(failure).code === LLM_REQUEST_TIMEOUT_CODE)
-        this.#last = { model, failure, until: Date.now() + PAUSE_MS };
+      if (isSilence(failure)) this.#silent = { model, failure, isAskedAgain: false };
       throw failure;
     }
+  }
+
+  /** Nobody waits for this answer. That there is one tells that the next dictation may wait for its own. */
+  async #listenAgain(silent: SilentModel, send: Send): Promise<void> {
+    if (silent.isAskedAgain) return;
+    silent.isAskedAgain = true;
+    const isStillSilent = await send({ triesOnce: true }).then(() => false, isSilence);
+    silent.isAskedAgain = false;
+    if (!isStillSilent && this.#silent === silent) this.#silent = null;
   }
 }
