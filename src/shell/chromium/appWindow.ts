@@ -60,6 +60,7 @@ export class AppWindow extends EventEmitter<ShellWindowEvents> implements ShellW
 
   constructor(needs: AppWindowNeeds, spec: WindowSpec) {
     super();
+    this.setMaxListeners(0); // nearly every area of the service follows a window
     this.#needs = needs;
     this.#page = needs.page;
     this.#desktop = needs.desktop;
