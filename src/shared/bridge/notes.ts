@@ -78,8 +78,8 @@ export const noteMembers = {
   correctNoteLines: request<(id: number, corrections: LineCorrection[]) => NoteResult>(),
   /**
    * Puts replaced texts back into their note, but for a title that the user has replaced since. What had replaced them is kept
-   * in their place. With `isBelow` somebody has written on, which all stays, and they stand below it. Refused for a note that
-   * others read by now who never had those texts.
+   * in their place. What was written since stays. With `isBelow` it is part of what had replaced them, and they stand below
+   * it. Refused for a note that others read by now who never had those texts.
    */
   takeBackNoteTexts: request<(keptId: number) => NoteResult & { isBelow?: boolean }>({ prefix: 'db' }),
   /** For texts that another writer has already replaced, or that their note no longer takes. */

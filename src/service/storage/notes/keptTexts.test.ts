@@ -148,6 +148,21 @@ test('what was written since stays, with the old texts below it', () => {
   expect(kept()).toMatchObject([{ content: '', enhanced_content: 'Rain', transcript: null }]);
 });
 
+test('what was written since beside a change stays in its place when that is taken back', () => {
+  const id = madeDiary();
+  const { notes } = bed.database;
+  const changed = 'Monday, snow\n\nTuesday, sun\n\nWednesday, fog';
+  const { keptId = 0 } = notes.updateNote(id, { content: changed }, { act: 'a' });
+  const typed = changed.replace('sun', 'sun, 20 degrees').replace('snow', 'snow\n\nBy hand');
+  notes.updateNote(id, { content: typed }, typing);
+  const { note, isBelow } = notes.takeBackTexts(keptId);
+  expect([note?.content, isBelow]).toEqual([
+    'Monday, rain\n\nBy hand\n\nTuesday, sun, 20 degrees',
+    undefined,
+  ]);
+  expect(kept()).toMatchObject([{ id: keptId, content: typed }]);
+});
+
 test('the names of its speakers come back with a transcript, and who is the same in both stays known', () => {
   const id = madeDiary();
   const { notes, speakers } = bed.database;

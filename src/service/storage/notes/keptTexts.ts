@@ -5,6 +5,7 @@ import type {
   NoteText,
   TranscriptMeta,
 } from '../../../shared/bridge/noteRecords.ts';
+import { joinTexts } from '../../../shared/notes/joinTexts.ts';
 import { translate } from '../../core/i18nMain.ts';
 import type { Store } from '../store.ts';
 import { parseJsonObject } from '../values.ts';
@@ -46,6 +47,8 @@ interface Act {
 
 /** A program that saves again and again rests no longer. */
 const ACT_RESTS_MS = 120_000;
+
+const MOST_REPLACEMENTS = 100;
 
 const NO_TEXTS = {
   content: '',
@@ -91,6 +94,8 @@ export class KeptTexts {
   readonly #store: Store;
   /** By note, the last act that left a copy. */
   readonly #acts = new Map<number, Act>();
+  /** By copy, what its act wrote, as long as the application runs. The prints outlast that. */
+  readonly #replacements = new Map<number, NoteTexts>();
 
   constructor(store: Store) {
     this.#store = store;
@@ -123,7 +128,9 @@ export class KeptTexts {
     { copy, note, names, writtenOn, earlier: { lost } }: KeptCopy,
     { folder_id }: Pick<NoteItem, 'folder_id'>,
   ): TextsBack | null {
-    const later = writtenOn.filter((name) => note[name]?.trim());
+    const rewritten = writtenOn.filter((name) => note[name]?.trim());
+    const parted = this.#partFromReplacement(copy, note, rewritten);
+    const later = rewritten.filter((name) => parted[name] === undefined);
     const replaced = names.filter((name) => !later.includes(name));
     const added = later.flatMap((name) => {
       const back = addedBelow(name, note[name] ?? '', copy[name] ?? '', lost);
@@ -140,7 +147,7 @@ export class KeptTexts {
     this.onKept();
     const below = Object.fromEntries(added.map(({ name, text }) => [name, text]));
     return {
-      texts: { ...rowTextsOf(copy, replaced), ...below },
+      texts: { ...rowTextsOf(copy, replaced), ...parted, ...below },
       isBelow: added.some(({ isBelow }) => isBelow),
     };
   }
@@ -199,7 +206,24 @@ export class KeptTexts {
     return space === null || space === spaceOf.get(copy.folder_id) || isUnseenByTeam(this.#store, note);
   }
 
+  /** The old texts with what was written since, where that left alone what had replaced them. */
+  #partFromReplacement(copy: NoteItem, note: NoteItem, names: readonly NoteText[]): RowTexts {
+    const replacement = this.#replacements.get(copy.id);
+    return Object.fromEntries(
+      names.flatMap((name) => {
+        const over = replacement?.[name];
+        if (!over || name === 'transcript') return [];
+        const { text, isLost } = joinTexts(over, note[name] ?? '', copy[name] ?? '');
+        return isLost ? [] : [[name, text]];
+      }),
+    );
+  }
+
   #notePrints(copyId: number, next: NoteTexts): void {
+    const { transcript: _, ...texts } = next;
+    this.#replacements.set(copyId, { ...this.#replacements.get(copyId), ...texts });
+    const [oldest] = this.#replacements.keys();
+    if (this.#replacements.size > MOST_REPLACEMENTS && oldest) this.#replacements.delete(oldest);
     this.#patchEarlier(copyId, { next: printsOf(next) });
   }
 

@@ -127,7 +127,7 @@ export class Notes {
 
   /**
    * Puts what a write has replaced back in its place, and what had replaced it in the place of that. Where somebody has
-   * written on since, it goes below. A title that the user has given since stays.
+   * written on in that since, it goes below. A title that the user has given since stays.
    */
   takeBackTexts(keptId: number): NoteAnswer {
     return this.#store.operation('Error taking back texts', () => {
