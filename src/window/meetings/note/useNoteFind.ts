@@ -5,6 +5,7 @@ import type { TranscriptTurn } from '../../../shared/meetings/transcript/transcr
 import type { HighlightMatch } from '../../../shared/meetings/view/index.ts';
 
 export interface TranscriptSearch {
+  query: string;
   byTurn: ReadonlyMap<string, HighlightMatch[]>;
   activeMatch: number;
   currentTurnId: string;
@@ -44,6 +45,6 @@ export function useTranscriptSearch(
   const currentTurnId = matches[activeMatch]?.turnId;
   return {
     total: matches.length,
-    search: currentTurnId ? { byTurn, activeMatch, currentTurnId } : undefined,
+    search: currentTurnId ? { query, byTurn, activeMatch, currentTurnId } : undefined,
   };
 }

@@ -604,8 +604,6 @@ test('a resumed recording shows its earlier audio, and says why that cannot be r
   await press('More actions');
   const entries = await screen.findAllByRole('menuitem', { name: /^(?:Reprocess|Show audio)/ });
   expect(entries.map(({ title }) => title)).toEqual(['Stop the recording first.', '']);
-  // Its lines are still coming
-  expect(screen.queryByRole('button', { name: 'Find in transcript', hidden: true })).toBeNull();
 });
 
 test('a click that plays leaves the space bar to pause, and a key stays where it was pressed', async () => {
@@ -620,18 +618,24 @@ test('a click that plays leaves the space bar to pause, and a key stays where it
   }
 });
 
-test('find walks its matches in a circle, and Escape takes the marks away', async () => {
-  openNote();
-  await userEvent.keyboard('{Control>}f{/Control}ÓAK{Shift>}{Enter}{/Shift}');
-  expect([screen.getByText('4 of 4'), turn(3).getByText('oak').dataset.current]).toEqual([
-    expect.anything(),
-    'true',
-  ]);
-  await userEvent.keyboard('{Enter}');
-  screen.getByText('1 of 4');
-  await userEvent.keyboard('{Escape}');
-  expect(textsOf('mark')).toEqual([]);
-});
+test.each([
+  ['after', false],
+  ['during', true],
+])(
+  'find walks its matches in a circle %s a meeting, and Escape takes the marks away',
+  async (_, isRecording) => {
+    openNote({}, {}, { isRecording });
+    await userEvent.keyboard('{Control>}f{/Control}ÓAK{Shift>}{Enter}{/Shift}');
+    expect([screen.getByText('4 of 4'), turn(3).getByText('oak').dataset.current]).toEqual([
+      expect.anything(),
+      'true',
+    ]);
+    await userEvent.keyboard('{Enter}');
+    screen.getByText('1 of 4');
+    await userEvent.keyboard('{Escape}');
+    expect(textsOf('mark')).toEqual([]);
+  },
+);
 
 test("a click on the tab of the user's own text puts the caret behind it, and keys on the tabs stay there", async () => {
   openNote({ content: 'Ask Mei.' });

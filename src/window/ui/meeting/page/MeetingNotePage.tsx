@@ -44,7 +44,7 @@ function Tools({ page: { insights, marks, isEditable, ...page } }: { page: Meeti
     <TranscriptTools
       mode={page.mode}
       onModeChange={page.changeMode}
-      find={page.showsStored ? page.find : null}
+      find={page.transcript.turns.length > 0 ? page.find : null}
       addChapters={canAddChapters ? { busy: insights.generating, onClick: addChapters } : null}
     />
   );
@@ -174,11 +174,11 @@ function PageColumn({ page }: { page: MeetingNote }) {
   const findField = useRef<HTMLInputElement>(null);
   const pane = useRef<HTMLDivElement>(null);
   const isTranscript = active === 'transcript';
-  const isStill = !isTranscript || page.showsStored;
-  const canFind = find.isOpen && isStill;
+  const hasWords = !isTranscript || page.transcript.turns.length > 0;
+  const canFind = find.isOpen && hasWords;
   const marked = useMarkedText(pane, { ...find, query: canFind && !isTranscript ? find.query : '' });
   useFindKeys(() => {
-    if (!isStill) return;
+    if (!hasWords) return;
     find.open();
     findField.current?.focus();
   }, canFind && closeFind);

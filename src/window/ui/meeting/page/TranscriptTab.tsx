@@ -102,7 +102,14 @@ export function TranscriptTab({ page }: { page: MeetingNote }) {
   usePlayKey(canPlay ? () => (player.hasPosition ? player.toggle() : handlers.onPlay(firstTurn)) : null);
 
   if (page.isLive) {
-    return <LiveTranscriptView transcript={transcript} handlers={handlers} isFinishing={!page.isRecording} />;
+    return (
+      <LiveTranscriptView
+        transcript={transcript}
+        handlers={handlers}
+        isFinishing={!page.isRecording}
+        search={page.found.search}
+      />
+    );
   }
   if (!page.showsStored) return <NoTurns page={page} />;
   const shared = { roster: transcript.roster, player, whyUnplayable };

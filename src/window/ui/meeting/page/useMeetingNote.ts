@@ -169,7 +169,7 @@ export function useMeetingNote({ note, isRecording, enhancement, actionStream }:
     isLive,
     aftermath,
     isEditable,
-    /** Its stored lines can be read, searched and played. */
+    /** Its stored lines can be read and played. */
     showsStored: segments.length > 0 && !isLive,
     mode,
     changeMode,

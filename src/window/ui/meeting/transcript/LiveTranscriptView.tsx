@@ -21,7 +21,7 @@ import { SpeakerTimeline } from '../speakers/SpeakerTimeline.tsx';
 import { useSpeakerNaming } from '../speakers/speakerNaming.ts';
 import { RecordingStartedLine } from './RecordingStartedLine.tsx';
 import type { TurnHandlers } from './TranscriptTurnRow.tsx';
-import { VirtualTranscriptList } from './VirtualTranscriptList.tsx';
+import { type TranscriptListProps, VirtualTranscriptList } from './VirtualTranscriptList.tsx';
 
 const PartialRow = ({ text, label, color }: { text: string; label: string; color?: string }) =>
   text && (
@@ -75,14 +75,14 @@ function MissingLines({ missing }: { missing: MeetingLinesMissing }) {
   );
 }
 
-interface LiveTranscriptViewProps {
+interface LiveTranscriptViewProps extends Pick<TranscriptListProps, 'search'> {
   transcript: NoteTranscript;
   handlers: TurnHandlers;
   /** The recording has been stopped, and its last words are still being written down. */
   isFinishing: boolean;
 }
 
-export function LiveTranscriptView({ transcript, handlers, isFinishing }: LiveTranscriptViewProps) {
+export function LiveTranscriptView({ transcript, handlers, isFinishing, search }: LiveTranscriptViewProps) {
   const { t } = useTranslation();
   const { participants } = useSpeakerNaming();
   const hasPartial = useMeetingRecordingStore((state) => Boolean(state.micPartial || state.systemPartial));
@@ -98,6 +98,7 @@ export function LiveTranscriptView({ transcript, handlers, isFinishing }: LiveTr
       rows={rows}
       roster={roster}
       handlers={handlers}
+      search={search}
       scroller={useScrollFollow(rows)}
       footer={
         <>

@@ -14,7 +14,7 @@ const MODES = [
 interface TranscriptToolsProps {
   mode: TranscriptMode;
   onModeChange(mode: TranscriptMode): void;
-  /** Null while its lines are still coming. */
+  /** Null while it has no words. */
   find: NoteFind | null;
   addChapters: { busy: boolean; onClick(): void } | null;
 }

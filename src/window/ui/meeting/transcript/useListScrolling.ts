@@ -71,11 +71,11 @@ export function useListScrolling(
     return () => clearTimeout(timer);
   }, [flashed]);
 
-  const { currentTurnId, activeMatch, byTurn } = search ?? {};
+  const { currentTurnId, activeMatch, query } = search ?? {};
   // biome-ignore lint/correctness/useExhaustiveDependencies: another match may lie in the same turn
   useEffect(() => {
     if (currentTurnId) jumpTo(currentTurnId);
-  }, [currentTurnId, activeMatch, byTurn]);
+  }, [currentTurnId, activeMatch, query]);
 
   useEffect(() => {
     if (audioPlaying && playingTurnId) follow(playingTurnId);
