@@ -225,7 +225,8 @@ describe('a recording', () => {
     const running = recorder.getActiveMeetingSessionId();
     askToSwitch.mockResolvedValueOnce(false);
     for (const noteId of [7, 8, 8]) await recorder.startRecording({ noteId, noteTitle: `Note ${noteId}` });
-    expect(askToSwitch.mock.calls).toEqual(Array(2).fill([{ runningTitle: null, nextTitle: 'Note 8' }]));
+    const question = { running: { noteId: 7 }, next: { noteId: 8, noteTitle: 'Note 8' } };
+    expect(askToSwitch.mock.calls).toMatchObject(Array(2).fill([question]));
     expect([answerStart.mock.calls.length, state().recordingNoteId]).toEqual([2, 8]);
     expect(sent('meetingTranscriptionMakeWay')).toEqual([running]);
   });

@@ -54,9 +54,8 @@ export function createMeetingRecorder(needs: RecorderNeeds) {
   let lastStep: Promise<unknown> = Promise.resolve();
 
   async function isToEnd({ into }: NoteRecording, next: StartRecordingArgs): Promise<boolean> {
-    const { noteTitle: runningTitle = null } = into;
     if (next.noteId === into.noteId) return false;
-    return next.endsRunning || needs.askToSwitch({ runningTitle, nextTitle: next.noteTitle ?? null });
+    return next.endsRunning || needs.askToSwitch({ running: into, next });
   }
 
   /** `former` has ended, and hears on until this one does. */

@@ -1,10 +1,13 @@
 // One window records one meeting at a time. Whoever starts another is asked which it shall be.
 import { create } from 'zustand';
-import { useMeetingRecordingStore } from './meetingRecordingState.ts';
+import { type StartRecordingArgs, useMeetingRecordingStore } from './meetingRecordingState.ts';
+
+/** With the title at its start. */
+export type RecordedNote = Pick<StartRecordingArgs, 'noteId' | 'noteTitle'>;
 
 export interface RecordingSwitch {
-  runningTitle: string | null;
-  nextTitle: string | null;
+  running: RecordedNote;
+  next: RecordedNote;
 }
 
 export const useRecordingSwitch = create<{ question: RecordingSwitch | null }>()(() => ({ question: null }));

@@ -6,10 +6,10 @@ import {
   stopMeetingRecording,
   useMeetingRecordingStore,
 } from '../../../meetings/recording/meetingRecordingStore.ts';
-import { listedName } from '../../../notes/listedName.ts';
-import { findLoadedNote, useNoteStore } from '../../../notes/store/index.ts';
+import { useNoteStore } from '../../../notes/store/index.ts';
 import { openNote, usePanelStore } from '../../../panel/panelNavigation.ts';
 import { StopButton } from './LiveTranscribeButton.tsx';
+import { useListedName } from './useListedName.ts';
 import './recording.css';
 
 const MEETING_PILL_BARS = [0, 1, 2, 3];
@@ -43,18 +43,14 @@ export function MeetingPill() {
   const { t } = useTranslation();
   const noteId = useMeetingRecordingStore((state) => state.recordingNoteId);
   const firstTitle = useMeetingRecordingStore((state) => state.recordingNoteTitle);
-  // A new note records before it is named
-  const title = useNoteStore(() => {
-    const note = noteId !== null && findLoadedNote(noteId);
-    return note ? listedName(note, t) : firstTitle;
-  });
+  const title = useListedName(noteId, firstTitle);
   const isWaiting = useMeetingRecordingStore(
     ({ micCaptureStatus }) => micCaptureStatus === 'reconnecting' || micCaptureStatus === 'unavailable',
   );
   const showsNotes = usePanelStore(({ activeView }) => activeView === 'personal-notes');
   const isOpen = useNoteStore(({ activeNoteId }) => activeNoteId === noteId);
   if (showsNotes && isOpen) return null;
-  const shown = isWaiting ? t('notes.meetingPill.waitingForMicrophone') : shortenPillTitle(title ?? '');
+  const shown = isWaiting ? t('notes.meetingPill.waitingForMicrophone') : shortenPillTitle(title);
   return (
     <div className="meeting-pill">
       <button

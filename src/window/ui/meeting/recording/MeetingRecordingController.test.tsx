@@ -1,11 +1,14 @@
 import { act, fireEvent, render, screen } from '@testing-library/react';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { madeNote } from '../../../../shared/notes/testing/madeNote.ts';
 import { fakeService } from '../../../bridge/testing/fakeService.ts';
 import {
   type MeetingRecordingState,
   useMeetingRecordingStore,
 } from '../../../meetings/recording/meetingRecordingState.ts';
+import { answerRecordingSwitch, askToSwitchRecording } from '../../../meetings/recording/recordingSwitch.ts';
 import { requestConsentConfirmation, showConsentCard } from '../../../notes/consentHelperStore.ts';
+import { useNoteStore } from '../../../notes/store/index.ts';
 import { usePanelStore } from '../../../panel/panelNavigation.ts';
 import { ToastProvider } from '../../kit/toasts/index.ts';
 import { MeetingRecordingController } from './MeetingRecordingController.tsx';
@@ -88,6 +91,16 @@ test('the pill leads back to the note, and is gone there', () => {
   expect(pill.textContent).toBe('A title of 21 lette…');
   fireEvent.click(pill);
   expect([usePanelStore.getState().activeView, pill.isConnected]).toEqual(['personal-notes', false]);
+});
+
+test('whoever records another note is asked by the names that both have by now', () => {
+  act(() => {
+    useNoteStore.setState({ activeNote: madeNote({ id: 1, title: 'Leeds kick-off' }) });
+    const running = { noteId: 1, noteTitle: 'New meeting' };
+    void askToSwitchRecording({ running, next: { noteId: 2, noteTitle: 'Hamburg' } });
+  });
+  screen.getByText('“Leeds kick-off” is still being recorded. End it, and “Hamburg” begins.');
+  act(() => answerRecordingSwitch(false));
 });
 
 test('the consent card goes with its recording', () => {

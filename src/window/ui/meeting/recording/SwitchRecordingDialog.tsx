@@ -1,15 +1,15 @@
 import { useTranslation } from 'react-i18next';
 import { answerRecordingSwitch, useRecordingSwitch } from '../../../meetings/recording/recordingSwitch.ts';
 import { ConfirmDialog } from '../../kit/dialogs/index.ts';
+import { useListedName } from './useListedName.ts';
 
 export function SwitchRecordingDialog() {
   const { t } = useTranslation();
   const question = useRecordingSwitch((state) => state.question);
+  const running = useListedName(question?.running.noteId, question?.running.noteTitle);
+  const next = useListedName(question?.next.noteId, question?.next.noteTitle);
   const untitled = t('notes.editor.untitled');
-  const titles = {
-    running: question?.runningTitle || untitled,
-    next: question?.nextTitle || untitled,
-  };
+  const titles = { running: running || untitled, next: next || untitled };
   return (
     <ConfirmDialog
       open={question !== null}
