@@ -669,6 +669,19 @@ test.each([
   expect(document.activeElement).toBe(title);
 });
 
+test('a blank that is typed after a click beside the text is written there, and scrolls a summary', async () => {
+  openNote({ content: 'Milk', enhanced_content: 'Shopping' });
+  const press = () => fireEvent.keyDown(document.body, { key: ' ' });
+  await userEvent.click(screen.getByRole('tab', { name: 'Summary' }));
+  (document.activeElement as HTMLElement).blur();
+  press();
+  expect(document.activeElement).toBe(document.body);
+  await userEvent.click(screen.getByRole('tab', { name: 'Your notes' }));
+  (document.activeElement as HTMLElement).blur();
+  press();
+  expect(document.activeElement).toBe(screen.getByRole('textbox', { name: 'Note text' }));
+});
+
 test('a note with a summary opens on the moment that another view has asked for', async () => {
   requestNoteMoment({ noteId: noteId + 1, actionId: 'gone', start: 45 });
   openNote({}, {}, { enhancement: { content: 'Oak.', isStale: false, onChange: () => undefined } });

@@ -14,7 +14,7 @@ import { NoteChat } from '../../chat/NoteChat.tsx';
 import { Button } from '../../kit/controls/index.ts';
 import { SparklesIcon } from '../../kit/icons/index.ts';
 import { isEditableTarget } from '../../kit/keys/isEditableTarget.ts';
-import { isLetterKey } from '../../kit/keys/isLetterKey.ts';
+import { isLetterKey, isWritingKey } from '../../kit/keys/isLetterKey.ts';
 import { useWindowKeys } from '../../kit/keys/useWindowKeys.ts';
 import { LAYER } from '../../kit/layers.ts';
 import { MarkdownNoteEditor } from '../../notes/editor/MarkdownNoteEditor.tsx';
@@ -143,7 +143,10 @@ function useTypedAhead({ note, tabs, find }: MeetingNote, editor: RefObject<Edit
   }, [noteId, isPlaceWanted]);
   useWindowKeys((event) => {
     // Whoever takes notes of a meeting types at once when it opens, while he reads what is being said, and after the stop
-    if (isLetterKey(event) && !takesLetters(event.target) && !document.querySelector(LAYER)) awaitOwnWords();
+    // After a click beside his text he still writes there, and a blank may come first
+    const isInText = tab === 'notes' && event.target === document.body;
+    const isWritten = isInText ? isWritingKey(event) : isLetterKey(event);
+    if (isWritten && !takesLetters(event.target) && !document.querySelector(LAYER)) awaitOwnWords();
   });
 }
 
