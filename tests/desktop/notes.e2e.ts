@@ -146,6 +146,10 @@ it('keys and clicks stay with the note that was opened', async () => {
   await hands.keys('shift+Tab', 'shift+Tab', 'shift+Tab');
   await hands.type('Next day');
   await expect.poll(() => stored('Reading')?.content).toBe('Chapters\n\n- one\n\nNext day');
+  await hands.click(row('Reading'));
+  await hasFocus(row('Reading'));
+  await hands.type(' off');
+  await expect.poll(() => stored('Reading')?.content).toMatch(/Next day off$/);
 });
 
 it('whoever types in the menu of folders searches them, and makes the one that is not there', async () => {

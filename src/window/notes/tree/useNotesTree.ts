@@ -1,6 +1,7 @@
 import { type KeyboardEvent, useMemo, useState } from 'react';
 import { useShallow } from 'zustand/react/shallow';
 import type { ShowConfirmDialog } from '../../ui/kit/dialogs/index.ts';
+import { isLetterKey, isWritingKey } from '../../ui/kit/keys/isLetterKey.ts';
 import { pageDirection } from '../../ui/kit/pageDirection.ts';
 import { createNote } from '../createNote.ts';
 import * as store from '../store/index.ts';
@@ -107,13 +108,15 @@ export function useNotesTree(notes: NoteCommands, confirm: ShowConfirmDialog) {
   }
 
   function pressKey(event: KeyboardEvent, row: TreeRow): void {
-    const action = event.target === event.currentTarget && treeKeyAction(event, row, rows, pageDirection());
-    if (!action) {
-      const isLetter = event.key.length === 1 && !event.ctrlKey && !event.altKey && !event.metaKey;
-      if (isLetter && row.kind === 'note' && row.note.id === store.getActiveNoteId())
-        typeInto(row.note.id, row.note.title);
+    const isOnRow = event.target === event.currentTarget;
+    const isOpen = row.kind === 'note' && row.note.id === store.getActiveNoteId();
+    // The space bar has nothing more to open there
+    if (isOpen && (isOnRow ? isWritingKey : isLetterKey)(event)) {
+      typeInto(row.note.id, row.note.title);
       return;
     }
+    const action = isOnRow && treeKeyAction(event, row, rows, pageDirection());
+    if (!action) return;
     event.preventDefault();
     // A key that is held would delete note after note
     if (event.repeat && action.type !== 'focus') return;
