@@ -67,6 +67,17 @@ it('keeps the empty line on which somebody is about to begin', () => {
   expect(text()).toBe('A\n\nB\n\nTheirs');
 });
 
+it.each(['- [x] Call Ana|', '- [x] Call Ana'])(
+  'begins no line in a new text for somebody who has gone elsewhere from "%s"',
+  (before) => {
+    const { editor, show } = writeIn(before);
+    if (!before.includes('|')) editor.commands.setTextSelection(editor.state.doc.content.size);
+    editor.view.dom.blur();
+    show('Hello Ben');
+    expect(editor.state.doc.childCount).toBe(1);
+  },
+);
+
 it('leaves the marked words marked, and no others', () => {
   const { editor, type, show, text } = writeIn('Call Ana|');
   editor.commands.setTextSelection({ from: 6, to: 9 });

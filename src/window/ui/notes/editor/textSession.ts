@@ -139,7 +139,7 @@ export class TextSession {
     const { content, adopt } = readDocument(markdown);
     const read = schema.nodeFromJSON(content);
     const hasWriter = visited.has(this.editor);
-    const change = changeDocument(state, read, hasWriter);
+    const change = changeDocument(state, read, hasWriter ? { isHere: view.hasFocus() } : null);
     const isAtEnd = state.selection.eq(Selection.atEnd(state.doc));
     if (isAtEnd && !hasWriter) change.setSelection(Selection.atEnd(change.doc));
     dispatchInPlace(view, change.setMeta('preventUpdate', true), hasWriter);
