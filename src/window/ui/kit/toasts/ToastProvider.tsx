@@ -9,10 +9,13 @@ const isScreenReaderOn = async () => bridge.isScreenReaderOn().catch(() => false
 
 const ToastContext = createContext<ToastStore | null>(null);
 
-/** A text takes back its own changes. */
+/** A text takes back its own changes, where it can have any. */
+const hasOwnUndo = (target: EventTarget | null): boolean =>
+  isEditableTarget(target) && !(target instanceof HTMLElement && target.matches('[readonly]'));
+
 function undoNewest(event: KeyboardEvent, store: ToastStore): void {
   const isUndo = (event.ctrlKey || event.metaKey) && !event.shiftKey && event.key.toLowerCase() === 'z';
-  if (!isUndo || event.defaultPrevented || isEditableTarget(event.target)) return;
+  if (!isUndo || event.defaultPrevented || hasOwnUndo(event.target)) return;
   const told = store.getToasts().findLast(({ undo, isExiting }) => undo && !isExiting);
   if (!told?.undo) return;
   event.preventDefault();

@@ -162,7 +162,8 @@ test('words of the user can be given to whoever sat beside him, and taken back',
   await userEvent.click(turn(0).getByRole('button', { name: 'Select this turn' }));
   await name('Assign to…', 'Ana');
   await expect.poll(names).toEqual(['Ana', 'Speaker 1']);
-  await press('Undo');
+  // The field for questions has the focus once the button is gone
+  fireEvent.keyDown(screen.getByPlaceholderText(/^Ask about/), { key: 'z', ctrlKey: true });
   await expect.poll(names).toEqual(['You', 'Speaker 1']);
 });
 
