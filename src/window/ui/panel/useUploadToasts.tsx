@@ -88,6 +88,8 @@ export function useUploadToasts(): void {
   useEffect(
     () =>
       useNoteStore.subscribe(({ activeNoteId }) => {
+        const { queue } = useUploadQueue.getState();
+        if (queue.length === 1 && queue[0]?.note?.id === activeNoteId) withdrawAll();
         const state = singleUpload.store.getState();
         if (state.phase !== 'complete' || state.note.id !== activeNoteId) return;
         withdrawAll();

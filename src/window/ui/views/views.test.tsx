@@ -136,7 +136,11 @@ test('one file is heard on while its page is away, and its end is told there', a
   await screen.findByRole('button', { name: /^Drop an audio/ });
 });
 
-test('the way to the note of an upload goes once somebody has opened that himself', async () => {
+test.each([
+  ['Transcription complete', () => press(/^Drop an audio/)],
+  // As a file waits there after a quit
+  ['1/1 completed', async () => act(() => addToQueue([{ name: 'a.mp3', path: '/a.mp3', sizeBytes: 1 }]))],
+])('"%s" leads to the note of an upload until somebody has opened that himself', async (told, choose) => {
   const heard = deferred<ProcessUploadResult>();
   act(() => showView('upload'));
   onTestFinished(() => act(() => showView('home')));
@@ -145,16 +149,16 @@ test('the way to the note of an upload goes once somebody has opened that himsel
     getFileSize: () => 1,
   });
   show(<SmallPanel />);
-  await press(/^Drop an audio/);
+  await choose();
   await press('Transcribe');
   act(() => {
     showView('home');
     useNoteStore.setState({ activeNoteId: null });
   });
   heard.resolve(UPLOADED);
-  await screen.findByText('Transcription complete');
+  await screen.findByText(told);
   act(() => useNoteStore.setState({ activeNoteId: UPLOADED.note.id }));
-  await vi.waitFor(() => expect(screen.queryByText('Transcription complete')).toBeNull());
+  await vi.waitFor(() => expect(screen.queryByText(told)).toBeNull());
 });
 
 test('a retry uploads the downloaded file again, which goes only once it is a note', async () => {
