@@ -189,6 +189,22 @@ it('gives back what the user copied in the moment in which the text was lent', a
   expect([pasted, shell.held.clipboard]).toEqual([['said'], { text: 'new' }]);
 });
 
+it('pastes the text and not what the user copies right before the keys, which he gets back', async () => {
+  const pressed = vi.fn();
+  const { manager, shell } = aManager(async ({ lent, untilReady }) => {
+    await lent;
+    shell.held.clipboard = { text: 'new' };
+    await untilReady();
+    pressed(shell.fetch());
+    return { method: 'test', restoreAfterMs: 0 };
+  });
+  shell.held.clipboard = { text: 'old' };
+  const { restoreComplete } = await manager.pasteText('said');
+  await vi.runAllTimersAsync();
+  await restoreComplete;
+  expect([pressed.mock.calls, shell.held.clipboard]).toEqual([[['said']], { text: 'new' }]);
+});
+
 it('lends the text anew when the user has copied something before he answered a question', async () => {
   const { manager, shell } = aManager(async ({ lent, lendAgain, lendPrimarySelection }) => {
     await lent;

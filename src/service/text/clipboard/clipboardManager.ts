@@ -96,15 +96,16 @@ export class ClipboardManager {
       if (hasArrived !== false) return hasArrived;
       return clipboard.untilArrived((await answeredAt) + BUSY_PROGRAM_MS - Date.now(), isInsert);
     };
-    const lendAgain = async () => {
-      await this.#refuseOwnPage();
+    /** Else the keys would paste what the user has copied since. */
+    const ensureLent = async () => {
       if (!(await clipboard.isLent())) await lend().then(untilNoticed);
       clipboard.expectPaste(front);
     };
+    const lendAgain = () => this.#refuseOwnPage().then(ensureLent);
     const untilReady = async (settleMs = 0, target: PasteTarget | null = null) => {
       front = target;
       await Promise.all([settleMs && delay(settleMs), untilNoticed()]);
-      if (!this.#needs.isHotkeyHeld()) return clipboard.expectPaste(front);
+      if (!this.#needs.isHotkeyHeld()) await ensureLent();
       while (this.#needs.isHotkeyHeld()) {
         while (this.#needs.isHotkeyHeld()) await delay(KEY_CHECK_MS);
         await delay(settleMs);

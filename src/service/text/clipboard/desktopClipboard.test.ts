@@ -1,4 +1,4 @@
-import { expect, it, vi } from 'vitest';
+import { expect, it, onTestFinished, vi } from 'vitest';
 import { deferred } from '../../../shared/async/deferred.ts';
 import { delay } from '../../../shared/async/delay.ts';
 import { allForms, GIVEN_BACK, LENT, lentContent, SECRET_MARKS } from '../../../shared/clipboardForms.ts';
@@ -85,6 +85,20 @@ it('lends a text on GNOME only once the desktop has its own copy, so that its ne
   expect(await clipboard.untilArrived(0)).toBe(false);
   shell.fetch({ isDesktop: true });
   expect(await clipboard.untilArrived(1000)).toBe(true);
+});
+
+it('asks on Plasma 6 for another try soon, as the user may have copied what is offered, and then waits for a busy desktop', async () => {
+  const { programs, clipboard } = aDesktop(PLASMA_6, null);
+  vi.useFakeTimers({ now: 0, toFake: ['Date'] });
+  onTestFinished(() => void vi.useRealTimers());
+  programs.answers['linux-clipboard'] = () => {
+    vi.setSystemTime(Date.now() + 100);
+    return { stdout: Date.now() > 3000 ? LENT : 'text/plain' };
+  };
+  await expect(clipboard.lendText('dictated', {})).rejects.toThrow('not offer');
+  const gaveUpAt = Date.now();
+  await clipboard.lendText('dictated', {});
+  expect([gaveUpAt < 1000, Date.now()]).toEqual([true, 3100]);
 });
 
 it('marks a text on GNOME only once the desktop hands it on, so that no key pastes what was marked before', async () => {

@@ -4,13 +4,14 @@ import { MirroredClipboard } from './mirroredClipboard.ts';
 import type { ClipboardNeeds } from './shellClipboard.ts';
 import { WaylandTools } from './waylandTools.ts';
 
-/** By a busy desktop. */
-const OFFERED_WITHIN_MS = 5000;
+/** What the user copies in this moment takes the place of a lent text. Only the second try tells that the desktop is busy. */
+const OFFERED_WITHIN_MS = { atFirst: 500, ifBusy: 5000 } as const;
 
 /** Reads as a native program would, wherever one can: the shell may see only what X11 programs copied. */
 export class WaylandReadingClipboard extends MirroredClipboard {
   protected readonly tools: WaylandTools;
   #before: ClipboardContent | null = null;
+  #triesAgain = false;
 
   constructor(needs: ClipboardNeeds) {
     super(needs);
@@ -30,7 +31,11 @@ export class WaylandReadingClipboard extends MirroredClipboard {
     this.#before = before;
     // Keys that came before would paste what stood there until then, or nothing, though the program fetches the text
     const isOffered = async () => (await this.helper.offered())?.includes(LENT) !== false;
-    for (const end = Date.now() + OFFERED_WITHIN_MS; Date.now() < end && !(await isOffered()); );
+    const end = Date.now() + OFFERED_WITHIN_MS[this.#triesAgain ? 'ifBusy' : 'atFirst'];
+    let isMissing = !(await isOffered());
+    while (isMissing && Date.now() < end) isMissing = !(await isOffered());
+    this.#triesAgain = isMissing && !this.#triesAgain;
+    if (this.#triesAgain) throw new Error('The desktop does not offer the text');
   }
 
   /** The desktop tells X11 programs of what native ones copy only while one of them is in front. A busy one says nothing. */
