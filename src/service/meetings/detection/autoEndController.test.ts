@@ -6,7 +6,7 @@ import { type Hold, playMicrophone } from './testing/playMicrophone.ts';
 const LOUD = new Uint8Array(new Int16Array(240).fill(3000).buffer);
 
 interface Course {
-  at?: Record<number, Hold | 'app ends'>;
+  at?: Record<number, Hold | 'app ends' | 'dictation'>;
   /** The seconds until which a channel is heard. */
   mic?: number;
   system?: number;
@@ -21,7 +21,10 @@ function endOf({ at = {}, mic = 0, system = 0, asleep = [0, 0] }: Course): strin
     if (second > asleep[0] && second < asleep[1]) continue;
     const happening = at[second];
     if (happening === 'app ends') controller.handleMeetingProcessExit(second * 1000);
-    else if (happening) call.follow(microphone(happening, second), second * 1000);
+    else if (happening === 'dictation') {
+      controller.passOverOwnTones(second * 1000 - 300);
+      controller.recordChunk('system', LOUD);
+    } else if (happening) call.follow(microphone(happening, second), second * 1000);
     controller.recordChunk('mic', second <= mic ? LOUD : new Uint8Array(480));
     if (second <= system) controller.recordChunk('system', LOUD);
     const reason = controller.tick(second * 1000);
@@ -43,6 +46,11 @@ test.each<[string, Course, string]>([
     'a call whose program lets go while muted',
     { at: { 0: 'held', 45: 'free' }, system: 200 },
     'mic-released at 260',
+  ],
+  [
+    'a user who dictates after the call, with a tone each time',
+    { at: { 0: 'held', 45: 'free', 60: 'dictation', 90: 'dictation' }, system: 40 },
+    'mic-released at 105',
   ],
   [
     'somebody who rings after the call, and is told "later"',

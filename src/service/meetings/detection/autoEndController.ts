@@ -9,6 +9,8 @@ import type { RecordedCall } from './recordedCall.ts';
 /** For so long a channel counts as active after its last sound: others pause between their words. */
 const MIC_ACTIVITY_TAIL_MS = 2000;
 const SYSTEM_ACTIVITY_TAIL_MS = 1000;
+/** The tones by which a dictation begins and ends come back with the computer's sound, on a busy machine after two seconds. */
+const OWN_TONES_MS = 4000;
 /** In a room people read, think and have a break. */
 const SILENCE_WINDOW_MS = 15 * 60_000;
 /** After the last meeting application. */
@@ -37,8 +39,8 @@ class Channel {
     this.#wasHeard ||= computePcm16Rms(bytes) >= this.#floor;
   }
 
-  tick(now: number): void {
-    if (this.#wasHeard) this.#heardAt = now;
+  tick(now: number, isOurs = false): void {
+    if (this.#wasHeard && !isOurs) this.#heardAt = now;
     this.#wasHeard = false;
     this.isActive = now - this.#heardAt < this.#tailMs;
   }
@@ -53,6 +55,7 @@ export class AutoEndController {
   readonly #call: RecordedCall;
   #quietSince: number;
   #appEndedAt: number | null = null;
+  #tonesUntil = -Infinity;
   #lastLookAt: number;
   #hasHeard: boolean;
 
@@ -72,6 +75,11 @@ export class AutoEndController {
     this.#channels[source].record(bytes);
   }
 
+  /** Else whoever dictates after a call would be taken for the others, and recorded on and on. */
+  passOverOwnTones(now: number): void {
+    this.#tonesUntil = now + OWN_TONES_MS;
+  }
+
   /** The last meeting application has gone. One that nobody was heard through had no part in this meeting. */
   handleMeetingProcessExit(now: number): void {
     if (this.#channels.system.wasEverHeard) this.#appEndedAt = now;
@@ -81,7 +89,7 @@ export class AutoEndController {
     const { mic, system } = this.#channels;
     const before = { mic: mic.isActive, system: system.isActive };
     mic.tick(now);
-    system.tick(now);
+    system.tick(now, now < this.#tonesUntil);
     this.#hasHeard ||= mic.isActive || system.isActive;
     if (!this.#hasHeard) this.#call.awaitTalk(now);
     if (system.isActive) this.#call.hearOthers(now, this.#lastLookAt);

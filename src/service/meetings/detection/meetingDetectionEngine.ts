@@ -219,6 +219,8 @@ export class MeetingDetectionEngine implements RecordingWatcher {
   }
 
   setOwnUse(use: 'dictation' | 'meeting' | 'warm-hold', isInUse: boolean): void {
+    if (use === 'dictation' && isInUse !== this.#ownUses.has(use))
+      this.#autoEnd?.controller.passOverOwnTones(Date.now());
     if (isInUse) this.#ownUses.add(use);
     else this.#ownUses.delete(use);
     this.#needs.audio.activity.holdBack(this.#ownUses.size > 0);
