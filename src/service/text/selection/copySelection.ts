@@ -48,11 +48,11 @@ export async function copySelection(
   const saved = await clipboard.save().catch(() => null);
   if (!saved) return unavailable('copy_failed');
   const old = [marker, saved.text ?? ''];
+  const mark = () => clipboard.lendText(marker, saved).then(() => true);
   // Where another program keeps the clipboard for itself, what shows up there could be anybody's
-  const isMarked = await clipboard.lendText(marker, saved).then(
-    () => true,
-    () => false,
-  );
+  const isMarked = await mark()
+    .catch(mark)
+    .catch(() => false);
 
   const copyMs = COPY_MS[isForAnswer ? 'answer' : 'command'];
   const target = isMarked ? await copy() : null;
