@@ -445,4 +445,11 @@ it('names a note where it is listed', async () => {
   await expect.poll(() => titleField().inputValue()).toBe('Itinerary');
   await expect.poll(() => stored('Itinerary')).toMatchObject({ content: '' });
   await hasFocus(row('Itinerary'));
+  await hands.click(titleField());
+  await hands.keys('End');
+  await hands.type(' by boat');
+  await expect.poll(() => stored('Itinerary by boat')).toBeDefined();
+  // Not letter by letter
+  await hands.keys('ctrl+z');
+  await expect.poll(() => titleField().inputValue()).toBe('Itinerary');
 });
