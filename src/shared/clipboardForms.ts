@@ -42,10 +42,13 @@ export const lentContent = (text: string): ClipboardContent => ({
   isSecret: true,
 });
 
-/** What goes back to the user and is no secret, but has no place in a clipboard's history. */
+/**
+ * What goes back to the user and is no secret, but has no place in a clipboard's history. The mark is empty: beside an empty
+ * clipboard it is the first thing that `wl-paste` finds.
+ */
 export const givenBackContent = (content: ClipboardContent): ClipboardContent => ({
   ...content,
-  forms: { ...content.forms, [GIVEN_BACK]: new TextEncoder().encode('given back') },
+  forms: { ...content.forms, [GIVEN_BACK]: new Uint8Array() },
   isSecret: true,
 });
 

@@ -159,11 +159,12 @@ it.each([
   expect(shell.held.clipboard).toEqual({ text: 'pass', isSecret: true });
 });
 
-it('leaves no empty line in the history of a clipboard on which nothing stood', async () => {
+it('leaves no empty line in the history of a clipboard on which nothing stood, and no word on it', async () => {
   const { shell, clipboard } = aDesktop(PLASMA_6, null);
   await clipboard.restore({});
-  const offered = allForms(shell.held.clipboard).map(([name]) => name);
-  expect(offered).toEqual(expect.arrayContaining([...SECRET_MARKS, GIVEN_BACK]));
+  const offered = allForms(shell.held.clipboard);
+  expect(offered.map(([name]) => name)).toEqual(expect.arrayContaining([...SECRET_MARKS, GIVEN_BACK]));
+  expect(offered.filter(([name, { length }]) => length > 0 && !SECRET_MARKS.includes(name))).toEqual([]);
 });
 
 it('gives a picture back that a native program copied', async () => {
