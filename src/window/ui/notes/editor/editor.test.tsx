@@ -2,6 +2,7 @@ import { act, fireEvent, render, screen } from '@testing-library/react';
 import type { Editor } from '@tiptap/core';
 import { createRef } from 'react';
 import { expect, test, vi } from 'vitest';
+import { WORDS_COMING } from '../../../../shared/windows/wordsComing.ts';
 import '../../../settings/index.ts';
 import { ToastProvider } from '../../kit/toasts/index.ts';
 import { MarkdownNoteEditor, type MarkdownNoteEditorProps } from './MarkdownNoteEditor.tsx';
@@ -25,6 +26,12 @@ function open(props: Omit<MarkdownNoteEditorProps, 'sessionKey'>, sessionKey = p
     show: (value: string) => rerender(view(value)),
     unmount,
   };
+}
+
+/** Whether the space bar would add one to the text. */
+function writesBlank({ view }: Editor): boolean {
+  const { from, to } = view.state.selection;
+  return !view.someProp('handleTextInput', (take) => take(view, from, to, ' ', () => view.state.tr));
 }
 
 test('a value from outside neither echoes nor moves the caret', () => {
@@ -51,6 +58,22 @@ test('"@" offers people, and the keys choose one', async () => {
   press('ArrowUp');
   press('Enter');
   expect(onChange.mock.lastCall).toEqual(['- ask [@Anton](mention:t%40a.example)']);
+  expect([writesBlank(editor), writesBlank(editor)]).toEqual([false, true]);
+});
+
+test('the blank behind dictated words is not typed once more, as that behind pasted ones is', async () => {
+  const { editor } = open({ value: 'Buy' });
+  const paste = (text: string) =>
+    act(async () => {
+      const clipboardData = { getData: (type: string) => (type === 'text/plain' ? text : ''), files: [] };
+      fireEvent.paste(editor.view.dom, { clipboardData });
+    });
+  await paste(' oil ');
+  expect(writesBlank(editor)).toBe(true);
+  editor.view.dom.dispatchEvent(new CustomEvent(WORDS_COMING, { detail: 'milk ' }));
+  await paste('milk ');
+  expect(editor.getText()).toBe('Buy oil milk ');
+  expect([writesBlank(editor), writesBlank(editor)]).toEqual([false, true]);
 });
 
 test('words that a slip of the keys replaced come back, with what was typed right before', () => {

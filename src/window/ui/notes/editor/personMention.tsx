@@ -3,6 +3,7 @@ import type { NodeView } from '@tiptap/pm/view';
 import { Suggestion } from '@tiptap/suggestion';
 import { createRoot } from 'react-dom/client';
 import type { MentionPerson } from '../../../../shared/notes/mentionMarkdown.ts';
+import { giveBlank } from '../../../notes/markdown/givenBlank.ts';
 import { Mention } from '../../../notes/markdown/noteSchema.ts';
 import { PersonAvatar } from '../../kit/PersonAvatar.tsx';
 import { createMentionSuggestions, mentionSuggestionItems } from './mentionSuggestions.ts';
@@ -43,11 +44,16 @@ export function createPersonMention(people: (() => readonly MentionPerson[]) | u
         render: suggestions.render,
         command({ editor, range, props: { name, email } }) {
           const mention = { type: 'mention', attrs: { label: name, email } };
+          const { doc } = editor.state;
+          // One that stands there already is enough
+          const isBlankBehind = doc.resolve(range.to).nodeAfter?.text?.startsWith(' ');
+          const place = { from: range.from, to: range.to + (isBlankBehind ? 1 : 0) };
           editor
             .chain()
             .focus()
-            .insertContentAt(range, [mention, { type: 'text', text: ' ' }])
+            .insertContentAt(place, [mention, { type: 'text', text: ' ' }])
             .run();
+          giveBlank(editor.view);
         },
       });
       return [keys, offers];
