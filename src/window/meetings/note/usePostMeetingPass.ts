@@ -58,15 +58,12 @@ function useAudioStatus(
   noteId: number,
   { isRecording, isWrappingUp }: Omit<RecordingPhase, 'hasTranscript'>,
 ) {
-  const [audio, setAudio] = useState<MeetingAudioStatus | null>(null);
+  const [last, setLast] = useState<{ audio: MeetingAudioStatus; isRecording: boolean } | null>(null);
   const [reads, setReads] = useState(0);
-  const [wasRecording, setWasRecording] = useState(isRecording);
-  const [hasEnded, setHasEnded] = useState(false);
-  if (isRecording !== wasRecording) {
-    setWasRecording(isRecording);
-    setHasEnded(!isRecording);
-    setAudio(null);
-  }
+  const [hasRecorded, setHasRecorded] = useState(isRecording);
+  if (isRecording && !hasRecorded) setHasRecorded(true);
+  // From the very moment of its end, what was read of a recording says nothing of the sound that it leaves
+  const audio = last?.isRecording === isRecording ? last.audio : null;
   // biome-ignore lint/correctness/useExhaustiveDependencies: each rise of `reads` asks again
   useEffect(() => {
     if (isWrappingUp) return;
@@ -74,7 +71,7 @@ function useAudioStatus(
     bridge
       .getMeetingAudioStatus(noteId)
       .catch(() => NO_AUDIO)
-      .then((status) => isWanted && setAudio(status));
+      .then((status) => isWanted && setLast({ audio: status, isRecording }));
     return () => {
       isWanted = false;
     };
@@ -85,7 +82,7 @@ function useAudioStatus(
     const look = setTimeout(() => setReads((count) => count + 1), ARRIVAL_LOOK_MS);
     return () => clearTimeout(look);
   }, [audio, isRecording]);
-  const isArriving = !isRecording && (audio ? audio.isArriving === true : hasEnded);
+  const isArriving = !isRecording && (audio ? audio.isArriving === true : hasRecorded);
   return { audio, isArriving, readAgain: () => setReads((count) => count + 1) };
 }
 

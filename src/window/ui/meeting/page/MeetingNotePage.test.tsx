@@ -538,8 +538,15 @@ test('a model is asked for chapters once, and only after the pass, also where th
   onTestFinished(() => useSettingsStore.setState({ noteFormattingModel: '' }));
   const ask = vi.spyOn(reasoningService, 'processText').mockResolvedValue('{"questions":["Why?"]}');
   const status = { hasAudio: false, reprocessedAt: null, reprocessSkipped: null, reprocessing: false };
-  const arriving = { getMeetingAudioStatus: () => ({ ...status, isArriving: true }) };
-  const page = openNote({}, arriving, { isRecording: true });
+  // As it is when a recording has just begun
+  let isArriving = false;
+  const page = openNote(
+    {},
+    { getMeetingAudioStatus: () => ({ ...status, isArriving }) },
+    { isRecording: true },
+  );
+  await act(() => vi.advanceTimersByTimeAsync(1000));
+  isArriving = true;
   page.rerender(<Page first={page.store({}).note} />);
   expect(await screen.findAllByRole('button', { name: 'Finishing…' })).not.toEqual([]);
   await act(() => vi.advanceTimersByTimeAsync(5000));
