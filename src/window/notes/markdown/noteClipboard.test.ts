@@ -244,6 +244,11 @@ test.each([
     '<h2>Pie</h2><h4>For the <i>crust</i></h4>',
     '## Pie\n\n### For the *crust*',
   ],
+  [
+    'headings and links as a browser copies them',
+    '<h2 style="font-weight: 600">Oak</h2><p>See <a class="x" style="font-weight: 500" target="_blank" rel="nofollow" href="https://a.example/?a=1&amp;b=2" title="https://a.example/?a=1&amp;b=2">our offer</a>_1, <span style="font-weight: 600">now</span></p>',
+    '## Oak\n\nSee [our offer](https://a.example/?a=1&b=2)_1, **now**',
+  ],
   ['small figures', '<p>H<sub>2</sub>O, 10<sup>6</sup>, x<sub>max</sub></p>', 'H₂O, 10⁶, xmax'],
   [
     'code with a bar above it',

@@ -132,6 +132,18 @@ function keepHeading(lower: Element): void {
   lower.replaceWith(heading);
 }
 
+/** Browsers copy the weight of all letters. Those of headings, and of links that are only a little heavier, are not bold. */
+function dropWeight(element: HTMLElement): void {
+  const weight = Number(element.style.fontWeight);
+  if (weight === 500 || (weight > 500 && element.closest('h1, h2, h3'))) element.style.fontWeight = '';
+}
+
+/** How a page opens and dresses its link says nothing here, and is nothing that Markdown could hold. */
+function undress(link: HTMLAnchorElement): void {
+  for (const name of ['class', 'rel', 'target']) link.removeAttribute(name);
+  if (link.title === link.getAttribute('href')) link.removeAttribute('title');
+}
+
 /** Tables become their Markdown, which is how a note shows them. */
 export function readPastedHtml(html: string): { html: string } | { text: string } {
   const page = parse(html);
@@ -144,6 +156,8 @@ export function readPastedHtml(html: string): { html: string } | { text: string 
   for (const table of page.querySelectorAll('table')) replaceTable(table);
   readOfficeLists(page);
   page.querySelectorAll('h4, h5, h6').forEach(keepHeading);
+  page.querySelectorAll<HTMLElement>('[style*="font-weight"]').forEach(dropWeight);
+  page.querySelectorAll('a').forEach(undress);
   for (const list of page.querySelectorAll('ul')) markTasks(list);
   for (const image of page.querySelectorAll('img')) if (isEmoji(image)) image.replaceWith(image.alt);
   return { html: page.body.innerHTML };
