@@ -455,6 +455,28 @@ test('a recording that goes on after a break ends with a long silence, too', asy
   expect(pushed).toEqual([['onMeetingAutoEndRequested', { sessionId: 'after', reason: 'silence' }]]);
 });
 
+test('a dictation is private once the recorded call is over, to its last word', async () => {
+  const { engine, use } = openDesktop();
+  await use([7], 2);
+  await engine.handleNotificationResponse(CALL, 'start');
+  const owner = new FakeWindow(9, { path: '/' });
+  engine.beginRecordingSession({ sessionId: 's', autoEndEligible: true, owner, noteId: 1 });
+  const course: boolean[] = [];
+  const dictate = async () => {
+    engine.setOwnUse('dictation', true);
+    course.push(engine.isDictationPrivate());
+    engine.setOwnUse('dictation', false);
+    course.push(engine.isDictationPrivate());
+    await pass(5);
+    course.push(engine.isDictationPrivate());
+  };
+  await dictate();
+  await pass(60);
+  await use([], 10);
+  await dictate();
+  expect(course).toEqual([false, false, false, true, true, false]);
+});
+
 test('a call whose recording was stopped is not asked about again, but the next one is', async () => {
   const { engine, use, prompt } = openDesktop();
   await use([7], 2);

@@ -33,6 +33,9 @@ const RECORDING_START_MS = 15_000;
 /** What has the microphone so soon after the start had it before. */
 const FIRST_LOOK_MS = 10_000;
 
+/** The sound of a dictation's last words comes after its end. */
+const LAST_WORDS_MS = 1000;
+
 /** Whoever comes back later has left that meeting. */
 const LONGEST_BREAK_MS = 2 * 3_600_000;
 
@@ -75,6 +78,7 @@ export class MeetingDetectionEngine implements RecordingWatcher {
   #meetingModeSince: number | null = null;
   #tracked: TrackedRecordingSession | null = null;
   #latest: { noteId: number | null; hasHeard: boolean; endedAt: number } | null = null;
+  #dictatesUntil = -Infinity;
   #autoEnd: { controller: AutoEndController; ticker: NodeJS.Timeout } | null = null;
   readonly #next: NextRecording;
   /** What the recording that begins was begun for. */
@@ -219,8 +223,10 @@ export class MeetingDetectionEngine implements RecordingWatcher {
   }
 
   setOwnUse(use: 'dictation' | 'meeting' | 'warm-hold', isInUse: boolean): void {
-    if (use === 'dictation' && isInUse !== this.#ownUses.has(use))
+    if (use === 'dictation' && isInUse !== this.#ownUses.has(use)) {
+      this.#dictatesUntil = isInUse ? Infinity : Date.now() + LAST_WORDS_MS;
       this.#autoEnd?.controller.passOverOwnTones(Date.now());
+    }
     if (isInUse) this.#ownUses.add(use);
     else this.#ownUses.delete(use);
     this.#needs.audio.activity.holdBack(this.#ownUses.size > 0);
@@ -267,6 +273,10 @@ export class MeetingDetectionEngine implements RecordingWatcher {
 
   recordMeetingAudioChunk(source: MeetingTrackKind, bytes: Uint8Array): void {
     this.#autoEnd?.controller.recordChunk(source, bytes);
+  }
+
+  isDictationPrivate(): boolean {
+    return typeof this.#tracked?.call.endedAt === 'number' && Date.now() < this.#dictatesUntil;
   }
 
   computerSlept(sessionId: string, length: number): void {

@@ -181,9 +181,12 @@ export class LiveMeeting {
     this.#heardAt = null;
   }
 
-  /** The raw capture and the automatic end see every chunk before anything can change or swallow it. */
-  sendMeetingAudio(source: MeetingTrackKind, chunk: MeetingChunk): void {
-    const { bytes, synthetic } = chunk;
+  /** Private words aside, the raw capture and the automatic end see every chunk before anything can change or swallow it. */
+  sendMeetingAudio(source: MeetingTrackKind, captured: MeetingChunk): void {
+    const isPrivate = source === 'mic' && this.#needs.watcher.isDictationPrivate();
+    const bytes = isPrivate ? new Uint8Array(captured.bytes.byteLength) : captured.bytes;
+    const { synthetic } = captured;
+    const chunk = { ...captured, bytes };
     if (this.#setup.between.keep(source, chunk)) return;
     if (!this.#recorder.writeMeetingCapture(source, chunk)) return;
     if (this.#isHeard) return;

@@ -1,4 +1,4 @@
-import { readdirSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import { readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { describe, expect, it, vi } from 'vitest';
 import { deferred } from '../../../shared/async/deferred.ts';
 import type { NoteItem } from '../../../shared/bridge/noteRecords.ts';
@@ -69,6 +69,21 @@ describe('a meeting on a local server', () => {
     bed.sound.callbacks?.onChunk(Buffer.concat([others(0), ...Array(20).fill(silence(0))]));
     expect(await bed.stop()).toMatchObject({ noteType: 'personal' });
     expect(bed.stopped[0]).toMatchObject({ diarizedSource: 'mic' });
+  });
+
+  it('keeps no word of what its user dictates after the call', async () => {
+    let isPrivate = false;
+    const watcher = { ...NO_RECORDING_WATCHER, isDictationPrivate: () => isPrivate };
+    const bed = liveMeetingTestBed(undefined, { watcher });
+    bed.transcribe.mockResolvedValue(heard('Good bye.'));
+    await bed.start();
+    await bed.play(2000, { mic: user, system: silence });
+    isPrivate = true;
+    await bed.play(8000, { mic: user, system: silence });
+    await bed.stop();
+    const sound = readFileSync(bed.stopped[0]?.archiveTracks?.mic?.pcmPath ?? '');
+    const hasSound = [0, 2].map((from) => sound.subarray(from * 48_000, (from + 2) * 48_000).some(Boolean));
+    expect([bed.transcribe.mock.calls.length, hasSound]).toEqual([1, [true, false]]);
   });
 
   it('hears a call also in chunks so short that some lie between two sounds of a word', async () => {

@@ -8,6 +8,7 @@ export const NO_RECORDING_WATCHER: RecordingWatcher = {
   beginRecordingSession: nothing,
   setRecordingSystemAudioAvailable: nothing,
   recordMeetingAudioChunk: nothing,
+  isDictationPrivate: () => false,
   computerSlept: nothing,
   endRecordingSession: () => null,
 };
