@@ -1,8 +1,13 @@
 import { act, renderHook } from '@testing-library/react';
-import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
+import { fakeService } from '../../bridge/testing/fakeService.ts';
 import { reasoningService } from '../../reasoning/reasoning.ts';
 import { useSettingsStore } from '../../settings/index.ts';
-import { type MeetingInsightsOptions, useMeetingInsights } from './useMeetingInsights.ts';
+import {
+  followFinalTranscripts,
+  type MeetingInsightsOptions,
+  useMeetingInsights,
+} from './useMeetingInsights.ts';
 
 type Change = Partial<MeetingInsightsOptions>;
 
@@ -72,6 +77,19 @@ test.each<[string, Change[], number]>([
     expect(ask).toHaveBeenCalledTimes(requests);
   },
 );
+
+test('whoever was elsewhere while a pass ended finds the model asked when he comes to that meeting', async () => {
+  const service = fakeService({});
+  onTestFinished(service.stop);
+  onTestFinished(followFinalTranscripts());
+  service.push('onMeetingReprocessState', { noteId, state: 'done' });
+  for (let visit = 0; visit < 2; visit++) {
+    const page = show();
+    await wait();
+    page.unmount();
+  }
+  expect(ask).toHaveBeenCalledTimes(1);
+});
 
 test('a page that is opened during a request joins it, and is busy until it ends', async () => {
   ask.mockImplementation(() => new Promise((resolve) => setTimeout(resolve, 1000, '{"questions":["Why?"]}')));

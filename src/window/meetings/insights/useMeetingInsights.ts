@@ -3,6 +3,7 @@ import { create } from 'zustand';
 import type { MeetingInsights } from '../../../shared/bridge/noteRecords.ts';
 import type { MeetingReprocessState } from '../../../shared/bridge/postMeetingRecords.ts';
 import { messageOf } from '../../../shared/messageOf.ts';
+import { bridge } from '../../bridge/index.ts';
 import { logger } from '../../logger.ts';
 import { useSettingsStore } from '../../settings/index.ts';
 import { isPassOver } from '../note/usePostMeetingPass.ts';
@@ -38,6 +39,11 @@ const AUTO_DEBOUNCE_MS = 3000;
 const useInFlight = create<Partial<Record<number, Promise<boolean>>>>(() => ({}));
 /** By note, the transcript that had its one automatic attempt. */
 const autoAttempted = new Map<number, string>();
+/** Notes whose pass has ended since, also while their user was elsewhere: theirs is made when he comes to them. */
+const becameFinal = new Set<number>();
+
+export const followFinalTranscripts = (): (() => void) =>
+  bridge.onMeetingReprocessState(({ noteId, state }) => void (isPassOver(state) && becameFinal.add(noteId)));
 
 async function generateAndSave(options: MeetingInsightsOptions): Promise<boolean> {
   try {
@@ -52,6 +58,7 @@ async function generateAndSave(options: MeetingInsightsOptions): Promise<boolean
 
 function run(options: MeetingInsightsOptions): Promise<boolean> {
   const { noteId } = options;
+  becameFinal.delete(noteId);
   const request =
     useInFlight.getState()[noteId] ??
     generateAndSave(options).finally(() => useInFlight.setState({ [noteId]: undefined }));
@@ -60,8 +67,8 @@ function run(options: MeetingInsightsOptions): Promise<boolean> {
 }
 
 /** A transcript is final when its pass is over, or when its recording has left no audio for one. */
-function useFinalTranscript({ isRecording, hasAudio, reprocessState }: MeetingInsightsOptions) {
-  const [isWanted, setWanted] = useState(false);
+function useFinalTranscript({ noteId, isRecording, hasAudio, reprocessState }: MeetingInsightsOptions) {
+  const [isWanted, setWanted] = useState(() => becameFinal.has(noteId));
   const [awaitsAudio, setAwaitsAudio] = useState(false);
   useEffect(() => {
     if (reprocessState && isPassOver(reprocessState)) setWanted(true);

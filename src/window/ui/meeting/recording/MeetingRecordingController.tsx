@@ -4,6 +4,7 @@ import { messageOf } from '../../../../shared/messageOf.ts';
 import { bridge } from '../../../bridge/index.ts';
 import { inBackground } from '../../../inBackground.ts';
 import { logger } from '../../../logger.ts';
+import { followFinalTranscripts } from '../../../meetings/insights/useMeetingInsights.ts';
 import { requestMeetingRecordingAutoEnd } from '../../../meetings/recording/autoEnd.ts';
 import { setMeetingRecordingState } from '../../../meetings/recording/meetingRecordingState.ts';
 import {
@@ -100,6 +101,7 @@ export function MeetingRecordingController() {
     void holdMicrophoneForScreenReader();
   }, []);
   useAutoEnd(isRecording);
+  useEffect(followFinalTranscripts, []);
   useEffect(titleFinishedRecordings, []);
   useEffect(() => inBackground(resumeLostRecording(), 'A lost recording could not go on', 'meeting'), []);
   useEffect(() => (isWatched ? measureMicrophone() : undefined), [isWatched]);
