@@ -35,6 +35,20 @@ afterAll(() => browser?.close());
 
 const requestedHeights = () => page.evaluate(() => toasts.requestedHeights);
 
+it('shows no half of a notice while its window is still to grow for it', async () => {
+  const opacityOfNotice = () =>
+    page.evaluate(async () => {
+      await new Promise(requestAnimationFrame);
+      return getComputedStyle(document.querySelector('.toasts') ?? document.body).opacity;
+    });
+  await page.evaluate(() => toasts.toast({ title: 'Microphone restored', duration: 0 }));
+  expect(await opacityOfNotice()).toBe('0');
+  await resize(400, 500);
+  expect(await opacityOfNotice()).toBe('1');
+  await page.evaluate(() => toasts.dismiss());
+  await page.getByRole('status').waitFor({ state: 'detached' });
+});
+
 it("leaves the pill's menu free", async () => {
   await resize(400, 500);
   await page.evaluate(() => {
