@@ -242,6 +242,11 @@ it('keeps the caret clear of the question field, and finds the beginning before 
   await expect.poll(() => panel.evaluate('innerHeight')).toBe(460);
   await hands.type('last');
   await expect.poll(isClear).toBe(true);
+  await hands.keys('ctrl+f');
+  await hands.type('last');
+  await panel.getByText('1 of 1').waitFor();
+  await expect.poll(isClear).toBe(true);
+  await hands.keys('Escape');
   await resize(height);
   await hands.keys('ctrl+Home');
   await hands.type('The ');

@@ -1,10 +1,11 @@
 import { type RefObject, useEffect, useRef, useState } from 'react';
 import { findText } from '../../shared/search/findText.ts';
+import { pageOf, seenEndOf } from './seenEnd.ts';
 
 const INLINE = 'a, b, bdi, code, del, em, i, mark, s, span, strong, u';
 /** The label of a task's box says its words once more. */
 const UNSEEN = 'label';
-/** A match stands there, seen from the top of what scrolls. */
+/** A match stands there, seen from the top of what shows. */
 const RESTING_PLACE = 1 / 3;
 
 /** The texts of an element, each with the nodes that it is made of. */
@@ -48,7 +49,10 @@ function rangesOf(root: Element, query: string): Range[] {
 
 function bringIntoSight(range: Range, scroller: Element): void {
   const { top } = scroller.getBoundingClientRect();
-  scroller.scrollTop += range.getBoundingClientRect().top - top - scroller.clientHeight * RESTING_PLACE;
+  const restingPlace = top + (seenEndOf(scroller) - top) * RESTING_PLACE;
+  scroller.scrollTop += range.getBoundingClientRect().top - restingPlace;
+  // The last lines of a note may not come as high
+  pageOf(scroller).scrollTop += Math.max(0, range.getBoundingClientRect().bottom - seenEndOf(scroller));
   const table = range.startContainer.parentElement?.closest('pre');
   if (!table) return;
   const { left } = table.getBoundingClientRect();

@@ -9,6 +9,7 @@ import { changeDocument } from '../../../notes/markdown/changeDocument.ts';
 import { readDocument, writeBlocks } from '../../../notes/markdown/noteMarkdown.ts';
 import { noteExtensions } from '../../../notes/markdown/noteSchema.ts';
 import { losesPicture } from '../../../notes/markdown/pastedHtml.ts';
+import { pageOf, seenEndOf } from '../../../notes/seenEnd.ts';
 import type { MentionSuggestions } from './mentionSuggestions.ts';
 import { createPersonMention } from './personMention.tsx';
 
@@ -27,16 +28,10 @@ interface TextHost {
 /** The editor's own way to bring the caret into view knows nothing of what floats over the end of the page. */
 function scrollClear(view: EditorView): boolean {
   const pane = view.dom.closest('.note-pane');
-  const page = pane?.closest('.note-page');
-  if (!pane || !page) return false;
-  const inset = Number.parseFloat(getComputedStyle(pane).scrollPaddingBottom);
-  const hidden = () => {
-    const end = Math.min(...[page, pane].map((one) => one.getBoundingClientRect().bottom)) - inset;
-    return view.coordsAtPos(view.state.selection.head).bottom - end;
-  };
+  if (!pane) return false;
+  const hidden = () => view.coordsAtPos(view.state.selection.head).bottom - seenEndOf(pane);
   if (!(hidden() > 0)) return false;
-  // In a low window the pane reaches below the page, until the head has scrolled away
-  for (const scroller of [page, pane]) scroller.scrollTop += Math.max(0, hidden());
+  for (const scroller of [pageOf(pane), pane]) scroller.scrollTop += Math.max(0, hidden());
   return true;
 }
 
