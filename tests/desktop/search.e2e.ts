@@ -72,8 +72,8 @@ it('opens a long note at the words, marked, and Ctrl+F finds others to write on 
   await find('kowalczyk', /Long diary.*The key lies with/);
   await expect.poll(marked).toEqual(['Kowalczyk']);
   await hands.keys('ctrl+f');
-  await hands.type('second floor');
-  await expect.poll(marked).toEqual(['second floor']);
+  await hands.type('on the second flo');
+  await expect.poll(marked).toEqual(['on the second flo']);
   await panel.getByRole('search').getByText('1 of 1', { exact: true }).waitFor();
   await hands.keys('Escape');
   await expect.poll(marked).toEqual([]);

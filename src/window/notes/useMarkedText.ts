@@ -65,6 +65,14 @@ export function shownMatch(): Range | null {
   return range instanceof Range ? range : null;
 }
 
+const WORDS = new Intl.Segmenter('und', { granularity: 'word' });
+
+/** Where one writes on at a match: who seeks "chair" doesn't go on in the middle of "chairs". */
+export function placeBehind({ endContainer, endOffset }: Range): [node: Node, offset: number] {
+  const word = WORDS.segment(endContainer.textContent ?? '').containing(endOffset - 1);
+  return [endContainer, word?.isWordLike ? word.index + word.segment.length : endOffset];
+}
+
 interface MarkedText {
   /** Empty marks nothing. */
   query: string;

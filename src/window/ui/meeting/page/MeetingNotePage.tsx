@@ -8,7 +8,7 @@ import { useRefusalToast } from '../../../meetings/note/useRefusalToast.ts';
 import { isTurnSelected } from '../../../meetings/note/useTurnSelection.ts';
 import { writeTyped } from '../../../notes/markdown/writeTyped.ts';
 import { offerText } from '../../../notes/typedAhead.ts';
-import { findMatch, shownMatch, useMarkedText } from '../../../notes/useMarkedText.ts';
+import { findMatch, placeBehind, shownMatch, useMarkedText } from '../../../notes/useMarkedText.ts';
 import { useWantedPlace } from '../../../notes/wantedPlace.ts';
 import { NoteChat } from '../../chat/NoteChat.tsx';
 import { Button } from '../../kit/controls/index.ts';
@@ -112,7 +112,7 @@ function Callout({ page }: { page: MeetingNote }) {
 }
 
 function putCaretBehind(match: Range | null | undefined, editor: Editor): void {
-  if (match) editor.commands.setTextSelection(editor.view.posAtDOM(match.endContainer, match.endOffset));
+  if (match) editor.commands.setTextSelection(editor.view.posAtDOM(...placeBehind(match)));
 }
 
 /** A tree has its own way with letters. Whatever else a click has left the focus on has no use for them. */
