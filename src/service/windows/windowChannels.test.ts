@@ -63,3 +63,14 @@ it('leaves a pill where it stands until another place is chosen', async () => {
   expect(centre).not.toBe(77);
   expect(await tell('bottom-right')).toBeGreaterThan(centre);
 });
+
+it('takes the notice of a meeting back once its user is in the control panel', async () => {
+  const { windows, pill } = await openPill();
+  const tell = vi.spyOn(windows.meetingNotices, 'tell').mockResolvedValue(null);
+  void windows.controlPanel.createControlPanelWindow();
+  const panel = await vi.waitUntil(() => windows.controlPanel.window);
+  pill.focus();
+  expect(tell.mock.calls).toEqual([]);
+  panel.focus();
+  expect(tell.mock.calls).toEqual([[null]]);
+});

@@ -72,6 +72,8 @@ export class WindowManager extends EventEmitter<{ 'meeting-mode-left': [] }> {
     shell.on('opened', (window) => {
       window.on('navigate', (url) => logger.debug('Blocked navigation', { url }, 'window'));
       window.on('new-window', (url) => logger.debug('Blocked window.open', { url }, 'window'));
+      // It would lie over what its user has come for
+      window.on('focus', () => window === this.controlPanel.window && this.meetingNotices.tell(null));
     });
   }
 
