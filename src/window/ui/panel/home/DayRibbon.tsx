@@ -11,6 +11,7 @@ import {
 } from '../../../../shared/home/index.ts';
 import { useUiLocale } from '../../../settings/index.ts';
 import { classNames } from '../../kit/classNames.ts';
+import { followRowKeys } from '../../kit/keys/rowKeys.ts';
 import { Popover, PopoverContent, PopoverTrigger } from '../../kit/menus/index.ts';
 import { LiveDot } from '../../kit/page/index.ts';
 import { dotted } from './dotted.ts';
@@ -138,7 +139,7 @@ export function DayRibbon({
   const locale = useUiLocale();
   const labels = hourLabels(hours, locale);
   return (
-    <section aria-label={t('home.ribbon.label')}>
+    <section aria-label={t('home.ribbon.label')} onKeyDown={(event) => followRowKeys(event, ':scope > div')}>
       <div className="mb-3 flex @max-xl:hidden items-center gap-4 kit-note">
         <h2 className="kit-eyebrow me-auto">{t('home.ribbon.label')}</h2>
         {LEGEND.map(([text, look]) => (

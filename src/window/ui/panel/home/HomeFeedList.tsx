@@ -21,6 +21,7 @@ import { useLabelLinksForNotes } from '../../../labels/labelStore.ts';
 import { useUiLocale } from '../../../settings/index.ts';
 import { Button } from '../../kit/controls/index.ts';
 import { formatDateGroup } from '../../kit/dates/dateFormatting.ts';
+import { followRowKeys } from '../../kit/keys/rowKeys.ts';
 import { VirtualRows } from '../../kit/scrolling/VirtualRows.tsx';
 import { DictationItem } from './DictationItem.tsx';
 import { dotted } from './dotted.ts';
@@ -109,7 +110,15 @@ export function HomeFeedList({
           {t(filter === 'meetings' ? 'home.list.noMeetings' : 'home.list.noDictations')}
         </p>
       ) : (
-        <VirtualRows role="list" className="-mt-px" rows={rows} heightOf={heightOf} measured keep={mustStay}>
+        <VirtualRows
+          role="list"
+          className="-mt-px"
+          rows={rows}
+          heightOf={heightOf}
+          measured
+          keep={mustStay}
+          onKeyDown={(event) => followRowKeys(event, 'li')}
+        >
           {({ key, entry, day }) => (
             <li onFocus={() => noteUse(key)}>
               {day && (

@@ -62,7 +62,7 @@ test('home tells of the day, joins a call, and reaches older dictations also aft
   const digest: HomeDigest = {
     ...NEW_USER,
     days: [{ ...sumDailyStats([]), date: NEW_USER.today, words: 1200, orvanes: 12 }],
-    ticks: [{ id: 1, at: inMinutes(-1), words: 2, preview: 'Thought 1' }],
+    ticks: [1, 2].map((id) => ({ id, at: inMinutes(-id), words: 2, preview: `Thought ${id}` })),
     events: [call],
     hasAnyActivity: true,
   };
@@ -94,6 +94,14 @@ test('home tells of the day, joins a call, and reaches older dictations also aft
     ]);
 
   await screen.findByText('Thought 50');
+  // Tab leads past the day's dictations, however many there are, and past the list of all
+  const ticks = screen.getAllByRole('button', { name: /· 2 words$/ });
+  ticks[0]?.focus();
+  await userEvent.tab();
+  expect(document.activeElement).toBe(screen.getByRole('button', { name: 'Show discarded' }));
+  screen.getAllByRole('button', { name: 'Copy' })[0]?.focus();
+  await userEvent.tab();
+  expect(document.activeElement).toBe(screen.getByRole('button', { name: 'Show more' }));
   // As many as are loaded yet
   expect(screen.queryByText('50 orvanes')).toBeNull();
   act(() => removeHistoryItem(3));
