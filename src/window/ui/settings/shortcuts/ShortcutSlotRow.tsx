@@ -1,4 +1,4 @@
-import { useEffect, useRef, useState } from 'react';
+import { useEffect, useId, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { formatHotkeyLabel } from '../../../hotkeys/index.ts';
 import { CardRow, type CardRowProps } from '../../kit/cards/index.ts';
@@ -17,9 +17,10 @@ interface ShortcutSlotRowProps extends Pick<CardRowProps, 'id' | 'title' | 'desc
 }
 
 /** The hotkeys of one slot. Pressing one opens the panel that records another, under the row. */
-export function ShortcutSlotRow({ slot, addAs = 'square', ...row }: ShortcutSlotRowProps) {
+export function ShortcutSlotRow({ slot, addAs = 'square', title, ...row }: ShortcutSlotRowProps) {
   const { t } = useTranslation();
-  const controls = useRef<HTMLDivElement>(null);
+  const controls = useRef<HTMLFieldSetElement>(null);
+  const titleId = useId();
   const [index, setIndex] = useState<number | null>(null);
   const add = { disabled: slot.busy, onClick: () => setIndex(ADDING) };
   const canAddAnother = slot.keys.length > 0 && slot.keys.length < slot.max;
@@ -39,8 +40,13 @@ export function ShortcutSlotRow({ slot, addAs = 'square', ...row }: ShortcutSlot
 
   return (
     <>
-      <CardRow {...row}>
-        <div ref={controls} className="flex flex-wrap items-center justify-end gap-2">
+      <CardRow {...row} title={<span id={titleId}>{title}</span>}>
+        {/* Its buttons have the same names in every row */}
+        <fieldset
+          ref={controls}
+          aria-labelledby={titleId}
+          className="flex flex-wrap items-center justify-end gap-2"
+        >
           {slot.keys.length === 0 && (
             <SettingsButton {...add}>{t('settingsView.shortcuts.set')}</SettingsButton>
           )}
@@ -72,7 +78,7 @@ export function ShortcutSlotRow({ slot, addAs = 'square', ...row }: ShortcutSlot
               <PlusIcon size={14} />
             </SettingsButton>
           )}
-        </div>
+        </fieldset>
       </CardRow>
       {index !== null && <ShortcutCapturePanel key={index} slot={slot} index={index} onClose={close} />}
     </>

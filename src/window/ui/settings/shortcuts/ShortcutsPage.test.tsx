@@ -65,6 +65,7 @@ it('empties a slot that may be empty, and resets dictation to its default', asyn
     settings: { dictationKey: 'F8,F9', meetingKey: 'F7' },
     answers: { updateHotkey: taken, registerMeetingHotkey: taken },
   });
+  within(screen.getByRole('group', { name: 'Start a meeting' })).getByRole('button', { name: 'Change F7' });
   await press('Change F7');
   await press('Remove this shortcut');
   await press('Change F9');
