@@ -20,11 +20,12 @@ function takeBlank(view: EditorView, at: number): boolean {
   return place?.doc === view.state.doc && place.at === at;
 }
 
-let isDictated = false;
+/** They may also go into another field, and what is pasted here next be something else. */
+let dictated = '';
 addEventListener(
   WORDS_COMING,
-  () => {
-    isDictated = true;
+  (event) => {
+    if (event instanceof CustomEvent) dictated = String(event.detail).trim();
   },
   true,
 );
@@ -36,10 +37,10 @@ export const GivenBlank = Extension.create({
     new Plugin({
       props: {
         handleDOMEvents: {
-          paste(view) {
+          paste(view, { clipboardData }) {
+            const isDictated = dictated !== '' && clipboardData?.getData('text/plain').trim() === dictated;
             // Once the words stand there
             if (isDictated) queueMicrotask(() => giveBlank(view));
-            isDictated = false;
           },
         },
         handleTextInput: (view, from, to, text) => text === ' ' && from === to && takeBlank(view, from),

@@ -68,9 +68,9 @@ test('the blank behind dictated words is not typed once more, as that behind pas
       const clipboardData = { getData: (type: string) => (type === 'text/plain' ? text : ''), files: [] };
       fireEvent.paste(editor.view.dom, { clipboardData });
     });
+  editor.view.dom.dispatchEvent(new CustomEvent(WORDS_COMING, { detail: 'milk ' }));
   await paste(' oil ');
   expect(writesBlank(editor)).toBe(true);
-  editor.view.dom.dispatchEvent(new CustomEvent(WORDS_COMING, { detail: 'milk ' }));
   await paste('milk ');
   expect(editor.getText()).toBe('Buy oil milk ');
   expect([writesBlank(editor), writesBlank(editor)]).toEqual([false, true]);
