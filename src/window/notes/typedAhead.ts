@@ -1,6 +1,8 @@
 // Keys that are pressed for a note whose text is still on its way to the screen, and words that are spoken beside it.
 
 import { WORDS_COMING } from '../../shared/windows/wordsComing.ts';
+import { isEditableTarget } from '../ui/kit/keys/isEditableTarget.ts';
+import { isLetterKey } from '../ui/kit/keys/isLetterKey.ts';
 import { LAYER } from '../ui/kit/layers.ts';
 
 /** The text of the note that is open. Takes the focus too, unless the user has gone elsewhere meanwhile. */
@@ -21,6 +23,8 @@ let isComposing = false;
 /** Null until the note is made. */
 let wantedNoteId: number | null = null;
 let openText: OpenText | null = null;
+/** Called off once the text is there, whose page hears the letters itself. */
+let awaited: { noteId: number; label: string } | null = null;
 let pasted: DataTransfer[] = [];
 
 function handOver(): void {
@@ -108,9 +112,23 @@ export function typeInto(noteId: number, label: string): void {
   }
 }
 
+/** For a note that comes up by itself, and has the focus only if its user writes at once. */
+export function awaitLetters(noteId: number, label: string): void {
+  awaited = openText?.noteId === noteId ? null : { noteId, label };
+}
+
+function takeFirstLetter(event: KeyboardEvent): void {
+  if (!awaited || !isLetterKey(event) || isEditableTarget(event.target)) return;
+  const { noteId, label } = awaited;
+  awaited = null;
+  typeInto(noteId, label);
+}
+addEventListener('keydown', takeFirstLetter, true);
+
 /** Answers how to take it away again. */
 export function offerText(text: OpenText): () => void {
   openText = text;
+  awaited = null;
   handOver();
   return () => {
     if (openText === text) openText = null;

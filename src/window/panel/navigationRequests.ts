@@ -1,7 +1,8 @@
 import { bridge } from '../bridge/index.ts';
 import { inBackground } from '../inBackground.ts';
 import { loadFolderNotes } from '../notes/store/index.ts';
-import { getSettings } from '../settings/index.ts';
+import { awaitLetters } from '../notes/typedAhead.ts';
+import { getSettings, i18n } from '../settings/index.ts';
 import {
   openNote,
   openSettings,
@@ -16,6 +17,7 @@ async function takeMeetingNote(): Promise<void> {
   if (!pending) return;
   const { noteId, folderId, event, trigger, endsRunning } = pending;
   openNote(noteId, folderId);
+  awaitLetters(noteId, i18n.t('notes.list.newNote'));
   setMeetingRecordingRequest({ noteId, folderId, event, endsRunning });
   const docks = trigger === 'hotkey' && getSettings().meetingHotkeyLayoutMode === 'side-panel';
   if (docks) usePanelStore.setState({ isDocked: true });

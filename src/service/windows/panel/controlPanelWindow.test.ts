@@ -90,10 +90,11 @@ it('hides when it is closed, comes back when it is asked for, and closes when th
   await panel.openSettings('agentMode');
   expect(shell.windows).toEqual([window]);
   expect(window).toMatchObject({ visible: true, focused: true });
+  // They open before it is seen
   expect(push.sent).toEqual([
     ['onControlPanelVisibilityChanged', false],
-    ['onControlPanelVisibilityChanged', true],
     ['onSettingsPending'],
+    ['onControlPanelVisibilityChanged', true],
   ]);
   expect([panel.consumePendingSettings(), panel.consumePendingSettings()]).toEqual([
     { section: 'agentMode' },

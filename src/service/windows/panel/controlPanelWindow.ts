@@ -111,8 +111,9 @@ export class ControlPanelWindow {
   }
 
   async #tell(signal: 'onNoteNavigationPending' | 'onMeetingNoteNavigationPending' | 'onSettingsPending') {
-    await this.createControlPanelWindow();
+    // First, so that the window comes up with the place in it. A page that is yet to load asks by itself
     this.sendToControlPanel(signal);
+    await this.createControlPanelWindow();
   }
 
   /** A page that is still loading gets it afterwards. */

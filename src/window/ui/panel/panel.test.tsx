@@ -81,6 +81,11 @@ test.each([
       meetingRecordingRequest: { noteId: 4 },
     });
     expect(asked('snapToMeetingMode')).toHaveLength(docks);
+    // What is typed at once waits for its text
+    expect(screen.queryByRole('textbox')).toBeNull();
+    fireEvent.keyDown(document.body, { key: 'M' });
+    expect(document.activeElement).toBe(screen.getByRole('textbox'));
+    dropTyping();
   },
 );
 
