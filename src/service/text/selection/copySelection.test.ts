@@ -136,6 +136,18 @@ it('keeps what the user copies meanwhile', async () => {
   expect(shell.held.clipboard).toEqual({ text: 'copied by the user' });
 });
 
+it('gives back what the user copies in the moment in which the clipboard is lent', async () => {
+  const { shell, clipboard, copyTo } = aDesktop({ text: 'mine' });
+  const { lend } = shell;
+  shell.lend = async () => {
+    shell.lend = lend;
+    shell.held.clipboard = { text: 'new' };
+    throw new Error('The desktop does not offer the text');
+  };
+  expect(await read(clipboard, copyTo('chosen'), writer)).toMatchObject({ text: 'chosen' });
+  expect(shell.held.clipboard).toEqual({ text: 'new' });
+});
+
 it('leaves nothing behind when the program does not copy', async () => {
   const { shell, clipboard } = aDesktop({});
   const failed = { status: 'unavailable', code: 'copy_failed' };

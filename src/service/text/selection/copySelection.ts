@@ -45,14 +45,19 @@ export async function copySelection(
   { isForAnswer = false }: ReadOptions = {},
 ): Promise<SelectionRead> {
   const marker = `__ORVANE_SELECTION_${randomUUID()}__`;
-  const saved = await clipboard.save().catch(() => null);
+  let saved = await clipboard.save().catch(() => null);
   if (!saved) return unavailable('copy_failed');
-  const old = [marker, saved.text ?? ''];
-  const mark = () => clipboard.lendText(marker, saved).then(() => true);
+  const mark = (before: ClipboardContent) => clipboard.lendText(marker, before).then(() => true);
+  /** The user may have copied something in that moment, and wants that back. */
+  const markAnew = async () => {
+    saved = await clipboard.save();
+    return mark(saved);
+  };
   // Where another program keeps the clipboard for itself, what shows up there could be anybody's
-  const isMarked = await mark()
-    .catch(mark)
+  const isMarked = await mark(saved)
+    .catch(markAnew)
     .catch(() => false);
+  const old = [marker, saved.text ?? ''];
 
   const copyMs = COPY_MS[isForAnswer ? 'answer' : 'command'];
   const target = isMarked ? await copy() : null;
