@@ -1,5 +1,5 @@
 import { Extension } from '@tiptap/core';
-import type { Node } from '@tiptap/pm/model';
+import type { Node, ResolvedPos } from '@tiptap/pm/model';
 import { Plugin } from '@tiptap/pm/state';
 import type { EditorView } from '@tiptap/pm/view';
 import { WORDS_COMING } from '../../../shared/windows/wordsComing.ts';
@@ -7,11 +7,13 @@ import { WORDS_COMING } from '../../../shared/windows/wordsComing.ts';
 /** By text, where the caret stands behind a blank that nobody has typed, as long as nothing changes there. */
 const given = new WeakMap<EditorView, { doc: Node; at: number }>();
 
+const letterBefore = ({ parent, parentOffset }: ResolvedPos): string =>
+  parent.textBetween(Math.max(0, parentOffset - 1), parentOffset);
+
 export function giveBlank(view: EditorView): void {
   const { doc, selection } = view.state;
   const { $from, from, empty } = selection;
-  const before = $from.parent.textBetween(Math.max(0, $from.parentOffset - 1), $from.parentOffset);
-  if (empty && before === ' ') given.set(view, { doc, at: from });
+  if (empty && letterBefore($from) === ' ') given.set(view, { doc, at: from });
 }
 
 function takeBlank(view: EditorView, at: number): boolean {
@@ -29,6 +31,7 @@ addEventListener(
   },
   true,
 );
+const isDictated = (text: string): boolean => dictated !== '' && text.trim() === dictated;
 
 /** Dictated words and a chosen person come with a blank behind them. Who types on begins with one, too. */
 export const GivenBlank = Extension.create({
@@ -38,10 +41,15 @@ export const GivenBlank = Extension.create({
       props: {
         handleDOMEvents: {
           paste(view, { clipboardData }) {
-            const isDictated = dictated !== '' && clipboardData?.getData('text/plain').trim() === dictated;
             // Once the words stand there
-            if (isDictated) queueMicrotask(() => giveBlank(view));
+            if (isDictated(clipboardData?.getData('text/plain') ?? '')) queueMicrotask(() => giveBlank(view));
           },
+        },
+        // The one before them was for the word that stood there when they set out. Since then he may have typed on
+        transformPastedText(text, _isPlain, view) {
+          const { $from } = view.state.selection;
+          const needsNone = $from.parentOffset === 0 || letterBefore($from) === ' ';
+          return needsNone && isDictated(text) ? text.replace(/^ /, '') : text;
         },
         handleTextInput: (view, from, to, text) => text === ' ' && from === to && takeBlank(view, from),
       },

@@ -74,6 +74,10 @@ test('the blank behind dictated words is not typed once more, as that behind pas
   await paste('milk ');
   expect(editor.getText()).toBe('Buy oil milk ');
   expect([writesBlank(editor), writesBlank(editor)]).toEqual([false, true]);
+  // They set out for a word that has got its blank since
+  editor.view.dom.dispatchEvent(new CustomEvent(WORDS_COMING, { detail: ' eggs ' }));
+  await paste(' eggs ');
+  expect(editor.getText()).toBe('Buy oil milk eggs ');
 });
 
 test('words that a slip of the keys replaced come back, with what was typed right before', () => {
