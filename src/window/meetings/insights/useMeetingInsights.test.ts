@@ -83,12 +83,15 @@ test('whoever was elsewhere while a pass ended finds the model asked when he com
   onTestFinished(service.stop);
   onTestFinished(followFinalTranscripts());
   service.push('onMeetingReprocessState', { noteId, state: 'done' });
-  for (let visit = 0; visit < 2; visit++) {
-    const page = show();
+  const asked: number[] = [];
+  // One whose pass has changed nothing keeps what it has
+  for (const visit of [{ storedHash: 'now' }, {}, {}]) {
+    const page = show(visit);
     await wait();
     page.unmount();
+    asked.push(ask.mock.calls.length);
   }
-  expect(ask).toHaveBeenCalledTimes(1);
+  expect(asked).toEqual([0, 1, 1]);
 });
 
 test('a page that is opened during a request joins it, and is busy until it ends', async () => {

@@ -39,7 +39,7 @@ const AUTO_DEBOUNCE_MS = 3000;
 const useInFlight = create<Partial<Record<number, Promise<boolean>>>>(() => ({}));
 /** By note, the transcript that had its one automatic attempt. */
 const autoAttempted = new Map<number, string>();
-/** Notes whose pass has ended since, also while their user was elsewhere: theirs is made when he comes to them. */
+/** Notes whose pass has ended, also while their user was elsewhere: what they lack is made when he comes to them. */
 const becameFinal = new Set<number>();
 
 export const followFinalTranscripts = (): (() => void) =>
@@ -67,8 +67,9 @@ function run(options: MeetingInsightsOptions): Promise<boolean> {
 }
 
 /** A transcript is final when its pass is over, or when its recording has left no audio for one. */
-function useFinalTranscript({ noteId, isRecording, hasAudio, reprocessState }: MeetingInsightsOptions) {
-  const [isWanted, setWanted] = useState(() => becameFinal.has(noteId));
+function useFinalTranscript(options: MeetingInsightsOptions) {
+  const { noteId, storedHash, isRecording, hasAudio, reprocessState } = options;
+  const [isWanted, setWanted] = useState(() => !storedHash && becameFinal.has(noteId));
   const [awaitsAudio, setAwaitsAudio] = useState(false);
   useEffect(() => {
     if (reprocessState && isPassOver(reprocessState)) setWanted(true);
