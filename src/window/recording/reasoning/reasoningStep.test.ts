@@ -168,16 +168,20 @@ it('waits once for a clean-up that never answers, and again for that of another 
 it('sends a clean-up that never answered the next dictations without a wait, and waits again once it answers', async () => {
   vi.useFakeTimers();
   onTestFinished(() => void vi.useRealTimers());
-  const { say, scripts, requests } = dictation('dictation', CLEANUP);
-  scripts.push(neverAnswers, neverAnswers);
+  const { say, scripts, requests, models } = dictation('dictation', CLEANUP);
+  scripts.push(neverAnswers, neverAnswers, neverAnswers);
   const first = say();
   await vi.advanceTimersByTimeAsync(30_000);
   expect([await first, await say(), await say()]).toMatchObject([UNANSWERED, UNANSWERED, UNANSWERED]);
   expect(requests).toHaveLength(2);
+  // Whoever gives up a dictation has not heard from the model either
+  models.cancelAllRequests();
+  await vi.advanceTimersByTimeAsync(0);
+  expect(await say()).toMatchObject(UNANSWERED);
   await vi.advanceTimersByTimeAsync(30_000);
   expect(await say()).toMatchObject(UNANSWERED);
   await vi.advanceTimersByTimeAsync(0);
-  expect([await say(), requests.length]).toEqual([{ text: 'Spoken.' }, 4]);
+  expect([await say(), requests.length]).toEqual([{ text: 'Spoken.' }, 5]);
 });
 
 it('tries a clean-up that is out of reach again and again for one dictation only, until it is back', async () => {

@@ -12,6 +12,9 @@ interface SilentModel {
 
 const isSilence = (failure: unknown): boolean => fieldsOf(failure).code === LLM_REQUEST_TIMEOUT_CODE;
 
+/** Its user has given up a dictation, and every request with it. */
+const isCancelled = (failure: unknown): boolean => fieldsOf(failure).status === 499;
+
 /**
  * A model that takes a request and never answers, or is out of reach, costs one dictation its wait, not each of those
  * behind it.
@@ -42,7 +45,10 @@ export class UnansweredModel {
   async #listenAgain(silent: SilentModel, send: Send): Promise<void> {
     if (silent.isAskedAgain) return;
     silent.isAskedAgain = true;
-    const isStillSilent = await send({ triesOnce: true }).then(() => false, isSilence);
+    const isStillSilent = await send({ triesOnce: true }).then(
+      () => false,
+      (failure) => isSilence(failure) || isCancelled(failure),
+    );
     silent.isAskedAgain = false;
     if (!isStillSilent && this.#silent === silent) this.#silent = null;
   }
