@@ -35,19 +35,24 @@ afterAll(() => browser?.close());
 
 const requestedHeights = () => page.evaluate(() => toasts.requestedHeights);
 
-it('shows no half of a notice while its window is still to grow for it', async () => {
-  const opacityOfNotice = () =>
-    page.evaluate(async () => {
-      await new Promise(requestAnimationFrame);
-      return getComputedStyle(document.querySelector('.toasts') ?? document.body).opacity;
-    });
-  await page.evaluate(() => toasts.toast({ title: 'Microphone restored', duration: 0 }));
-  expect(await opacityOfNotice()).toBe('0');
-  await resize(400, 500);
-  expect(await opacityOfNotice()).toBe('1');
-  await page.evaluate(() => toasts.dismiss());
-  await page.getByRole('status').waitFor({ state: 'detached' });
-});
+it.each(['reduce', 'no-preference'] as const)(
+  'shows no half of a notice while its window is still to grow for it (motion: %s)',
+  async (reducedMotion) => {
+    await page.emulateMedia({ reducedMotion });
+    await resize(208, 120);
+    const opacityOfNotice = () =>
+      page.evaluate(async () => {
+        for (let frame = 0; frame < 3; frame++) await new Promise(requestAnimationFrame);
+        return getComputedStyle(document.querySelector('.toasts') ?? document.body).opacity;
+      });
+    await page.evaluate(() => toasts.toast({ title: 'Microphone restored', duration: 0 }));
+    expect(await opacityOfNotice()).toBe('0');
+    await resize(400, 500);
+    expect(await opacityOfNotice()).toBe('1');
+    await page.evaluate(() => toasts.dismiss());
+    await page.getByRole('status').waitFor({ state: 'detached' });
+  },
+);
 
 it("leaves the pill's menu free", async () => {
   await resize(400, 500);
