@@ -1,5 +1,6 @@
-import { useEffect, useState } from 'react';
+import { useState } from 'react';
 import type { TranscriptTurn } from '../../../shared/meetings/transcript/transcriptTurns.ts';
+import { useWindowKeys } from '../../ui/kit/keys/useWindowKeys.ts';
 
 export const isTurnSelected = (
   { segmentIds }: TranscriptTurn,
@@ -9,18 +10,11 @@ export const isTurnSelected = (
 /** It ends as soon as the lines may change under it. */
 export function useTurnSelection(isPossible: boolean) {
   const [segmentIds, setSegmentIds] = useState<ReadonlySet<string> | null>(null);
-  const isOn = segmentIds !== null;
-  if (isOn && !isPossible) setSegmentIds(null);
-
-  useEffect(() => {
-    if (!isOn) return;
-    // An Escape that has closed a list closes nothing else
-    const endByKey = ({ key, defaultPrevented }: KeyboardEvent) => {
-      if (key === 'Escape' && !defaultPrevented) setSegmentIds(null);
-    };
-    addEventListener('keydown', endByKey);
-    return () => removeEventListener('keydown', endByKey);
-  }, [isOn]);
+  if (segmentIds && !isPossible) setSegmentIds(null);
+  // An Escape that has closed a list, or was the input method's, closes nothing else
+  useWindowKeys(({ key, defaultPrevented, isComposing }) => {
+    if (key === 'Escape' && !defaultPrevented && !isComposing) setSegmentIds(null);
+  });
 
   return {
     /** Null while the user is not selecting. */
