@@ -1,9 +1,10 @@
-import { type Ref, useEffect } from 'react';
+import type { Ref } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { AttachedChat } from '../../notes/chat/useAttachedChat.ts';
 import { classNames } from '../kit/classNames.ts';
 import { IconButton } from '../kit/controls/index.ts';
 import { CloseIcon, SidebarIcon } from '../kit/icons/index.ts';
+import { useWindowKeys } from '../kit/keys/useWindowKeys.ts';
 import { AssistantInput } from './AssistantInput.tsx';
 import { ChatMessageList } from './ChatMessageList.tsx';
 import { ConversationSelector } from './ConversationSelector.tsx';
@@ -24,16 +25,10 @@ interface NoteChatPanelProps {
 export function NoteChatPanel({ ref, chat, place, isFloating, emptyText, onModeChange }: NoteChatPanelProps) {
   const { t } = useTranslation();
 
-  useEffect(() => {
-    if (!isFloating) return;
-    // A menu or a dialog above it has used the key already
-    const close = (event: KeyboardEvent) => {
-      const { key, defaultPrevented, isComposing } = event;
-      if (key === 'Escape' && !defaultPrevented && !isComposing) onModeChange('hidden');
-    };
-    window.addEventListener('keydown', close);
-    return () => window.removeEventListener('keydown', close);
-  }, [isFloating, onModeChange]);
+  // A menu or a dialog above it has used the key already
+  useWindowKeys(({ key, defaultPrevented, isComposing }) => {
+    if (isFloating && key === 'Escape' && !defaultPrevented && !isComposing) onModeChange('hidden');
+  });
 
   return (
     <section

@@ -1,6 +1,7 @@
 import { createContext, type ReactNode, useContext, useEffect, useState, useSyncExternalStore } from 'react';
 import { bridge } from '../../../bridge/index.ts';
 import { isEditableTarget } from '../keys/isEditableTarget.ts';
+import { useWindowKeys } from '../keys/useWindowKeys.ts';
 import { ToastViewport, type ToastViewportProps } from './ToastViewport.tsx';
 import { getDictationErrorActionCount } from './toast.ts';
 import { ToastStore } from './toastStore.ts';
@@ -29,11 +30,7 @@ export function ToastProvider({
 }: { children: ReactNode } & Omit<ToastViewportProps, 'store'>) {
   const [store] = useState(() => new ToastStore(isScreenReaderOn));
   useEffect(() => () => store.stop(), [store]);
-  useEffect(() => {
-    const undo = (event: KeyboardEvent) => undoNewest(event, store);
-    addEventListener('keydown', undo);
-    return () => removeEventListener('keydown', undo);
-  }, [store]);
+  useWindowKeys((event) => undoNewest(event, store));
   return (
     <ToastContext value={store}>
       {children}
