@@ -266,6 +266,19 @@ describe('what is spoken before the text of the last dictation is there', () => 
     expect(discarded).toMatchObject([{ text: 'no' }]);
   });
 
+  it('is given up alone where only the last one is cancelled', async () => {
+    const { engine, dictate, facts, settle, events } = createEngine();
+    const slow = deferred<void>();
+    facts.holdUp = slow.promise;
+    await dictate('first');
+    await dictate('second');
+    events.length = 0;
+    expect(engine.cancelProcessing('last')).toBe(true);
+    slow.resolve();
+    await settle();
+    expect(events).toEqual(['text "first"', 'idle']);
+  });
+
   it('is not kept waiting by a text that was cancelled and never comes', async () => {
     const { engine, start, dictate, facts, settle, recorder, events } = createEngine();
     facts.holdUp = new Promise(() => undefined);

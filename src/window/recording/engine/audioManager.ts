@@ -212,9 +212,11 @@ export class AudioManager {
     };
   }
 
-  /** Gives up every text that is still to come. Answers whether there was anything to cancel. */
-  cancelProcessing(): boolean {
-    if (!this.#core.work.cancel()) return false;
+  /** Gives up every text that is still to come, or that of the last dictation. Answers whether there was anything to cancel. */
+  cancelProcessing(which: 'all' | 'last' = 'all'): boolean {
+    if (!this.#core.work.cancel(which)) return false;
+    // The last one's turn had not come yet
+    if (this.#core.state.isProcessing) return true;
     this.#core.reasoning.cancel();
     // No result will come that closes it.
     this.#dismissPreview();

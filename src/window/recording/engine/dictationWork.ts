@@ -34,8 +34,8 @@ export class DictationWork {
   }
 
   /** Answers whether there was anything to cancel. */
-  cancel(): boolean {
-    const cancelled = [...this.#awaited];
+  cancel(which: 'all' | 'last' = 'all'): boolean {
+    const cancelled = [...this.#awaited].slice(which === 'last' ? -1 : 0);
     for (const dictation of cancelled) dictation.cancel();
     for (const dictation of cancelled) this.settle(dictation);
     return cancelled.length > 0;

@@ -216,8 +216,8 @@ export class DictationSession {
     return wasSpoken;
   }
 
-  cancelProcessing(): boolean {
-    return this.#needs.engine.cancelProcessing();
+  cancelProcessing(which?: 'all' | 'last'): boolean {
+    return this.#needs.engine.cancelProcessing(which);
   }
 
   getAudioLevel(): number | null {

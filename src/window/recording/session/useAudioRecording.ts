@@ -14,7 +14,7 @@ export interface AudioRecording extends DictationState {
   startRecording(kind?: DictationKind): Promise<boolean>;
   stopRecording(): boolean;
   cancelRecording(): boolean;
-  cancelProcessing(): boolean;
+  cancelProcessing(which?: 'all' | 'last'): boolean;
   toggleListening(kind?: DictationKind): Promise<void>;
   /** From 0 for silence to about 1; null while nothing records. */
   getAudioLevel(): number | null;
@@ -30,7 +30,7 @@ export function useAudioRecording(options: SessionOptions): AudioRecording {
     startRecording: async (kind?: DictationKind) => session.current?.performStartRecording(kind) ?? false,
     stopRecording: () => session.current?.performStopRecording() ?? false,
     cancelRecording: () => session.current?.cancelRecording() ?? false,
-    cancelProcessing: () => session.current?.cancelProcessing() ?? false,
+    cancelProcessing: (which?: 'all' | 'last') => session.current?.cancelProcessing(which) ?? false,
     toggleListening: async (kind?: DictationKind) => session.current?.handleToggle(kind),
     getAudioLevel: () => session.current?.getAudioLevel() ?? null,
   }));

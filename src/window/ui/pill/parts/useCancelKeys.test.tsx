@@ -25,7 +25,7 @@ function mount() {
       ...AT_REST,
       ...activity,
       cancelRecording: () => ended.push('recording') > 0,
-      cancelProcessing: () => ended.push('processing') > 0,
+      cancelProcessing: (which) => ended.push(which ?? 'processing') > 0,
     },
     assistant: {
       mounted: thinksUnseen,
@@ -64,6 +64,7 @@ it.each<[string, Partial<typeof AT_REST>, boolean, string]>([
   ['a command in the making', { isProcessing: true, isAssistantVoice: true }, false, 'processing'],
   ['a dictation that was a command', { isProcessing: true, isObeying: true }, false, 'processing'],
   ['a command that thinks unseen', {}, true, 'answer'],
+  ['a dictation whose key was let go a moment later', { isProcessing: true }, false, 'last'],
 ])('ends %s from every program', async (_what, activity, thinksUnseen, ended) => {
   const { show, pressElsewhere } = mount();
   show(activity, thinksUnseen);

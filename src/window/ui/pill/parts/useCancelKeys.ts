@@ -54,8 +54,14 @@ export function useCancelKeys(options: CancelKeyOptions): void {
       else if (!cancelDictation()) void bridge.hideWindow();
     };
     document.addEventListener('keydown', onKeyDown);
+    const obeyCancelKey = () => {
+      const cancel = cancelAnywhere(latest.current);
+      if (cancel) cancel();
+      // It was pressed while it was still the recording's: GNOME tells of it later than of the dictation key
+      else latest.current.session.cancelProcessing('last');
+    };
     const unsubscribes = [
-      bridge.onCancelHotkeyPressed(() => void cancelAnywhere(latest.current)?.()),
+      bridge.onCancelHotkeyPressed(obeyCancelKey),
       bridge.onCancelDictation(() => void cancelDictation()),
     ];
     return () => {
