@@ -5,9 +5,10 @@ import type { ShellWindow } from '../../../shell/index.ts';
 import { FakeWindow } from '../../windows/testing/fakeShell.ts';
 import type { PasteKeys } from '../paste/pasteRequest.ts';
 import { FakeClipboard } from '../testing/fakeClipboard.ts';
-import { FakePrograms } from '../testing/fakePrograms.ts';
+import { FakePrograms, hung } from '../testing/fakePrograms.ts';
 import { ClipboardManager } from './clipboardManager.ts';
 import { ShellClipboard } from './shellClipboard.ts';
+import { WaylandClipboard } from './waylandClipboard.ts';
 
 beforeEach(() => {
   vi.useFakeTimers();
@@ -25,6 +26,8 @@ function aManager(
     isScreenLocked = (): boolean => false,
     isHotkeyHeld = (): boolean => false,
     ownWindows = () => [] as ShellWindow[],
+    programs = new FakePrograms(),
+    Kind = ShellClipboard,
   } = {},
 ) {
   const shell = new FakeClipboard();
@@ -41,8 +44,7 @@ function aManager(
         return { method: 'test', restoreAfterMs: 800 };
       }),
   };
-  const programs = new FakePrograms();
-  const clipboard = new ShellClipboard({ platform: 'linux', clipboard: shell, programs });
+  const clipboard = new Kind({ platform: 'linux', clipboard: shell, programs });
   const needs = { clipboard, keys, isScreenLocked, isHotkeyHeld, ownWindows, logger: silentLogger };
   return {
     manager: new ClipboardManager(needs),
@@ -203,6 +205,20 @@ it('pastes the text and not what the user copies right before the keys, which he
   await vi.runAllTimersAsync();
   await restoreComplete;
   expect([pressed.mock.calls, shell.held.clipboard]).toEqual([[['said']], { text: 'new' }]);
+});
+
+it('has no program look at the clipboard right before the keys, which would take the focus and may hang', async () => {
+  const programs = new FakePrograms({ 'wl-copy': {}, 'wl-paste': hung });
+  const looks: string[] = [];
+  const press: PasteKeys['press'] = async ({ lent, untilReady }) => {
+    await lent;
+    programs.runs.length = 0;
+    await untilReady();
+    looks.push(...programs.runs);
+    return { method: 'test', restoreAfterMs: 0 };
+  };
+  const { manager } = aManager(press, { programs, Kind: WaylandClipboard });
+  expect([await manager.pasteText('said'), looks]).toMatchObject([{ pasted: null }, []]);
 });
 
 it('lends the text anew when the user has copied something before he answered a question', async () => {

@@ -97,15 +97,15 @@ export class ClipboardManager {
       return clipboard.untilArrived((await answeredAt) + BUSY_PROGRAM_MS - Date.now(), isInsert);
     };
     /** Else the keys would paste what the user has copied since. */
-    const ensureLent = async () => {
-      if (!(await clipboard.isLent())) await lend().then(untilNoticed);
+    const ensureLent = async (isBeforeKeys = false) => {
+      if (!(await clipboard.isLent(isBeforeKeys))) await lend().then(untilNoticed);
       clipboard.expectPaste(front);
     };
-    const lendAgain = () => this.#refuseOwnPage().then(ensureLent);
+    const lendAgain = () => this.#refuseOwnPage().then(() => ensureLent());
     const untilReady = async (settleMs = 0, target: PasteTarget | null = null) => {
       front = target;
       await Promise.all([settleMs && delay(settleMs), untilNoticed()]);
-      if (!this.#needs.isHotkeyHeld()) await ensureLent();
+      if (!this.#needs.isHotkeyHeld()) await ensureLent(true);
       while (this.#needs.isHotkeyHeld()) {
         while (this.#needs.isHotkeyHeld()) await delay(KEY_CHECK_MS);
         await delay(settleMs);

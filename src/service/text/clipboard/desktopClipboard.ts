@@ -18,8 +18,11 @@ export interface DesktopClipboard {
    * where nobody can tell: the text then stands there as if copied. `isInsert`: it was Shift+Insert that was pressed.
    */
   untilArrived(limitMs: number, isInsert?: boolean): Promise<boolean | null>;
-  /** Whether what was lent still stands there. Otherwise the user has copied something since. */
-  isLent(): Promise<boolean>;
+  /**
+   * Whether what was lent still stands there. Otherwise the user has copied something since. With `isBeforeKeys` the answer is
+   * yes where a program would have to look, which may take the focus from the one in front.
+   */
+  isLent(isBeforeKeys?: boolean): Promise<boolean>;
   /** All that stands there, to be put back later. */
   save(): Promise<ClipboardContent>;
   restore(content: ClipboardContent, sendingWindow?: ShellWindow): Promise<void>;

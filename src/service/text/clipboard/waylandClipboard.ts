@@ -32,8 +32,8 @@ export class WaylandClipboard extends WaylandReadingClipboard {
     if (hadAnother) await delay(LETTING_GO_MS);
   }
 
-  override async isLent(): Promise<boolean> {
-    return this.#stands?.() ?? (await this.readText()) === this.#last.text;
+  override async isLent(isBeforeKeys = false): Promise<boolean> {
+    return this.#stands?.() ?? (isBeforeKeys || (await this.readText()) === this.#last.text);
   }
 
   override async untilArrived(limitMs: number, isInsert?: boolean): Promise<boolean | null> {
