@@ -121,8 +121,8 @@ export class KeptTexts {
   }
 
   /**
-   * What had replaced the old texts is kept in their place, in the folder given, as long as nobody has written on. Null
-   * where nothing comes back, as all of it has been given anew since.
+   * What had replaced the old texts is kept in their place, in the folder given, with what was written beside it since. Where
+   * somebody has written on in it, it stays in the note. Null where nothing comes back, as all of it has been given anew since.
    */
   bringBack(
     { copy, note, names, writtenOn, earlier: { lost } }: KeptCopy,
