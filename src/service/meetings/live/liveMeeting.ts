@@ -184,9 +184,8 @@ export class LiveMeeting {
   /** Private words aside, the raw capture and the automatic end see every chunk before anything can change or swallow it. */
   sendMeetingAudio(source: MeetingTrackKind, captured: MeetingChunk): void {
     const isPrivate = source === 'mic' && this.#needs.watcher.isDictationPrivate();
-    const bytes = isPrivate ? new Uint8Array(captured.bytes.byteLength) : captured.bytes;
-    const { synthetic } = captured;
-    const chunk = { ...captured, bytes };
+    const chunk = isPrivate ? { ...captured, bytes: new Uint8Array(captured.bytes.byteLength) } : captured;
+    const { bytes, synthetic } = chunk;
     if (this.#setup.between.keep(source, chunk)) return;
     if (!this.#recorder.writeMeetingCapture(source, chunk)) return;
     if (this.#isHeard) return;

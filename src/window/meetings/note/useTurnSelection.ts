@@ -1,6 +1,6 @@
 import { useState } from 'react';
 import type { TranscriptTurn } from '../../../shared/meetings/transcript/transcriptTurns.ts';
-import { useWindowKeys } from '../../ui/kit/keys/useWindowKeys.ts';
+import { useWindowEscape } from '../../ui/kit/keys/useWindowKeys.ts';
 
 export const isTurnSelected = (
   { segmentIds }: TranscriptTurn,
@@ -11,10 +11,7 @@ export const isTurnSelected = (
 export function useTurnSelection(isPossible: boolean) {
   const [segmentIds, setSegmentIds] = useState<ReadonlySet<string> | null>(null);
   if (segmentIds && !isPossible) setSegmentIds(null);
-  // An Escape that has closed a list, or was the input method's, closes nothing else
-  useWindowKeys(({ key, defaultPrevented, isComposing }) => {
-    if (key === 'Escape' && !defaultPrevented && !isComposing) setSegmentIds(null);
-  });
+  useWindowEscape(() => setSegmentIds(null));
 
   return {
     /** Null while the user is not selecting. */

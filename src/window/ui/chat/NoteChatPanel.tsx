@@ -4,7 +4,7 @@ import type { AttachedChat } from '../../notes/chat/useAttachedChat.ts';
 import { classNames } from '../kit/classNames.ts';
 import { IconButton } from '../kit/controls/index.ts';
 import { CloseIcon, SidebarIcon } from '../kit/icons/index.ts';
-import { useWindowKeys } from '../kit/keys/useWindowKeys.ts';
+import { useWindowEscape } from '../kit/keys/useWindowKeys.ts';
 import { AssistantInput } from './AssistantInput.tsx';
 import { ChatMessageList } from './ChatMessageList.tsx';
 import { ConversationSelector } from './ConversationSelector.tsx';
@@ -25,9 +25,8 @@ interface NoteChatPanelProps {
 export function NoteChatPanel({ ref, chat, place, isFloating, emptyText, onModeChange }: NoteChatPanelProps) {
   const { t } = useTranslation();
 
-  // A menu or a dialog above it has used the key already
-  useWindowKeys(({ key, defaultPrevented, isComposing }) => {
-    if (isFloating && key === 'Escape' && !defaultPrevented && !isComposing) onModeChange('hidden');
+  useWindowEscape(() => {
+    if (isFloating) onModeChange('hidden');
   });
 
   return (

@@ -8,3 +8,10 @@ export function useWindowKeys(handle: (event: KeyboardEvent) => void): void {
     return () => removeEventListener('keydown', onKeyDown);
   }, []);
 }
+
+/** Hears an Escape that nothing above has used, nor an input method. */
+export function useWindowEscape(handle: (event: KeyboardEvent) => void): void {
+  useWindowKeys((event) => {
+    if (event.key === 'Escape' && !event.defaultPrevented && !event.isComposing) handle(event);
+  });
+}

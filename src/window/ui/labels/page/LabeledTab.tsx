@@ -5,7 +5,7 @@ import { useLabelNoteDetails } from '../../../labels/page/useLabelNoteDetails.ts
 import { useLabelNotesPage } from '../../../labels/page/useLabelNotesPage.ts';
 import { useNoteSelection } from '../../../labels/page/useNoteSelection.ts';
 import { TagIcon } from '../../kit/icons/index.ts';
-import { useWindowKeys } from '../../kit/keys/useWindowKeys.ts';
+import { useWindowEscape } from '../../kit/keys/useWindowKeys.ts';
 import { LAYER } from '../../kit/layers.ts';
 import { EmptyStateCard } from '../../kit/page/index.ts';
 import { LoadMoreSentinel } from '../../notes/lists/LoadMoreSentinel.tsx';
@@ -26,9 +26,9 @@ function useSettledQuery(typed: string): string {
 
 /** An Escape that no layer above the page has taken. */
 function useEscape(onEscape: () => void): void {
-  useWindowKeys(({ key, defaultPrevented, isComposing, target }) => {
+  useWindowEscape(({ target }) => {
     const isInLayer = target instanceof Element && target.closest(LAYER);
-    if (key === 'Escape' && !defaultPrevented && !isComposing && !isInLayer) onEscape();
+    if (!isInLayer) onEscape();
   });
 }
 
