@@ -49,7 +49,7 @@ export class Collection {
   }
 
   upsert(points: readonly Point[]): void {
-    const putPayload = this.#db.prepare(`INSERT INTO ${this.#points} VALUES (?, jsonb(?))`);
+    const putPayload = this.#db.prepare(`INSERT INTO ${this.#points} (id, payload) VALUES (?, jsonb(?))`);
     const putVector = this.#db.prepare(`INSERT INTO ${this.#vectors} (rowid, vector) VALUES (?, ?)`);
     this.#db.transaction(() => {
       for (const { id, vector, payload = {} } of points) {

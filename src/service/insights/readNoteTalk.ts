@@ -29,7 +29,7 @@ const keep = (store: Store, read: readonly ReadTranscript[]): void =>
       const { lower, ...rest } = talk;
       store
         .sql(
-          'INSERT OR REPLACE INTO note_talk SELECT id, ?, ?, ? FROM notes WHERE id = ? AND transcript IS ?',
+          'INSERT OR REPLACE INTO note_talk (note_id, version, talk, lower) SELECT id, ?, ?, ? FROM notes WHERE id = ? AND transcript IS ?',
         )
         .run(VERSION, JSON.stringify(rest), lower, noteId, transcript);
     }

@@ -17,14 +17,15 @@ export const fileTables: TableGroup = {
   },
   indexes: `
     CREATE TRIGGER IF NOT EXISTS purged_notes_delete AFTER DELETE ON notes WHEN OLD.client_note_id IS NOT NULL
-      BEGIN INSERT OR IGNORE INTO purged_notes VALUES (OLD.client_note_id); END;
+      BEGIN INSERT OR IGNORE INTO purged_notes (client_note_id) VALUES (OLD.client_note_id); END;
     CREATE TRIGGER IF NOT EXISTS purged_transcriptions_delete AFTER DELETE ON transcriptions
       WHEN OLD.client_transcription_id IS NOT NULL
-      BEGIN INSERT OR IGNORE INTO purged_transcriptions VALUES (OLD.client_transcription_id); END`,
+      BEGIN INSERT OR IGNORE INTO purged_transcriptions (client_transcription_id) VALUES (OLD.client_transcription_id); END`,
   migrate(db, joined) {
     if (!joined.has('numbered_files')) return;
     const fill = db.prepare(`
-      INSERT INTO numbered_files SELECT @table, COALESCE((SELECT seq FROM sqlite_sequence WHERE name = @table), 0)`);
+      INSERT INTO numbered_files (of_table, up_to)
+      SELECT @table, COALESCE((SELECT seq FROM sqlite_sequence WHERE name = @table), 0)`);
     for (const table of NUMBERED) fill.run({ table });
   },
 };

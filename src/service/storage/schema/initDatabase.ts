@@ -37,6 +37,15 @@ const GROUPS: readonly TableGroup[] = [
   voiceGroupTables,
 ];
 
+/** Earlier versions named no columns in some. With one more in their tables no note could be written. All that are missing are made. */
+function dropNamelessTriggers(db: Database): void {
+  const triggers = db.prepare<[], { name: string; sql: string }>(
+    "SELECT name, sql FROM sqlite_schema WHERE type = 'trigger'",
+  );
+  for (const { name, sql } of triggers.all())
+    if (/ INTO \w+ VALUES/.test(sql)) db.exec(`DROP TRIGGER "${name}"`);
+}
+
 /** A calendar sends an event that did not change only to a full sync. */
 const SYNC_CALENDARS_ANEW = `
   UPDATE google_calendars SET sync_token = NULL, sync_token_expires_at = NULL;
@@ -73,6 +82,7 @@ function keepGoogleAccountsApart(db: Database, logger: Logger): void {
 export function initDatabase(db: Database, logger: Logger): void {
   rebuildFolders(db);
   db.transaction(() => {
+    dropNamelessTriggers(db);
     const joined = completeTables(db, GROUPS);
     indexTexts(db);
     addFoldersAndSpace(db);

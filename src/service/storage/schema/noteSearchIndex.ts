@@ -9,11 +9,11 @@ const indexOf = (table: string, texts: string): string => `
     ${texts}, content = '', contentless_delete = 1, tokenize = 'ascii', prefix = '1 2');
   CREATE VIRTUAL TABLE IF NOT EXISTS ${table}_words USING fts5vocab(${table}_fts, row);
   CREATE TRIGGER IF NOT EXISTS ${table}_fts_insert AFTER INSERT ON ${table}
-    BEGIN INSERT OR IGNORE INTO unindexed_texts VALUES ('${table}', NEW.id); END;
+    BEGIN INSERT OR IGNORE INTO unindexed_texts (of_table, id) VALUES ('${table}', NEW.id); END;
   CREATE TRIGGER IF NOT EXISTS ${table}_fts_update AFTER UPDATE OF id, ${texts} ON ${table}
-    BEGIN INSERT OR IGNORE INTO unindexed_texts VALUES ('${table}', NEW.id); END;
+    BEGIN INSERT OR IGNORE INTO unindexed_texts (of_table, id) VALUES ('${table}', NEW.id); END;
   CREATE TRIGGER IF NOT EXISTS ${table}_fts_delete AFTER DELETE ON ${table}
-    BEGIN INSERT OR IGNORE INTO unindexed_texts VALUES ('${table}', OLD.id); END`;
+    BEGIN INSERT OR IGNORE INTO unindexed_texts (of_table, id) VALUES ('${table}', OLD.id); END`;
 
 const NOTE_TEXTS = 'title, content, enhanced_content, transcript';
 
@@ -35,11 +35,11 @@ export function indexTexts(db: Database): void {
     CREATE TABLE IF NOT EXISTS indexed_words (word TEXT PRIMARY KEY) WITHOUT ROWID;
     ${indexOf('notes', NOTE_TEXTS)};
     CREATE TRIGGER IF NOT EXISTS notes_fts_people AFTER UPDATE OF participants ON notes
-      BEGIN INSERT OR IGNORE INTO unindexed_texts VALUES ('notes', NEW.id); END;
+      BEGIN INSERT OR IGNORE INTO unindexed_texts (of_table, id) VALUES ('notes', NEW.id); END;
     ${indexOf('transcriptions', 'text')}`);
   if (!isNew) return;
   db.exec(`
     INSERT INTO notes_fts (notes_fts, rank) VALUES ('rank', 'bm25(10, 4, 4, 1)');
-    INSERT OR IGNORE INTO unindexed_texts SELECT 'notes', id FROM notes;
-    INSERT OR IGNORE INTO unindexed_texts SELECT 'transcriptions', id FROM transcriptions`);
+    INSERT OR IGNORE INTO unindexed_texts (of_table, id) SELECT 'notes', id FROM notes;
+    INSERT OR IGNORE INTO unindexed_texts (of_table, id) SELECT 'transcriptions', id FROM transcriptions`);
 }

@@ -15,6 +15,7 @@ export const noteTables: TableGroup = {
         audio_duration_seconds REAL,
         created_at DATETIME DEFAULT CURRENT_TIMESTAMP,
         updated_at DATETIME DEFAULT CURRENT_TIMESTAMP`,
+      // None may hold bytes: before an edit sync keeps the whole note as JSON, which takes none, and no edit would be stored.
       added: {
         enhanced_content: 'TEXT',
         enhancement_prompt: 'TEXT',

@@ -1,6 +1,6 @@
 import type { TableGroup } from './tables.ts';
 
-const MARK = "INSERT OR REPLACE INTO unread_notes VALUES (NEW.id, unixepoch('subsec'))";
+const MARK = "INSERT OR REPLACE INTO unread_notes (note_id, changed_at) VALUES (NEW.id, unixepoch('subsec'))";
 
 /** The part of a note that the index of meanings once read; what stands behind it was never found. */
 const ONCE_READ = 26_000;
@@ -27,16 +27,16 @@ export const searchTables: TableGroup = {
     // Earlier versions left there what they deleted, and read for its meaning only the summary of a note that has one
     if (joined.has('traces_of_deleted'))
       db.exec(`
-        INSERT INTO traces_of_deleted VALUES ('word index'), ('free pages');
-        INSERT OR IGNORE INTO unread_notes SELECT id, 0 FROM notes
+        INSERT INTO traces_of_deleted (place) VALUES ('word index'), ('free pages');
+        INSERT OR IGNORE INTO unread_notes (note_id, changed_at) SELECT id, 0 FROM notes
           WHERE enhanced_content <> '' AND content <> '' AND deleted_at IS NULL`);
     if (joined.has('word_index_form.people'))
       db.exec(`
-        INSERT OR IGNORE INTO unindexed_texts SELECT 'notes', id FROM notes;
-        INSERT OR IGNORE INTO unindexed_texts SELECT 'transcriptions', id FROM transcriptions`);
+        INSERT OR IGNORE INTO unindexed_texts (of_table, id) SELECT 'notes', id FROM notes;
+        INSERT OR IGNORE INTO unindexed_texts (of_table, id) SELECT 'transcriptions', id FROM transcriptions`);
     if (!joined.has('unread_notes')) return;
     db.prepare(`
-      INSERT OR IGNORE INTO unread_notes SELECT id, 0 FROM notes
+      INSERT OR IGNORE INTO unread_notes (note_id, changed_at) SELECT id, 0 FROM notes
       WHERE length(COALESCE(NULLIF(enhanced_content, ''), content)) > ?`).run(ONCE_READ);
   },
 };

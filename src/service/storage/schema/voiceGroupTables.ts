@@ -22,7 +22,8 @@ export const voiceGroupTables: TableGroup = {
     CREATE TRIGGER IF NOT EXISTS voiced_note_changes_update AFTER UPDATE OF ${READ.join(', ')} ON notes
       WHEN (${of('OLD')}) IS NOT (${of('NEW')})
       BEGIN
-        INSERT INTO voiced_note_changes VALUES (NEW.id, 1) ON CONFLICT DO UPDATE SET changes = changes + 1;
+        INSERT INTO voiced_note_changes (note_id, changes) VALUES (NEW.id, 1)
+          ON CONFLICT DO UPDATE SET changes = changes + 1;
       END;
     CREATE TRIGGER IF NOT EXISTS voiced_note_changes_delete AFTER DELETE ON notes
       BEGIN DELETE FROM voiced_note_changes WHERE note_id = OLD.id; END`,

@@ -84,7 +84,7 @@ export class WordIndex {
 
   #noteDeleted(): void {
     this.#deletedTexts++;
-    this.#store.sql("INSERT OR IGNORE INTO traces_of_deleted VALUES ('word index')").run();
+    this.#store.sql("INSERT OR IGNORE INTO traces_of_deleted (place) VALUES ('word index')").run();
   }
 
   #changesOf(statement: string, value: number): number {
@@ -171,7 +171,7 @@ export class WordIndex {
     const whole = words.filter((word) => word.length >= SHORTEST_WHOLE && !isUnspaced(word));
     if (whole.length > 0)
       this.#store
-        .sql('INSERT OR IGNORE INTO indexed_words SELECT value FROM json_each(?)')
+        .sql('INSERT OR IGNORE INTO indexed_words (word) SELECT value FROM json_each(?)')
         .run(JSON.stringify(whole));
     return words.join(' ');
   }

@@ -185,7 +185,7 @@ export class VoiceDirectoryRecords {
 
   #keep(of: 'totals' | 'groups', state: string, value: unknown): void {
     this.#store
-      .sql('INSERT OR REPLACE INTO voice_groups VALUES (?, ?, ?)')
+      .sql('INSERT OR REPLACE INTO voice_groups (of, state, value) VALUES (?, ?, ?)')
       .run(of, state, JSON.stringify(value));
   }
 

@@ -17,7 +17,7 @@ export class KeyPins {
 
   pinKey(userId: string, publicKey: string): void {
     this.#store
-      .sql('INSERT OR REPLACE INTO sync_key_pins VALUES (?, ?, ?)')
+      .sql('INSERT OR REPLACE INTO sync_key_pins (user_id, public_key, first_seen) VALUES (?, ?, ?)')
       .run(userId, publicKey, Date.now());
   }
 
@@ -36,7 +36,9 @@ export class KeyPins {
   /** A version that is pinned never changes. */
   pinChain(space: string, fingerprints: readonly string[]): void {
     this.#store
-      .sql('INSERT OR IGNORE INTO sync_chain_pins SELECT ?, key + 1, value FROM json_each(?)')
+      .sql(
+        'INSERT OR IGNORE INTO sync_chain_pins (space, version, fingerprint) SELECT ?, key + 1, value FROM json_each(?)',
+      )
       .run(space, JSON.stringify(fingerprints));
   }
 }

@@ -321,7 +321,9 @@ export class SyncRecords {
 
   /** Sets a record aside that is sealed with a key version which has not arrived. */
   setWaiting(space: string, rid: string, seq: number, version: number): void {
-    this.#store.sql('INSERT OR REPLACE INTO sync_waiting VALUES (?, ?, ?, ?)').run(space, rid, seq, version);
+    this.#store
+      .sql('INSERT OR REPLACE INTO sync_waiting (space, rid, seq, version) VALUES (?, ?, ?, ?)')
+      .run(space, rid, seq, version);
   }
 
   #rotation(space: string) {

@@ -175,7 +175,8 @@ export class Versions {
     const before = this.#find({ kind, local_id }) ?? NEW;
     this.#store
       .sql(
-        'INSERT OR REPLACE INTO sync_versions VALUES (@kind, @local_id, @names, @space, @has_left, @common, @sent)',
+        `INSERT OR REPLACE INTO sync_versions (kind, local_id, names, space, has_left, common, sent)
+          VALUES (@kind, @local_id, @names, @space, @has_left, @common, @sent)`,
       )
       .run({ ...before, ...fields, kind, local_id });
   }
