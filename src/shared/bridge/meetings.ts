@@ -58,6 +58,8 @@ export const meetingTranscriptionMembers = {
   onMeetingBreakOver: push<{ sessionId: string }>(),
   /** The note into which an earlier page of this window recorded when it was lost. Answered once. */
   meetingTranscriptionTakeLost: request<() => number | null>(),
+  /** The note into which a meeting is recorded at this moment. */
+  getRecordedNoteId: request<() => number | null>(),
 };
 
 export const meetingDetectionMembers = {

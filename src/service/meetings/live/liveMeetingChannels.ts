@@ -18,6 +18,7 @@ export function registerLiveMeetingChannels(
     meetingTranscriptionCancel: () => live.cancelMeetingTranscriptionPrepare(),
     meetingTranscriptionStart: (window, options) => live.startMeetingTranscriptionSession(window, options),
     meetingTranscriptionTakeLost: () => live.takeLost(),
+    getRecordedNoteId: () => live.current?.noteId ?? null,
     meetingTranscriptionStop: (_window, sessionId) => live.stop(sessionId),
     meetingTranscriptionMakeWay: (window, sessionId) => {
       if (live.current?.isSession(sessionId, window)) live.current.makeWay();
