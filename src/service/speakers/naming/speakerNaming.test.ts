@@ -238,6 +238,18 @@ describe('naming a voice', () => {
     await bed.settle();
   });
 
+  it('wrongly in between, and rightly again, leaves the person the address that was given by hand', async () => {
+    const here = bed.meeting([ANN]);
+    const people = () => bed.database.speakers.getSpeakerProfiles();
+    await name(here, 'Ann', 'ann@firm.test');
+    for (const typed of ['Bo', 'Ann']) await name(here, typed);
+    expect(people()).toMatchObject([{ display_name: 'Ann', email: 'ann@firm.test' }]);
+    bed.person('Cy', voice(3));
+    await bed.ask('setSpeakerMapping', here, 'speaker_0', 'Cy', null, 2);
+    expect(people()).toMatchObject([{ display_name: 'Cy' }]);
+    await bed.settle();
+  });
+
   it('as a saved person who was refused for it, or corrected, on another day has them known by it again', async () => {
     const heard = like(ANN, 0.72, 1);
     bed.person('Ann', ANN);
