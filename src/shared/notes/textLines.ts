@@ -1,0 +1,82 @@
+/** A line of a note. What it has from the lists in which it stands can change with the lines above it. */
+export interface TextLine {
+  /** What stands between the words above and this line. */
+  gap: string;
+  blanks: string;
+  /** How many entries it is part of, and where the words of the innermost begin. */
+  depth: number;
+  home: number;
+  /** Of an entry. A number is less by the entries above: it is the same in all of a list. */
+  mark: string;
+  /** Of a task. */
+  box: string;
+  words: string;
+}
+
+/** One of a list that may go on. */
+interface Entry {
+  depth: number;
+  mark: string;
+  /** How many of its list stand above it. */
+  index: number;
+  /** Where its words begin. */
+  home: number;
+}
+
+const PARTS = /^(\s*)(?:((?:[-*+]|\d{1,9}[.)])\s+)(\[[ xX]\]\s+)?)?(.*)$/s;
+const NUMBER = /^-?\d+/;
+
+const widthOf = (blanks: string): number => blanks.replaceAll('\t', '    ').length;
+const signOf = (mark: string) => mark.trimEnd().at(-1);
+
+/** Answers the first of them, below which the next line stands. */
+function closeEntries(open: Entry[], isOver: (entry: Entry) => boolean): Entry | undefined {
+  const first = open.findIndex(isOver);
+  return first < 0 ? undefined : open.splice(first)[0];
+}
+
+/** With an empty paragraph between them, the editor has two lists. */
+const indexBelow = (last: Entry | undefined, gap: string, mark: string): number =>
+  last && signOf(last.mark) === signOf(mark) && gap.split('\n').length < 5 ? last.index + 1 : 0;
+
+export function readLines(text: string): TextLine[] {
+  const open: Entry[] = [];
+  const lines: TextLine[] = [];
+  let gap = '';
+  for (const source of text.split('\n')) {
+    if (!source.trim()) {
+      gap += `${source}\n`;
+      continue;
+    }
+    // An entry may end with its mark
+    const [, blanks = '', mark = '', box = '', rest = ''] = PARTS.exec(`${source} `) ?? [];
+    const column = widthOf(blanks);
+    const last = closeEntries(open, ({ home }) => column < home);
+    const [depth, home, words] = [open.length, open.at(-1)?.home ?? 0, rest.slice(0, -1)];
+    const index = indexBelow(last, gap, mark);
+    // Right below other words, "7. May" is none
+    if (mark && (index > 0 || gap !== '\n' || !/^(?!1\D)\d/.test(mark))) {
+      open.push({ depth, mark, index, home: column + mark.length });
+      const own = mark.replace(NUMBER, (number) => String(Number(number) - index));
+      lines.push({ gap, blanks, depth, home, mark: own, box, words });
+    } else lines.push({ gap, blanks, depth, home, mark: '', box: '', words: mark + box + words });
+    gap = '\n';
+  }
+  return lines;
+}
+
+/** Each line as it was read, but for what has changed above it. */
+export function writeLines(lines: readonly TextLine[]): string {
+  const open: Entry[] = [];
+  const write = ({ gap, blanks, depth, mark, box, words, ...line }: TextLine): string => {
+    const last = closeEntries(open, (entry) => entry.depth >= depth);
+    const index = indexBelow(last, gap, mark);
+    const own = mark.replace(NUMBER, (number) => String(Math.max(0, Number(number) + index)));
+    const further = (open.at(-1)?.home ?? 0) - line.home;
+    const column = Math.max(0, widthOf(blanks) + further);
+    if (mark) open.push({ depth, mark, index, home: column + own.length });
+    const text = (further ? ' '.repeat(column) : blanks) + own + box + words;
+    return gap + (words ? text : text.trimEnd());
+  };
+  return lines.map(write).join('');
+}
