@@ -310,6 +310,17 @@ test('a speaker who was given another one’s name by a slip can still get his o
   await expect.poll(names).toEqual(['Jana', 'Jana', 'Jana', 'Piet']);
 });
 
+test('the way back from a name goes once its voice has got the next one', async () => {
+  openNote();
+  await name('Rename Speaker 1', 'Jana');
+  await name('Rename Speaker 2', 'Jana');
+  await screen.findByText('Speaker 2 is now Jana, too');
+  await userEvent.click(turn(3).getByRole('button', { name: 'Rename Jana' }));
+  await userEvent.keyboard('Piet{Enter}');
+  await expect.poll(names).toEqual(['Jana', 'Jana', 'Jana', 'Piet']);
+  await expect.poll(() => screen.queryByRole('button', { name: 'Undo' })).toBeNull();
+});
+
 test.each([
   ['at the list of speakers and a turn', null],
   ['at two turns', 3],
