@@ -593,13 +593,50 @@ describe('a call that begins while the one before is still recorded', () => {
       const { engine, use, opened } = await recordCall();
       engine.handleCalendarReminder(storeEvent());
       await engine.handleNotificationResponse('calendar:e', 'join');
-      await use([7], 5);
+      await pass(1);
+      await use([7, 7.2], 5);
       if (way === 'answers the question') await engine.handleNotificationResponse('switch:e', 'start');
       else engine.endRecordingSession('s');
       await pass(4);
       expect(opened.at(-1)).toMatchObject({ noteId: 2, endsRunning: way === 'answers the question' });
     },
   );
+
+  test.each<[string, steps: Array<[uses: number[], seconds: number]>, answer?: string]>([
+    [
+      'has looked into it and left again',
+      [
+        [[7, 7.2], 10],
+        [[7], 60],
+        [[], 5],
+      ],
+    ],
+    ['has stopped the recording and goes on with the first', [[[7], 10]]],
+    ['has closed its card', [[[], 5]], 'dismiss'],
+  ])('by its reminder is left alone where the user %s', async (_, steps, answer) => {
+    const { engine, use, opened } = await recordCall();
+    engine.handleCalendarReminder(storeEvent());
+    await engine.handleNotificationResponse('calendar:e', 'join');
+    await pass(3);
+    if (answer) await engine.handleNotificationResponse('switch:e', answer);
+    for (const step of steps) await use(...step);
+    engine.endRecordingSession('s');
+    await pass(10);
+    expect(opened).toHaveLength(1);
+  });
+
+  test('by its reminder begins with the call also where its preview had let go of the microphone before', async () => {
+    const { engine, use, opened } = await recordCall();
+    engine.handleCalendarReminder(storeEvent());
+    await engine.handleNotificationResponse('calendar:e', 'join');
+    await pass(1);
+    await use([7, 7.2], 5);
+    await use([7], 5);
+    await use([], 3);
+    expect(opened).toHaveLength(1);
+    await use([7.3], 2);
+    expect(opened).toHaveLength(2);
+  });
 
   test('takes over from a meeting in a room once it is joined by its reminder', async () => {
     const { engine, use, opened } = openDesktop();

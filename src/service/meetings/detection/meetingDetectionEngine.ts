@@ -173,7 +173,8 @@ export class MeetingDetectionEngine implements RecordingWatcher {
     const prompt = this.#prompts.takeAnswered(detectionId);
     if (!prompt) return;
     const { source, event, uses, joinUrl } = prompt;
-    if (action === 'dismiss' && source !== 'switch') {
+    if (action === 'dismiss' && source === 'switch') this.#next.callOff();
+    else if (action === 'dismiss') {
       audio.activity.dismiss();
       // Of a call that begins early the event is a guess
       if (source === 'calendar' || prompt.variant === 'underway') this.#settle(event.id);

@@ -30,6 +30,10 @@ export class CallUses {
     this.#uses = uses;
   }
 
+  has(id: number): boolean {
+    return this.#uses.some((use) => use.id === id);
+  }
+
   follow(current: readonly CurrentUse[], now: number): CallCourse {
     const hadRest = this.#isResting;
     this.#isResting = current.length === 0;
