@@ -66,6 +66,8 @@ export const meetingDetectionMembers = {
   /** From the first moment of a recording's start to the first of its stop. */
   isMeetingRecorded: request<() => boolean>(),
   onMeetingRecordedChanged: push<boolean>(),
+  /** The user speaks a message into this window's chat, or no longer does. */
+  spokenMessageChanged: send<[isSpoken: boolean]>(),
   meetingDetectionGetPreferences:
     request<
       () => { success: true; preferences: MeetingDetectionPreferences } | { success: false; error: string }

@@ -1,3 +1,4 @@
+import { dictationMembers } from '../../../shared/bridge/dictation.ts';
 import { meetingDetectionMembers, meetingNotificationMembers } from '../../../shared/bridge/meetings.ts';
 import { only } from '../../../shared/bridge/member.ts';
 import type { Shell } from '../../../shell/index.ts';
@@ -90,9 +91,16 @@ export function createMeetingDetection(
     push: hub.push,
   });
   reminders.on('reminder', (event) => engine.handleCalendarReminder(event));
-  windows.input.on('changed', ({ lifecycle }) => engine.setOwnUse('dictation', lifecycle === 'recording'));
+  const { input } = windows;
+  const [warm, spoken] = [new MicHolds(), new MicHolds()];
+  const followSpeech = () => engine.setOwnUse('dictation', input.isDictating() || spoken.isHeld);
+  input.on('changed', followSpeech);
+  spoken.on('changed', followSpeech);
   windows.on('meeting-mode-left', () => engine.setMeetingModeActive(false));
-  new MicHolds(hub).on('changed', (isHeld) => engine.setOwnUse('warm-hold', isHeld));
+  // No sign of a meeting: the microphone is kept open between dictations
+  warm.on('changed', (isHeld) => engine.setOwnUse('warm-hold', isHeld));
+  hub.handle(only(dictationMembers, 'micWarmHoldChanged'), { micWarmHoldChanged: warm.tell });
+  hub.handle(only(meetingDetectionMembers, 'spokenMessageChanged'), { spokenMessageChanged: spoken.tell });
   registerDetectionChannels(hub, engine);
   return engine;
 }

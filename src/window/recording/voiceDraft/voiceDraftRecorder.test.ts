@@ -42,6 +42,7 @@ function prepare(transcribe: () => Promise<FileTranscription> = async () => ({ s
         note(`deleted ${path}`);
         return { success: true };
       },
+      spokenMessageChanged: (isSpoken) => note(isSpoken ? 'speaks' : 'has spoken'),
     },
     transcribe,
     show: note,
@@ -71,7 +72,9 @@ it.each<[string, () => Promise<FileTranscription>]>([
   await over;
   expect(happened).toEqual([
     'opened',
+    'speaks',
     'recording',
+    'has spoken',
     'released',
     'transcribing',
     'deleted draft.webm',
@@ -86,7 +89,7 @@ it('releases a microphone that opens after its view has gone', async () => {
   draft.cancel();
   microphone.resolve();
   await over;
-  expect(happened).toEqual(['opened', 'released', 'idle']);
+  expect(happened).toEqual(['opened', 'has spoken', 'released', 'idle']);
 });
 
 it('transcribes nothing of a cancelled draft', async () => {
@@ -96,7 +99,7 @@ it('transcribes nothing of a cancelled draft', async () => {
   await records();
   draft.cancel();
   await over;
-  expect(happened).toEqual(['opened', 'recording', 'released', 'idle']);
+  expect(happened).toEqual(['opened', 'speaks', 'recording', 'has spoken', 'released', 'idle']);
 });
 
 it('hears out what was spoken for a conversation that the user has left, and takes the next at once', async () => {

@@ -9,7 +9,7 @@ export type VoiceDraftStatus = 'idle' | 'recording' | 'transcribing';
 export interface VoiceDraftNeeds {
   audio: Pick<AudioPlatform, 'createListeningContext' | 'createRecorder'>;
   openMicrophone(): Promise<MediaStream>;
-  bridge: Pick<Bridge, 'saveTempAudio' | 'deleteTempAudio'>;
+  bridge: Pick<Bridge, 'saveTempAudio' | 'deleteTempAudio' | 'spokenMessageChanged'>;
   transcribe(path: string): Promise<FileTranscription>;
   show(status: VoiceDraftStatus): void;
   /** Empty when nothing was heard. */
@@ -94,11 +94,12 @@ export class VoiceDraftRecorder {
   };
 
   async #record(draft: Draft): Promise<Blob | null> {
-    const { audio, openMicrophone, show } = this.#needs;
+    const { audio, bridge, openMicrophone, show } = this.#needs;
     const stream = await openMicrophone();
     let context: AudioContext | undefined;
     try {
       if (draft.isCancelled) return null;
+      bridge.spokenMessageChanged(true);
       context = audio.createListeningContext();
       resumeInBackground(context);
       draft.analyser = Object.assign(context.createAnalyser(), { fftSize: 256 });
@@ -107,6 +108,7 @@ export class VoiceDraftRecorder {
       show('recording');
       return await recordToItsEnd(draft.recorder);
     } finally {
+      bridge.spokenMessageChanged(false);
       draft.analyser = undefined;
       for (const track of stream.getTracks()) track.stop();
       context?.close().catch(() => undefined);
