@@ -130,6 +130,23 @@ it('never takes a lent text for the user’s own that a busy desktop still hands
   expect(await clipboard.save()).toEqual({ text: 'copied since' });
 });
 
+it('knows a lent text that a busy desktop hands out under the names of what was copied before', async () => {
+  const { programs, clipboard } = aDesktop(PLASMA_6, null);
+  vi.useFakeTimers({ now: 0, toFake: ['Date'] });
+  onTestFinished(() => void vi.useRealTimers());
+  let text = 'mine';
+  programs.answers['linux-clipboard'] = ([question]) => {
+    vi.setSystemTime(Date.now() + 100);
+    return { stdout: question === '--list' ? 'text/plain' : `text/plain\n${text.length}\n${text}` };
+  };
+  const mine = await clipboard.save();
+  await expect(clipboard.lendText('dictated', mine)).rejects.toThrow('not offer');
+  text = 'copied since';
+  expect(await clipboard.save()).toEqual({ text });
+  text = 'dictated';
+  expect(await clipboard.save()).toEqual({ text: 'mine' });
+});
+
 it.each([
   ['what was lent', [LENT, ...SECRET_MARKS], true],
   ['nothing, as a busy desktop does', [], true],
