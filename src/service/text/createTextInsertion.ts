@@ -65,7 +65,15 @@ export function createTextInsertion(needs: TextInsertionNeeds) {
   const clipboard = new ClipboardManager({ ...needs, clipboard: desktopClipboard, keys });
   const monitor = new TextEditMonitor(common);
   const findTarget = () => findPasteTarget(common);
-  const selectionNeeds = { ...common, clipboard: desktopClipboard, monitor, keyboard, findTarget };
+  const forgetSoon = clipboard.forgetSoon.bind(clipboard);
+  const selectionNeeds = {
+    ...common,
+    clipboard: desktopClipboard,
+    forgetSoon,
+    monitor,
+    keyboard,
+    findTarget,
+  };
   const selection = new SelectionManager({
     clipboard,
     monitor,

@@ -72,6 +72,7 @@ it('gives the clipboard back before the next text may have it', async () => {
 
 it.each([
   ['a password, which its manager no longer empties', { isSecret: true } as const, ''],
+  ['a part of a page in a private window', { isSecret: true, forms: { 'text/html': HTML } } as const, 'mine'],
   ['anything else', {}, 'mine'],
 ])('gives back %s, and keeps it for half a minute or for good', async (_, mark, left) => {
   const { manager, shell } = aManager();

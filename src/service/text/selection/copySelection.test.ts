@@ -10,9 +10,12 @@ import { copySelection } from './copySelection.ts';
 beforeEach(() => void vi.useFakeTimers());
 afterEach(() => void vi.useRealTimers());
 
+type Arguments = Parameters<typeof copySelection>;
+const forgetSoon = vi.fn();
+
 /** As if the time for copying had passed. */
-async function read(...args: Parameters<typeof copySelection>) {
-  const reading = copySelection(...args);
+async function read(clipboard: ShellClipboard, copy: Arguments[1], expected: Arguments[2]) {
+  const reading = copySelection({ clipboard, forgetSoon }, copy, expected);
   await vi.advanceTimersByTimeAsync(2500);
   return reading;
 }
@@ -98,9 +101,10 @@ it('finds a copy that was made while this process was halted until its time was 
 
 it('waits less for a copy when an answer is written than when a command is spoken', async () => {
   const { clipboard, copyTo } = aDesktop({ text: 'mine' });
-  const waited = async (options: Parameters<typeof copySelection>[3]) => {
+  const waited = async (options: Arguments[3]) => {
     const began = Date.now();
-    const reading = copySelection(clipboard, copyTo(null), null, options).then(() => Date.now() - began);
+    const needs = { clipboard, forgetSoon };
+    const reading = copySelection(needs, copyTo(null), null, options).then(() => Date.now() - began);
     await vi.advanceTimersByTimeAsync(2500);
     return reading;
   };
@@ -127,6 +131,13 @@ it('gives the clipboard back where a picture is selected', async () => {
   };
   expect(await read(clipboard, copy, writer)).toEqual({ status: 'none', target: writer });
   expect(shell.held.clipboard).toEqual({ text: 'mine' });
+});
+
+it('has a password forgotten in time that it gives back', async () => {
+  const password = { text: 'correct horse', isSecret: true } as const;
+  const { shell, clipboard, copyTo } = aDesktop(password);
+  await read(clipboard, copyTo('chosen'), null);
+  expect([shell.held.clipboard, forgetSoon.mock.lastCall]).toEqual([password, [password]]);
 });
 
 it('keeps what the user copies meanwhile', async () => {

@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { delay } from '../../../shared/async/delay.ts';
 import { clamp } from '../../../shared/clamp.ts';
 import type { ClipboardContent } from '../../../shell/index.ts';
+import type { ClipboardManager } from '../clipboard/clipboardManager.ts';
 import type { DesktopClipboard } from '../clipboard/desktopClipboard.ts';
 import { isSameTarget, type PasteTarget } from '../target/pasteTarget.ts';
 import { isLineCopy } from './lineCopyEditors.ts';
@@ -22,6 +23,10 @@ type SelectionClipboard = Pick<
   | 'readMarkedIn'
 >;
 
+interface CopyNeeds extends Pick<ClipboardManager, 'forgetSoon'> {
+  clipboard: SelectionClipboard;
+}
+
 /**
  * How long a program may take to copy. A command spoken with nothing selected waits for all of it, and its answer once more:
  * the user may have selected something since, but hardly anybody has.
@@ -39,11 +44,12 @@ const GIVE_BACK_ATTEMPTS = 5;
  * before can be the selection.
  */
 export async function copySelection(
-  clipboard: SelectionClipboard,
+  needs: CopyNeeds,
   copy: CopyStep,
   expected: PasteTarget | null,
   { isForAnswer = false }: ReadOptions = {},
 ): Promise<SelectionRead> {
+  const { clipboard } = needs;
   const marker = `__ORVANE_SELECTION_${randomUUID()}__`;
   let saved = await clipboard.save().catch(() => null);
   if (!saved) return unavailable('copy_failed');
@@ -65,7 +71,7 @@ export async function copySelection(
   const copied = isExpected ? await awaitNewText(clipboard, old, copy, target, copyMs) : null;
   // The user may copy something elsewhere while we wait for a program with nothing selected
   const text = target && copied !== null && (await clipboard.wasCopiedBy(target)) ? copied : null;
-  await giveBack(clipboard, saved, text === null ? old : [...old, text], isExpected ? target : null);
+  await giveBack(needs, saved, text === null ? old : [...old, text], isExpected ? target : null);
 
   if (target === null) return unavailable('copy_failed');
   if (!isExpected) return { status: 'target_changed' };
@@ -75,7 +81,7 @@ export async function copySelection(
 
 /** Unless the user has copied something since. A copy that comes late may take the clipboard in that moment. */
 async function giveBack(
-  clipboard: SelectionClipboard,
+  { clipboard, forgetSoon }: CopyNeeds,
   saved: ClipboardContent,
   lent: readonly string[],
   copier: PasteTarget | null,
@@ -90,7 +96,7 @@ async function giveBack(
       () => true,
       () => false,
     );
-    if (isBack) return;
+    if (isBack) return forgetSoon(saved);
     await delay(POLL_MS);
   }
 }

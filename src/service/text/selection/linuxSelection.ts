@@ -33,7 +33,7 @@ export async function readLinuxSelection(
     if (text?.trim()) return { status: 'readable', text, target };
     return isKnown ? { status: 'none', target } : unavailable('accessibility_unavailable');
   }
-  const read = await copySelection(needs.clipboard, copyStep(needs, target), target, options);
+  const read = await copySelection(needs, copyStep(needs, target), target, options);
   // One that nobody names need not show anything: its silence is no fault that stops the command
   return isKnown || read.status !== 'unavailable' ? read : unavailable('accessibility_unavailable');
 }

@@ -36,10 +36,11 @@ export async function readMacSelection(
 
 /** For programs that show none of their parts. */
 async function readByCopy(
-  { programs, clipboard }: SelectionNeeds,
+  needs: SelectionNeeds,
   expected: PasteTarget,
   options: ReadOptions,
 ): Promise<SelectionRead> {
+  const { programs } = needs;
   const helper = programs.helper('macos-fast-paste');
   if (helper === null) return unavailable('accessibility_unavailable');
   const copy = async (): Promise<PasteTarget | null> => {
@@ -47,7 +48,7 @@ async function readByCopy(
     const [, pid, appName = ''] = /COPY_OK\s+(\d+)(.*)/.exec(stdout) ?? [];
     return code === 0 && pid ? { kind: 'mac-pid', pid: Number(pid), appName: appName.trim() || null } : null;
   };
-  const read = await copySelection(clipboard, copy, expected, options);
+  const read = await copySelection(needs, copy, expected, options);
   if (read.status === 'unavailable') return unavailable('accessibility_unavailable');
   return read;
 }

@@ -38,6 +38,7 @@ function aDesktop(
         platform,
         programs,
         clipboard: new ShellClipboard({ platform, clipboard: shell, programs }),
+        forgetSoon: () => undefined,
         monitor: new TextEditMonitor({ platform, programs, logger: silentLogger }),
         keyboard: Object.assign(new FakeKeyboard(), { state: 'unavailable', remembers: false }),
         findTarget: async () => inFront,

@@ -7,10 +7,11 @@ const COPY_MS = 1200;
 const unknownWindow = { windowClass: null, exeName: null, isTerminal: false } as const;
 
 export async function readWindowsSelection(
-  { programs, clipboard }: SelectionNeeds,
+  needs: SelectionNeeds,
   expected: PasteTarget | null,
   options: ReadOptions,
 ): Promise<SelectionRead> {
+  const { programs } = needs;
   const helper = programs.helper('windows-fast-paste.exe');
   if (helper === null) return unavailable('copy_helper_unavailable');
   /** The helper only names the window; what it is was found at the press. */
@@ -20,5 +21,5 @@ export async function readWindowsSelection(
     if (code !== 0 || id === undefined) return null;
     return { ...unknownWindow, ...(expected?.kind === 'win-hwnd' && expected), kind: 'win-hwnd', id };
   };
-  return copySelection(clipboard, copy, expected, options);
+  return copySelection(needs, copy, expected, options);
 }
