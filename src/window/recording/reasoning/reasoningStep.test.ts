@@ -153,7 +153,10 @@ it('tells that the key of the chosen model is missing, and cleans up the next di
   expect(await say()).toEqual({ text: 'Spoken.' });
 });
 
-it('waits once for a clean-up that never answers, and again for that of another model', async () => {
+it.each([
+  ['for that of another model', 'openai/gpt-oss-120b', 0],
+  ['the next morning', 'openai/gpt-oss-20b', 12],
+])('waits once for a clean-up that never answers, and again %s', async (_when, cleanupModel, hours) => {
   vi.useFakeTimers();
   onTestFinished(() => void vi.useRealTimers());
   const { say, scripts, settings } = dictation('dictation', CLEANUP);
@@ -161,7 +164,8 @@ it('waits once for a clean-up that never answers, and again for that of another 
   const first = say();
   await vi.advanceTimersByTimeAsync(30_000);
   expect(await first).toMatchObject(UNANSWERED);
-  settings.keep({ cleanupModel: 'openai/gpt-oss-120b' });
+  settings.keep({ cleanupModel });
+  vi.setSystemTime(Date.now() + hours * 3_600_000);
   expect(await say()).toEqual({ text: 'Spoken.' });
 });
 
