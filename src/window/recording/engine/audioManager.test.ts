@@ -266,17 +266,21 @@ describe('what is spoken before the text of the last dictation is there', () => 
     expect(discarded).toMatchObject([{ text: 'no' }]);
   });
 
-  it('is given up alone where only the last one is cancelled', async () => {
+  it.each([
+    ['alone by an Escape that is heard a moment later', 200, ['text "first"', 'idle']],
+    ['by no Escape that comes long after it', 2000, ['text "first"', 'text "second"', 'idle']],
+  ])('is given up %s', async (_how, later, told) => {
     const { engine, dictate, facts, settle, events } = createEngine();
     const slow = deferred<void>();
     facts.holdUp = slow.promise;
     await dictate('first');
     await dictate('second');
     events.length = 0;
-    expect(engine.cancelProcessing('last')).toBe(true);
+    vi.advanceTimersByTime(later);
+    engine.cancelProcessing('last');
     slow.resolve();
     await settle();
-    expect(events).toEqual(['text "first"', 'idle']);
+    expect(events).toEqual(told);
   });
 
   it('is not kept waiting by a text that was cancelled and never comes', async () => {

@@ -212,7 +212,10 @@ export class AudioManager {
     };
   }
 
-  /** Gives up every text that is still to come, or that of the last dictation. Answers whether there was anything to cancel. */
+  /**
+   * Gives up every text that is still to come, or that of a dictation that was spoken until just now. Answers whether there was
+   * anything to cancel.
+   */
   cancelProcessing(which: 'all' | 'last' = 'all'): boolean {
     if (!this.#core.work.cancel(which)) return false;
     // The last one's turn had not come yet

@@ -4,12 +4,15 @@ import type { AudioManagerState } from '../types.ts';
 import type { Dictation } from './dictation.ts';
 import { changeState, type EngineState } from './engineState.ts';
 
+/** GNOME tells of Escape later than of the key that ended the recording. */
+const LATE_ESCAPE_MS = 1000;
+
 /** Makes the texts of dictations that have been spoken, one after the other, so that they arrive in their order. */
 export class DictationWork {
   readonly #state: EngineState;
   readonly #queue = new SerialQueue();
-  /** Those whose text the user still waits for. */
-  readonly #awaited = new Set<Dictation>();
+  /** Those whose text the user still waits for, and since when. */
+  readonly #awaited = new Map<Dictation, number>();
 
   constructor(state: EngineState) {
     this.#state = state;
@@ -17,7 +20,7 @@ export class DictationWork {
 
   /** `work` never fails. A cancelled one may go on, but nobody waits for it. */
   add(dictation: Dictation, work: () => Promise<void>, change: Partial<AudioManagerState> = {}): void {
-    this.#awaited.add(dictation);
+    this.#awaited.set(dictation, performance.now());
     changeState(this.#state, { ...change, isProcessing: true });
     void this.#queue
       .run(() => unlessAborted(work(), dictation.signal))
@@ -33,11 +36,13 @@ export class DictationWork {
       changeState(this.#state, { isProcessing: false });
   }
 
-  /** Answers whether there was anything to cancel. */
+  /** `last` is one that was spoken until just now. Answers whether there was anything to cancel. */
   cancel(which: 'all' | 'last' = 'all'): boolean {
-    const cancelled = [...this.#awaited].slice(which === 'last' ? -1 : 0);
-    for (const dictation of cancelled) dictation.cancel();
-    for (const dictation of cancelled) this.settle(dictation);
-    return cancelled.length > 0;
+    const justNow = performance.now() - LATE_ESCAPE_MS;
+    const awaited = [...this.#awaited];
+    const chosen = which === 'all' ? awaited : awaited.slice(-1).filter(([, since]) => since > justNow);
+    for (const [dictation] of chosen) dictation.cancel();
+    for (const [dictation] of chosen) this.settle(dictation);
+    return chosen.length > 0;
   }
 }
