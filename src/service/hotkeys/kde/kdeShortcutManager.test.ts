@@ -106,11 +106,12 @@ const RECORD = `
   import { KDEShortcutManager } from '${new URL('./kdeShortcutManager.ts', import.meta.url)}';
   const needs = { platform: 'linux', environment: process.env, translate: String, logger: console };
   const kde = await KDEShortcutManager.open(needs);
+  await kde.registerKeybinding('dictation', 'F10', () => undefined, 'tap');
+  process.on('SIGUSR2', () => kde.close().then(() => console.log('closed')));
   await kde.holdCancelKeys(['Escape', 'Control+Escape'], () => console.log('cancelled'));
   console.log('recording');`;
 
-test('takes Escape from every program of Wayland while a recording runs, also when that breaks off', async () => {
-  const keys = () => call('shortcut', 'as', ['orvane', 'cancel', '', '']);
+async function startToRecord() {
   const application = spawn(process.execPath, ['--import', 'tsx', '--input-type=module', '--eval', RECORD], {
     env: { ...desktop.env, ...PLASMA_ON_WAYLAND },
   });
@@ -119,11 +120,30 @@ test('takes Escape from every program of Wayland while a recording runs, also wh
     told += text;
   });
   await expect.poll(() => told, { timeout: 20_000 }).toBe('recording\n');
-  expect(await keys()).toEqual([[0x01000000, 0x05000000]]);
+  return { application, told: () => told };
+}
+const keysOf = async (slot: string) => (await call('shortcut', 'as', ['orvane', slot, '', '']))[0];
+
+test('takes Escape from every program of Wayland while a recording runs, and frees all keys when it breaks off', async () => {
+  const { application, told } = await startToRecord();
+  expect([await keysOf('dictation'), await keysOf('cancel')]).toEqual([
+    [0x01000039],
+    [0x01000000, 0x05000000],
+  ]);
   await desktop.key('ctrl+Escape');
-  await expect.poll(() => told).toBe('recording\ncancelled\n');
+  await expect.poll(told).toBe('recording\ncancelled\n');
   application.kill('SIGKILL');
-  await expect.poll(keys).toEqual([[]]);
+  await expect.poll(async () => [await keysOf('dictation'), await keysOf('cancel')]).toEqual([[], []]);
+});
+
+test('leaves the keys to the next run that begins while this one ends', async () => {
+  const { application, told } = await startToRecord();
+  application.kill('SIGUSR2');
+  await expect.poll(told).toBe('recording\nclosed\n');
+  await kde.registerKeybinding('dictation', 'F10', vi.fn(), 'tap');
+  application.kill('SIGKILL');
+  await delay(500);
+  expect(await keysOf('dictation')).toEqual([0x01000039]);
 });
 
 test('leaves a key with the program that has it', async () => {

@@ -1,4 +1,4 @@
-import { spawn } from 'node:child_process';
+import { type ChildProcess, spawn } from 'node:child_process';
 import { PRODUCT_NAME } from '../../../shared/brand.ts';
 import type { ActivationMode, HotkeySlot } from '../../../shared/hotkeys/hotkeyClasses.ts';
 import { HOTKEY_SLOT_TITLES } from '../../../shared/hotkeys/keyNames.ts';
@@ -25,8 +25,10 @@ const COMPONENT_PATH = `/component/${COMPONENT_NAME}`;
 const SET_PRESENT = 2;
 const SAME_KEYS = 0;
 /** Once nobody can write to it any more. KDE goes on taking the keys of a program that is gone. */
-const FREE_CANCEL_KEY = `read -r _; dbus-send --session --type=method_call --dest=${SERVICE} ${REGISTRY.path} \
-  ${REGISTRY.interface}.unRegister array:string:${COMPONENT_NAME},cancel,-,-`;
+const FREE_KEYS = `read -r _ || for slot in ${Object.keys(HOTKEY_SLOT_TITLES).join(' ')}; do
+  dbus-send --session --type=method_call --dest=${SERVICE} ${REGISTRY.path} \
+    ${REGISTRY.interface}.unRegister array:string:${COMPONENT_NAME},$slot,-,- &
+done`;
 
 /** The first version whose Wayland session tells of modifiers without another key: when they are let go. */
 const TELLS_MODIFIERS = 6;
@@ -47,7 +49,7 @@ export class KDEShortcutManager implements DesktopShortcuts {
   readonly #presses = new Map<string, HotkeyPress>();
   readonly #registered = new Set<HotkeySlot>();
   readonly #held: ReturnType<typeof createHeldKeys>;
-  #isGuarded = false;
+  #guard: ChildProcess | null = null;
   #tellChange: TellChange = () => undefined;
 
   private constructor(needs: DesktopNeeds, bus: SessionBus) {
@@ -98,7 +100,6 @@ export class KDEShortcutManager implements DesktopShortcuts {
       if (code !== null && !(await this.#isTaken(code))) free.push(code);
     }
     if (free.length === 0) return;
-    this.#guardCancelKey();
     await this.#bind('cancel', free, press);
   }
 
@@ -126,11 +127,14 @@ export class KDEShortcutManager implements DesktopShortcuts {
 
   async close(): Promise<void> {
     await Promise.all([...this.#registered].map((slot) => this.unregisterKeybinding(slot)));
+    // By the end of this process the next one may have the same keys
+    this.#guard?.stdin?.end('closed\n');
     this.#bus.stop();
   }
 
   async #bind(slot: HotkeySlot, codes: readonly number[], press: HotkeyPress): Promise<BindOutcome> {
     const action = this.#actionIdFor(slot);
+    this.#guard ??= this.#guardKeys();
     await this.#call('unRegister', 'as', action).catch(() => undefined);
     this.#registered.add(slot);
     await this.#call('doRegister', 'as', action);
@@ -143,19 +147,19 @@ export class KDEShortcutManager implements DesktopShortcuts {
     return 'bound';
   }
 
-  /** Nobody may lose a key like Escape to an application that broke off in a recording: a process that outlives it frees it. */
-  #guardCancelKey(): void {
-    if (this.#isGuarded) return;
-    this.#isGuarded = true;
-    const guard = spawn('sh', ['-c', FREE_CANCEL_KEY], {
+  /** Nobody may lose a key to an application that broke off: a process that outlives it frees them. */
+  #guardKeys(): ChildProcess {
+    const guard = spawn('sh', ['-c', FREE_KEYS], {
       env: this.#needs.environment,
       stdio: ['pipe', 'ignore', 'ignore'],
       detached: true,
     });
     guard.on('error', (error) => {
-      this.#needs.logger.warn('Nobody guards the cancel key', { error: String(error) }, 'hotkey');
+      this.#needs.logger.warn('Nobody guards the hotkeys', { error: String(error) }, 'hotkey');
     });
+    guard.stdin.on('error', () => undefined);
     guard.unref();
+    return guard;
   }
 
   get #session() {
