@@ -13,6 +13,15 @@ export interface KeyboardSession {
 
 export class KeyboardRefused extends Error {}
 export class KeyboardUnanswered extends Error {}
+/** The user has agreed, but no keyboard came. */
+export class KeyboardMissing extends Error {
+  readonly token: string;
+
+  constructor(token: string) {
+    super('The desktop lends no keyboard');
+    this.token = token;
+  }
+}
 
 /** The helper's word for a user who has said no, or has shared no keyboard. */
 const REFUSED = 3;
@@ -46,17 +55,19 @@ export async function openKeyboardSession(
   const process = program.start();
   const question = ['open', APPLICATION_ID, ...(token === null ? [] : [token])];
   const { code, ended, stdout } = await program.run(question, userMs);
+  const next = /^TOKEN (.+)$/m.exec(stdout)?.[1] ?? null;
   if (code !== 0) {
     // Takes a question away that is still on the screen
     program.stop();
     if (ended === 'timeout') throw new KeyboardUnanswered('Nobody answered');
+    if (next !== null) throw new KeyboardMissing(next);
     throw code === REFUSED
       ? new KeyboardRefused('The user refused')
       : new Error('The desktop lends no keyboard');
   }
   process.once('close', onClosed);
   return {
-    token: /^TOKEN (.+)$/m.exec(stdout)?.[1] ?? null,
+    token: next,
     async press(keys) {
       const pressed = await program.run(['press', ...keys.map(String)], PRESS_MS);
       if (pressed.code !== 0) throw new Error('The desktop took no keys');

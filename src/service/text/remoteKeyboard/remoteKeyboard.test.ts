@@ -112,6 +112,14 @@ it('takes a question that the desktop itself ended for no answer', async () => {
   expect(await keyboard.permission()).toBe('unasked');
 });
 
+it('asks nobody again who has agreed while the desktop was too busy for a keyboard', async () => {
+  await answer('echo TOKEN kept; echo DONE 1');
+  await expect(aKeyboard().press('plain')).rejects.toThrow('lends no keyboard');
+  await answer(AGREED);
+  await aKeyboard().press('plain');
+  expect(await heard()).toEqual([ASKED, ASKED_WITH_TOKEN, PASTED]);
+});
+
 it('waits long for an answer only once, unless the user is asked from the settings', async () => {
   await answer(AWAY);
   const keyboard = aKeyboard();

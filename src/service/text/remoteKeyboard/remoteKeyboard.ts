@@ -10,6 +10,7 @@ import type { TextDesktop } from '../linuxDesktop.ts';
 import type { OutsidePrograms } from '../outsidePrograms.ts';
 import { KeyboardConsent } from './keyboardConsent.ts';
 import {
+  KeyboardMissing,
   KeyboardRefused,
   type KeyboardSession,
   KeyboardUnanswered,
@@ -204,6 +205,8 @@ export class RemoteKeyboard {
       return session;
     } catch (error) {
       this.#wasUnanswered = error instanceof KeyboardUnanswered;
+      // The one before was good for this question alone
+      if (error instanceof KeyboardMissing) await this.#consent.keep({ token: error.token });
       if (error instanceof KeyboardRefused) await this.#consent.keep({ refusedAt: Date.now() });
       throw error;
     }
