@@ -30,6 +30,8 @@ export interface RecordingWatcher {
   recordMeetingAudioChunk(source: MeetingTrackKind, bytes: Uint8Array): void;
   /** The user dictates while the recorded call doesn't have the microphone: it is over, and nobody in it hears him. */
   isDictationPrivate(): boolean;
+  /** Whether the recorded call is the meeting of its note. One that is yet to begin may be another. */
+  isMeetingSure(): boolean;
   /** The window is asked to record on into the same note, or to end after so long a sleep. */
   computerSlept(sessionId: string, length: number): void;
   /** Also after a start that failed before it began a session. Null where the recording ended with its call, or had none. */

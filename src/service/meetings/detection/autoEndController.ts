@@ -61,6 +61,7 @@ export class AutoEndController {
 
   /** `hasHeard`: the recording goes on with an earlier one. */
   constructor(call: RecordedCall, now: number, hasHeard = false) {
+    call.listen();
     this.#call = call;
     this.#quietSince = now;
     this.#lastLookAt = now;

@@ -121,7 +121,6 @@ export class LiveMeeting {
       ? new StreamingTranscriber({ ...parts, streams })
       : new PieceTranscriber({ ...parts, ear });
     this.#speakers = new LiveSpeakers(parts);
-    if (this.#speakers.attendee) this.#lines.expectOnly(this.#speakers.attendee.displayName);
     this.#systemAudio = new MeetingSystemAudio({
       ...parts,
       plan,

@@ -764,6 +764,21 @@ describe("the others' sound", () => {
     expect(meeting.bindOneOnOneAttendeeToSpeaker).toHaveBeenCalledOnce();
   });
 
+  it('names the other one in a meeting of two only once that has surely begun', async () => {
+    let isSure = false;
+    const watcher = { ...NO_RECORDING_WATCHER, isMeetingSure: () => isSure };
+    const bed = liveMeetingTestBed(undefined, { watcher });
+    bed.speakers.meeting.resolveOneOnOneAttendeeForNote.mockReturnValue({ displayName: 'Dana', email: null });
+    await bed.start(STREAMING);
+    for (const text of ['Kal here.', 'Hello.']) {
+      await bed.play(3000, { system: others });
+      bed.clients[1]?.say(text, Date.now());
+      isSure = true;
+    }
+    await bed.stop();
+    expect(bed.notes.linesOf(7).map(({ speakerName }) => speakerName)).toEqual([undefined, 'Dana']);
+  });
+
   it('has no voices told apart on Linux', async () => {
     const bed = liveMeetingTestBed();
     await bed.start();

@@ -5,6 +5,7 @@ import type { Platform } from '../../../shared/platform.ts';
 import type { LiveSpeakerIdentifier } from '../../speakers/live/liveSpeakerIdentifier.ts';
 import { supportsLiveSpeakerIdentification } from '../../speakers/live/liveSpeakerIdPolicy.ts';
 import type { MeetingSpeakers } from '../../speakers/meeting/meetingSpeakers.ts';
+import type { RecordingWatcher } from '../recordingWatcher.ts';
 import type { MeetingLines } from './meetingLines.ts';
 
 export interface SpeakerFinders {
@@ -16,7 +17,8 @@ interface LiveSpeakersNeeds {
   speakers: SpeakerFinders;
   noteId: number | null;
   platform: Platform;
-  lines: Pick<MeetingLines, 'identify' | 'merge'>;
+  watcher: Pick<RecordingWatcher, 'isMeetingSure'>;
+  lines: Pick<MeetingLines, 'expectOnly' | 'identify' | 'merge'>;
   now(): number;
   logger: Logger;
 }
@@ -34,7 +36,8 @@ const RECLUSTER_INTERVAL_MS = 30_000;
 /** Tells the voices on the others' side apart while one meeting runs, where the platform allows it. */
 export class LiveSpeakers {
   /** The other one in a meeting of two. */
-  readonly attendee: { displayName: string; email: string | null } | null;
+  attendee: { displayName: string; email: string | null } | null = null;
+  #isAttendeeSought = true;
   readonly #needs: LiveSpeakersNeeds;
   #timer: NodeJS.Timeout | undefined;
   #isAttendeeBound = false;
@@ -43,7 +46,7 @@ export class LiveSpeakers {
 
   constructor(needs: LiveSpeakersNeeds) {
     this.#needs = needs;
-    this.attendee = needs.speakers.meeting.resolveOneOnOneAttendeeForNote(needs.noteId);
+    this.#findAttendee();
   }
 
   /** Labels never take a recording down, so this doesn't fail. */
@@ -66,6 +69,7 @@ export class LiveSpeakers {
   }
 
   feed(bytes: Uint8Array): void {
+    this.#findAttendee();
     if (!this.#timer) return;
     this.#firstChunkAt ??= this.#needs.now();
     void this.#needs.speakers.live.feedAudio(bytes);
@@ -77,6 +81,15 @@ export class LiveSpeakers {
     clearInterval(this.#timer);
     this.#timer = undefined;
     return this.#needs.speakers.live.stop().catch(() => null);
+  }
+
+  /** Until the meeting has surely begun somebody else may speak. */
+  #findAttendee(): void {
+    const { speakers, noteId, watcher, lines } = this.#needs;
+    if (!this.#isAttendeeSought || !watcher.isMeetingSure()) return;
+    this.#isAttendeeSought = false;
+    this.attendee = speakers.meeting.resolveOneOnOneAttendeeForNote(noteId);
+    if (this.attendee) lines.expectOnly(this.attendee.displayName);
   }
 
   #identified(found: Identification): void {

@@ -9,6 +9,7 @@ export const NO_RECORDING_WATCHER: RecordingWatcher = {
   setRecordingSystemAudioAvailable: nothing,
   recordMeetingAudioChunk: nothing,
   isDictationPrivate: () => false,
+  isMeetingSure: () => true,
   computerSlept: nothing,
   endRecordingSession: () => null,
 };
