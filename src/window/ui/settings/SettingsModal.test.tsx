@@ -131,6 +131,19 @@ it('takes only a plausible typing speed, and shows the stored one again afterwar
   expect(field.value).toBe('70');
 });
 
+it.each([
+  ['anthropic', 'claude-sonnet-5', 'Claude Sonnet 5', 0],
+  ['groq', 'openai/gpt-oss-120b', 'Off', 1],
+])('says whether the assistant can see the screen with a model of %s', (provider, model, shown, notices) => {
+  const dictationAgent = { dictationAgentProvider: provider, dictationAgentModel: model };
+  showSettings('assistant', {
+    settings: { voiceAgentScreenContext: true, dictationAgentMode: 'providers', ...dictationAgent },
+  });
+  const step = screen.getByText('With a screenshot').closest('li');
+  expect(step?.textContent).toContain(shown);
+  expect(screen.queryAllByText(/^Only cloud models that can read images/)).toHaveLength(notices);
+});
+
 it('lets a voice-detection number be typed whole before it is made valid', async () => {
   const { user, press } = showSettings('advanced');
   await press('Show');
