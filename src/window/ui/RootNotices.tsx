@@ -51,6 +51,7 @@ function useCleanupFailureToast(): void {
       secondaryDescription: t('app.toasts.cleanupFailed.description'),
       variant: 'destructive',
       duration: CLEANUP_FAILURE_MS,
+      isOfDictation: true,
     });
   }, [isPending, t, toast]);
 }

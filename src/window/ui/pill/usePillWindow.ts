@@ -36,7 +36,7 @@ export function usePillWindow() {
   const closeMenu = useCallback(() => setMenuOpen(false), []);
 
   const toasts = useToast();
-  const { toast, dismiss, dismissByPresentation, dismissWaiting, toastCount, dictationErrorActionCount } =
+  const { toast, dismiss, dismissByPresentation, dismissOutdated, toastCount, dictationErrorActionCount } =
     toasts;
   useSpokenToasts(toasts);
   useMainProcessNotifications({ toast, dismiss, t });
@@ -95,8 +95,8 @@ export function usePillWindow() {
     if (isRecording && dictationErrorActionCount > 0) dismissByPresentation('dictation-error');
   }, [isRecording, dictationErrorActionCount, dismissByPresentation]);
   useEffect(() => {
-    if (isRecording) dismissWaiting();
-  }, [isRecording, dismissWaiting]);
+    if (isRecording) dismissOutdated();
+  }, [isRecording, dismissOutdated]);
   const isMeetingRecorded = useMeetingRecorded();
   const isAtRest = !isDictating && toastCount === 0 && !dictationErrorPillHandoffActive && !panelOwnsWindow;
   useAutoHide(isAtRest, isMeetingRecorded);

@@ -47,7 +47,7 @@ export function useToast() {
     toast: store.toast,
     dismiss: store.dismiss,
     dismissByPresentation: store.dismissByPresentation,
-    dismissWaiting: store.dismissWaiting,
+    dismissOutdated: store.dismissOutdated,
     /** Those that play their exit still count: the window must hold them. */
     toastCount: toasts.length,
     newestToast: toasts.at(-1),

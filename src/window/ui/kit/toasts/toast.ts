@@ -26,6 +26,8 @@ export interface ToastOptions {
   variant?: 'default' | 'destructive' | 'success';
   /** Milliseconds; 0 keeps it until it is dismissed. */
   duration?: number;
+  /** It tells of one dictation, and would seem to mean the next. */
+  isOfDictation?: boolean;
   /** Takes back what it tells of, also by the keys that undo. */
   undo?(): void;
   /** Called once it has left, however that came about. */

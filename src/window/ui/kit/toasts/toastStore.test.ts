@@ -67,8 +67,15 @@ test('one with a button waits for its answer while a screen reader is on', async
   await vi.advanceTimersByTimeAsync(60_000);
   expect(shown()).toEqual(['asked', 'failed']);
   expect(store.getToasts().map(({ duration }) => duration)).toEqual([0, 0]);
-  store.dismissWaiting();
+  store.dismissOutdated();
   expect(shown()).toEqual(['asked leaves', 'failed leaves']);
+});
+
+test('what is told of one dictation goes when the next begins', () => {
+  store.toast({ title: 'pasted without clean-up', isOfDictation: true });
+  store.toast({ title: 'shortcut taken' });
+  store.dismissOutdated();
+  expect(shown()).toEqual(['pasted without clean-up leaves', 'shortcut taken']);
 });
 
 test('a new error card takes the place of the old one at once, and leaves other toasts alone', () => {

@@ -59,9 +59,9 @@ export class ToastStore {
     for (const toast of this.#toasts) if (toast.presentation === presentation) this.dismiss(toast.id);
   };
 
-  /** Nobody answers any more: something new has begun. */
-  readonly dismissWaiting = (): void => {
-    for (const toast of this.#toasts) if (toast.waitsForAnswer) this.dismiss(toast.id);
+  /** Something new has begun: nobody answers any more, nor asks what became of the last dictation. */
+  readonly dismissOutdated = (): void => {
+    for (const toast of this.#toasts) if (toast.waitsForAnswer || toast.isOfDictation) this.dismiss(toast.id);
   };
 
   /** A toast that is being read stays. */
