@@ -1,5 +1,6 @@
 /* Presses keys on a virtual keyboard of the kernel, which reaches programs that the display server does not. */
 #include "program.h"
+#include <X11/keysym.h>
 #include <fcntl.h>
 #include <linux/uinput.h>
 #include <stdlib.h>
@@ -33,10 +34,19 @@ static bool plug_in(int device) {
   return ioctl(device, UI_DEV_SETUP, &setup) >= 0 && ioctl(device, UI_DEV_CREATE) >= 0;
 }
 
+/* Caps Lock may lie on its usual key. */
+static int place_of_control(void) {
+  Display *display = XOpenDisplay(NULL);
+  if (!display) return KEY_LEFTCTRL;
+  const int place = find_place(display, XK_Control_L, KEY_LEFTCTRL);
+  XCloseDisplay(display);
+  return place;
+}
+
 /* Insert lies on the same key whatever the layout. */
 int press_with_uinput(Display *display, const Request *request) {
   (void)display;
-  const int modifier = request->copy ? KEY_LEFTCTRL : KEY_LEFTSHIFT;
+  const int modifier = request->copy ? place_of_control() : KEY_LEFTSHIFT;
   int device = open("/dev/uinput", O_WRONLY | O_NONBLOCK);
   if (device < 0 || !plug_in(device)) {
     perror("/dev/uinput");
