@@ -432,6 +432,7 @@ export class DictationSession {
       title: this.#notices.text(`translationFallback.${reason}Title`),
       description: this.#notices.text(`translationFallback.${reason}Description`),
       variant: 'destructive',
+      isOfDictation: true,
     });
   }
 }
