@@ -375,6 +375,18 @@ it('takes what is dictated right behind a click in the list, where its caret was
   expect(await orvane.bridge.readClipboard()).toBe('For nobody. ');
 });
 
+it('gives the chat what is dictated into the field below a note, to which Escape and Tab lead', async () => {
+  await openNewNote('Shopping', 'Milk');
+  await hands.keys('Escape', 'Tab');
+  await hasFocus(panel.getByPlaceholder('Ask anything...'));
+  await orvane.bridge.pasteText('What did I want to buy?');
+  const question = panel.getByPlaceholder('Type a message...');
+  await expect.poll(() => question.inputValue()).toBe('What did I want to buy? ');
+  await hands.keys('Escape');
+  await question.waitFor({ state: 'detached' });
+  expect(stored('Shopping')?.content).toBe('Milk');
+});
+
 it('has marked words rewritten as the note keeps them, and not once others are marked', async () => {
   const ana = '[@Ana](mention:ana%40example.org)';
   await openNewNote('Rewritten', `Ask ${ana} for **the trailer**.\n\nSoon.`);

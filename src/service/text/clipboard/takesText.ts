@@ -64,7 +64,12 @@ export function leadToOpenText(ownWindows: readonly ShellWindow[], words: string
   const event = `new CustomEvent('${WORDS_COMING}', { detail: ${JSON.stringify(words)} })`;
   return askInFront(
     ownWindows,
-    `(${HAS_TEXT_FIELD} ? document.activeElement : self).dispatchEvent(${event})`,
+    `(async () => {
+      const field = document.activeElement;
+      // The one below a note only leads to that of its chat, which has the focus by then
+      if (field?.matches('[data-question][readonly]')) await field.click();
+      return (${HAS_TEXT_FIELD} ? document.activeElement : self).dispatchEvent(${event});
+    })()`,
     true,
   );
 }
