@@ -469,4 +469,10 @@ it('names a note where it is listed', async () => {
   // Not letter by letter
   await hands.keys('ctrl+z');
   await expect.poll(() => titleField().inputValue()).toBe('Itinerary');
+  // Three clicks in a browser copy the end of a heading's line, too
+  await orvane.bridge.writeClipboard('Home by train\n');
+  await hands.keys('ctrl+a', 'ctrl+v');
+  await expect.poll(() => titleField().inputValue()).toBe('Home by train ');
+  await hands.keys('ctrl+z');
+  await expect.poll(() => titleField().inputValue()).toBe('Itinerary');
 });
