@@ -204,6 +204,22 @@ it("takes its own words for nobody else's where the answer to them was lost", as
   for (const device of [a, b]) expect(device.notes()).toEqual(['Work/Plan: first, at ten']);
 });
 
+it('keeps the name that a copy of earlier words was given, too, where it gives way', async () => {
+  const { ada, ben } = await team();
+  ada.database.notes.updateNote(ada.note('Plan').id, { content: 'by a program' });
+  ada.database.deletedNotes.restoreNote(ada.note('Plan (earlier version)').id);
+  await settle(ada, ben);
+  ada.edit('Plan (earlier version)', { title: 'Price' });
+  ben.edit('Plan (earlier version)', { title: 'Printer' });
+  await settle(ada, ben);
+  for (const device of [ada, ben])
+    expect(device.notes()).toEqual([
+      'Launch/Plan: by a program',
+      'Launch/Printer: first',
+      '(Launch/Price (earlier version): )',
+    ]);
+});
+
 it('leaves no copy of a list whose boxes are cleared again each week', async () => {
   const { a, b } = await twoDevices();
   for (const day of [0, 1, 7]) {

@@ -46,7 +46,6 @@ interface Conflict {
   lost?: LostInTranscript | undefined;
 }
 
-const isCopy = (note: NoteRow): boolean => earlierOf(note.transcript_meta) !== undefined;
 /** Of a copy: its title is one that somebody has lost. */
 const keepsTitle = ({ transcript_meta }: Pick<NoteRow, 'transcript_meta'>): boolean =>
   listOf(fieldsOf(earlierOf(transcript_meta)).texts).includes('title');
@@ -86,9 +85,7 @@ export class OverruledTexts {
     };
     const next = columnsOf(winner);
     const missed = missedTexts(version, next);
-    // A copy is named in the language of whoever made it. Earlier versions didn't note that name
-    const isNamedSo = isCopy(note) && !version.auto_title;
-    const isOwnTitle = !isNamedSo && !isAppOwnedTitle(version, placeholderTitles(translate));
+    const isOwnTitle = !isAppOwnedTitle(version, placeholderTitles(translate));
     const isTitleMissed = next.title !== version.title && (isOwnTitle || keepsTitle(version));
     const names = texts.filter((text) => (text === 'title' ? isTitleMissed : missed.includes(text)));
     if (names.length === 0) return;
