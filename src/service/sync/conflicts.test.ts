@@ -1,6 +1,7 @@
 import { expect, it, onTestFinished, vi } from 'vitest';
 import type { LineCorrection } from '../../shared/bridge/meetingRecords.ts';
 import { parseTranscriptSegments } from '../../shared/meetings/transcript/transcriptSegments.ts';
+import { summarySourceHash } from '../../shared/notes/noteContentHash.ts';
 import { ADA, settle, syncEach, syncTestBed, team } from './testing/syncTestBed.ts';
 
 /** Both hold the note "Plan" in the folder "Work". */
@@ -203,6 +204,26 @@ it("takes its own words for nobody else's where the answer to them was lost", as
   await settle(a, b);
   for (const device of [a, b]) expect(device.notes()).toEqual(['Work/Plan: first, at ten']);
 });
+
+it.each(['the summary', 'the text'])(
+  'a summary that is made anew gives way to nobody who types in the text, when %s goes up first',
+  async (first) => {
+    const { ada, ben } = await team();
+    const summarize = (content: string, enhanced_content: string) => {
+      const enhanced_at_content_hash = summarySourceHash(content, null);
+      ada.edit('Plan', { content, enhanced_content, enhanced_at_content_hash });
+    };
+    summarize('first', 'In short');
+    await settle(ada, ben);
+    summarize('first, at nine', 'Anew');
+    ben.edit('Plan', { content: 'first\n\nWe close at noon' });
+    await (first === 'the text' ? settle(ben, ada) : settle(ada, ben));
+    for (const device of [ada, ben]) {
+      expect(device.notes()).toEqual(['Launch/Plan: first, at nine\n\nWe close at noon']);
+      expect(device.note('Plan').enhanced_content).toBe('Anew');
+    }
+  },
+);
 
 it('keeps the name that a copy of earlier words was given, too, where it gives way', async () => {
   const { ada, ben } = await team();

@@ -38,7 +38,7 @@ const NOTE_FIELDS = {
   content: { field: 'content', part: 'text', read: textOf },
   enhanced_content: text('enhancedContent', 'summary'),
   enhancement_prompt: text('enhancementPrompt', 'summary'),
-  enhanced_at_content_hash: text('enhancedAtContentHash', 'summary'),
+  enhanced_at_content_hash: text('enhancedAtContentHash', null),
   transcript: text('transcript', 'transcript'),
   transcript_meta: text('transcriptMeta', 'meeting'),
   audio_duration_seconds: number('audioDurationSeconds', 'meeting'),

@@ -53,6 +53,8 @@ const PARTS: Readonly<Record<NotePart, Part>> = {
   summary: {
     text: 'enhanced_content',
     fields: fieldsOfPart('summary'),
+    // Of a team's note it changes with the text that the summary was made from
+    label: 'enhancedAtContentHash',
     join(common, winner, loser) {
       // It is no change of the old one then
       const isMadeAnew = ({ enhancedAtContentHash: hash }: Fields) =>
@@ -80,8 +82,8 @@ const PARTS: Readonly<Record<NotePart, Part>> = {
   folder: { fields: ['folderId'], label: 'folderName' },
 };
 
-const pick = (payload: Fields, { fields }: Part): Fields =>
-  Object.fromEntries(fields.map((field) => [field, payload[field] ?? null]));
+const pick = (payload: Fields, { fields, label }: Part): Fields =>
+  Object.fromEntries([...fields, ...(label ? [label] : [])].map((field) => [field, payload[field] ?? null]));
 
 const isBlank = (payload: Fields, { fields: [words = ''] }: Part): boolean =>
   textOf(payload[words]).trim() === '';
@@ -120,7 +122,7 @@ export function joinVersions<Payload extends Fields>(
   const lost: NoteText[] = [];
   let lostInTranscript: LostInTranscript | undefined;
   for (const part of Object.values(PARTS)) {
-    const { text, label } = part;
+    const { text } = part;
     if (isSamePart(part, winner, loser) || isSamePart(part, loser, common)) continue;
     const isOnlyTheirs = isSamePart(part, winner, common);
     const both = isOnlyTheirs ? null : part.join?.(common, winner, loser);
@@ -131,7 +133,7 @@ export function joinVersions<Payload extends Fields>(
       if (text && both.isLost) lost.push(text);
       lostInTranscript = both.lostInTranscript ?? lostInTranscript;
     } else if (isOnlyTheirs || (givesWay && !isBlank(loser, part) && !isMadeTitle(loser, part)))
-      payload = { ...payload, ...pick(loser, part), ...(label && { [label]: loser[label] }) };
+      payload = { ...payload, ...pick(loser, part) };
     else if (text) lost.push(text);
   }
   return { payload, joined, lost, lostInTranscript };
