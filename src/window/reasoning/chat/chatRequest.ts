@@ -1,7 +1,7 @@
 // Everything that a model is sent for one turn of a chat.
 import { answerWithin } from '../../../shared/async/answerWithin.ts';
 import type { ContainerScope } from '../../../shared/bridge/conversations.ts';
-import type { FoundNote } from '../../../shared/bridge/noteRecords.ts';
+import type { FoundNote, NoteItem } from '../../../shared/bridge/noteRecords.ts';
 import { localMoment } from '../../../shared/notes/localMoment.ts';
 import { buildAgentRequestText, isOthersText } from '../../../shared/reasoning/agentSelectionContext.ts';
 import { isCloudChatProvider, supportsWebSearch } from '../../../shared/reasoning/chatRouting.ts';
@@ -12,7 +12,7 @@ import { appendScreenContextSuffix, resolvePrompt } from '../prompts.ts';
 import { endpointOf } from '../scopes/scopeInference.ts';
 import type { AgentTool, Reading } from '../tools/agentTool.ts';
 import { buildAgentToolRegistry, type ToolBridge } from '../tools/agentTools.ts';
-import { nameOf, noteReading, passageOf, type ReadNote } from '../tools/noteTools.ts';
+import { nameOf, noteReading, passageOf, type ReadNote, wholeTextOf } from '../tools/noteTools.ts';
 import {
   type ChatImageAttachment,
   type ChatRequest,
@@ -28,6 +28,8 @@ import { collectNoteLinks } from './noteLinks.ts';
 const REMEMBERED_MESSAGES = 20;
 const RELATED_NOTES = 5;
 const LONGEST_SEARCH_MS = 3000;
+/** Some two minutes of talk. Whoever has tools can read the rest. */
+const LAST_CHARACTERS = 2000;
 /** Smaller models call tools wrongly, or when they should simply answer. */
 const TOOLS_FROM_BILLIONS = 4;
 
@@ -144,6 +146,20 @@ function readInto(reading: Reading, question: ChatQuestion, notes: string): void
   reading.conversation = history.map(({ content }) => content).join('\n');
 }
 
+/** The meeting that is being recorded, unless the question is about one note. Older ones may be named like it, and found first. */
+async function runningMeeting(question: ChatQuestion, bridge: ToolBridge): Promise<NoteItem | null> {
+  const { searchScope: scope } = question;
+  const id = shownNoteOf(question) === undefined && (await bridge.getRecordedNoteId());
+  const note = id ? await bridge.getNote(id) : null;
+  const isInScope = scope?.folderId
+    ? note?.folder_id === scope.folderId
+    : !scope || note?.space_id === scope.spaceId;
+  return isInScope ? note : null;
+}
+
+const describeRunning = (note: NoteItem): string =>
+  `The user is in this meeting right now. This is the latest of it:\n${quoteNote({ ...note, title: nameOf(note) }, wholeTextOf(note).slice(-LAST_CHARACTERS))}`;
+
 /** Those that the view shows, that the next order may call "it", and that may help. */
 function notesFor(question: ChatQuestion, related: readonly FoundNote[], hasTools: boolean): string {
   const shown = shownNoteOf(question);
@@ -195,9 +211,16 @@ export async function buildChatRequest(
   const search = relatedNotes(question, bridge);
   // The first one loads its model, and whoever has tools can search himself
   const related = await (tools.length > 0 ? answerWithin(search, LONGEST_SEARCH_MS, []) : search);
-  const notes = notesFor(question, related, tools.length > 0);
+  const running = await runningMeeting(question, bridge).catch(() => null);
+  const notes = [notesFor(question, related, tools.length > 0), running && describeRunning(running)]
+    .filter(Boolean)
+    .join('\n\n');
   readInto(reading, question, notes);
-  await noteReading(reading, bridge, [...(question.shownNotes ?? []), ...related]);
+  await noteReading(reading, bridge, [
+    ...(question.shownNotes ?? []),
+    ...related,
+    ...(running ? [running] : []),
+  ]);
   const prompt = agentSystemPrompt(settings, tools, await getAccountState(), { ...question, webSearch });
   const systemPrompt = question.attachment ? appendScreenContextSuffix(prompt, settings.uiLanguage) : prompt;
   return {

@@ -27,6 +27,7 @@ function openChat() {
     getAgentConversation: (id) =>
       id === deleted ? null : { ...({ id } as NewConversation), messages: stored },
     semanticSearchNotes: () => mayAnswer.promise.then(() => []),
+    getRecordedNoteId: () => null,
     providerProxyRequest({ requestId }) {
       const chunk = new TextEncoder().encode(
         'data: {"choices":[{"delta":{"content":"Answer"},"finish_reason":"stop"}]}\n\ndata: [DONE]\n\n',

@@ -36,6 +36,7 @@ export type NotesBridge = Pick<
   | 'searchTranscriptions'
   | 'getSpeakerMappings'
   | 'getNote'
+  | 'getRecordedNoteId'
   | 'saveNote'
   | 'updateNote'
   | 'getFolders'
@@ -151,7 +152,7 @@ async function transcriptPart(bridge: NotesBridge, { id, transcript }: NoteItem,
 }
 
 /** All of the note that a reader finds in its folder. */
-const wholeTextOf = ({ enhanced_content, content, transcript }: NoteItem): string =>
+export const wholeTextOf = ({ enhanced_content, content, transcript }: NoteItem): string =>
   [enhanced_content, content, readableTranscript(transcript, i18n.t)].filter(Boolean).join('\n\n');
 
 /** As the lists have it, by which the user knows it. */

@@ -36,6 +36,7 @@ function mountAssistant({ pastes = true, answers = true } = {}) {
       return null;
     },
     semanticSearchNotes: () => mayAnswer.promise.then(() => []),
+    getRecordedNoteId: () => null,
     pasteAtCapturedTarget: () => ({ success: pastes }),
     writeClipboard: () => ({ success: true }),
     providerProxyRequest({ requestId }) {
