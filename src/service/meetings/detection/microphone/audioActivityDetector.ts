@@ -9,6 +9,8 @@ import { SustainedActivity, type SustainedAudio } from './sustainedActivity.ts';
 
 const LISTENER_RESPAWN_BASE_MS = 5000;
 const LISTENER_RESPAWN_MAX_MS = 60_000;
+/** Whoever wants his call recorded has answered its card by then. */
+const ANSWERED_WITHIN_MS = 60_000;
 
 /** Whether another program holds the microphone. Only a listener that names processes can be sure of it. */
 export type MicOwnership = 'held' | 'free' | 'unknown';
@@ -36,6 +38,9 @@ export class AudioActivityDetector extends EventEmitter<{
   #ownership: MicOwnership = 'unknown';
   #uses: readonly CurrentUse[] = [];
   #changedAt = 0;
+  /** Uses that have gone on without anybody wanting them recorded. */
+  #lasting: readonly number[] = [];
+  #passing: NodeJS.Timeout | undefined;
 
   constructor(needs: AudioActivityNeeds) {
     super();
@@ -65,11 +70,13 @@ export class AudioActivityDetector extends EventEmitter<{
   start(): void {
     if (this.#watch) return;
     this.#respawns = 0;
+    this.#passing = setInterval(() => this.#passOverLasting(), ANSWERED_WITHIN_MS);
     this.#listen();
   }
 
   stop(): void {
     if (!this.#watch) return;
+    clearInterval(this.#passing);
     this.#watch.stop();
     this.#watch = null;
     this.#ownership = 'unknown';
@@ -119,7 +126,11 @@ export class AudioActivityDetector extends EventEmitter<{
         const { uses, isComplete, unnamed } = await read();
         const own = uses.length > 0 ? await getExcludedProcessIds() : [];
         if (watch !== this.#watch) return;
-        const others = uses.filter(({ program }) => !own.includes(program));
+        // The sound server may give their numbers to others later
+        this.#lasting = this.#lasting.filter((id) => uses.some((use) => use.id === id && use.mayLast));
+        const others = uses.filter(
+          ({ id, program }) => !own.includes(program) && !this.#lasting.includes(id),
+        );
         const isHeld = others.length > 0;
         if (isComplete && !isSample) this.#setOwnership(isHeld ? 'held' : 'free', others, changedAt);
         else this.#setOwnership('unknown', isComplete ? others : []);
@@ -135,6 +146,19 @@ export class AudioActivityDetector extends EventEmitter<{
         logger.warn('Failed to resolve excluded microphone PIDs', { error: messageOf(error) }, 'meeting');
         this.#setOwnership('unknown');
       });
+  }
+
+  /** Else one of them would be a call that never ends, and beside it no other would be noticed. */
+  #passOverLasting(): void {
+    const now = Date.now();
+    const lasts = ({ mayLast, since }: CurrentUse) => mayLast && now - since >= ANSWERED_WITHIN_MS;
+    const lasting = this.activity.isSilenced ? [] : this.#uses.filter(lasts);
+    if (lasting.length === 0) return;
+    this.#lasting = [...this.#lasting, ...lasting.map(({ id }) => id)];
+    const others = this.#uses.filter((use) => !lasting.includes(use));
+    const isActive = others.length > 0;
+    this.#setOwnership(this.#ownership === 'held' && !isActive ? 'free' : this.#ownership, others);
+    this.activity.observe({ isActive, attributed: true, uses: this.#uses, changedAt: now, isSample: false });
   }
 
   #setOwnership(ownership: MicOwnership, uses: readonly MicrophoneUse[] = [], changedAt = Date.now()): void {
