@@ -135,3 +135,22 @@ it('syncs on, also with a team, in a home to whose tables a newer version has ad
   await settle(ben, a);
   expect([a.notes(), (await a.sync()).error]).toEqual([['Work/Plan: third'], null]);
 });
+
+it('leaves an earlier version room for all that it writes, and keeps no text that was answered there', async () => {
+  const { a, cloud } = await twoVersions();
+  a.edit('Plan', { content: 'The code is 4711' });
+  cloud.next(/push/, async (answer) => {
+    await answer();
+    throw new Error('lost');
+  });
+  await a.sync();
+  a.edit('Plan', { content: 'The code is gone' });
+  expect(a.holds('4711')).toBe(true);
+  a.database
+    .sql(`
+      INSERT OR REPLACE INTO sync_versions
+      SELECT kind, local_id, names, space, has_left, NULL, NULL FROM sync_versions`)
+    .run();
+  await a.restart();
+  expect(a.holds('4711')).toBe(false);
+});

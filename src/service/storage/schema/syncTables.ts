@@ -155,6 +155,11 @@ export const syncTables: TableGroup = {
         has_left INTEGER NOT NULL DEFAULT 0, common TEXT, sent TEXT,
         PRIMARY KEY (kind, local_id)`,
     },
+    // What a note was in such a version. It is no column there, as an earlier version could write no row then.
+    sync_sent: {
+      columns:
+        'note_id INTEGER PRIMARY KEY REFERENCES notes(id) ON DELETE CASCADE, name TEXT NOT NULL, common TEXT NOT NULL',
+    },
     sync_key_pins: {
       columns: 'user_id TEXT PRIMARY KEY, public_key TEXT NOT NULL, first_seen INTEGER NOT NULL',
     },
@@ -184,6 +189,10 @@ export const syncTables: TableGroup = {
       const wanted = `CREATE TRIGGER ${name} ${body}`;
       if (standing.get(name) !== wanted) db.exec(`DROP TRIGGER IF EXISTS ${name}; ${wanted}`);
     }
+    // An earlier version leaves there what has been answered since
+    db.exec(
+      'DELETE FROM sync_sent WHERE name NOT IN (SELECT sent FROM sync_versions WHERE sent IS NOT NULL)',
+    );
     // An earlier version reads anew then what it remembers of each note
     db.exec("DELETE FROM sync_meta WHERE key = 'hasParts'");
     if (joined.has('sync_records.since')) db.exec('UPDATE sync_records SET since = 1 WHERE seq > 0');

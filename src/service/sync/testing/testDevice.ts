@@ -170,6 +170,11 @@ export class TestDevice {
       .all();
   }
 
+  /** Whether its database has the words anywhere. */
+  holds(words: string): boolean {
+    return this.database.db?.serialize().includes(words) === true;
+  }
+
   async #playBrowser(url: string): Promise<void> {
     const { headers } = await this.#fetch(`${url}&email=${this.#typedEmail}`, { redirect: 'manual' });
     await fetch(headers.get('location') ?? '');
