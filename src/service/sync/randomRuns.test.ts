@@ -34,6 +34,7 @@ it.each(runs)('devices agree and lose no text: $company, seed $seed', async (run
     teamViews: outcome.teamViews.map(() => outcome.teamViews[0]),
     lostLines: [],
     linesOutOfReach: [],
+    linesTwice: [],
     givenAway: [],
     outlivedLines: [],
     latePushes: 0,
