@@ -1,4 +1,5 @@
 /* Presses keys on a virtual keyboard of the kernel, which reaches programs that the display server does not. */
+#include "../accessibility/slowKeys.h"
 #include "program.h"
 #include <X11/keysym.h>
 #include <fcntl.h>
@@ -53,8 +54,9 @@ int press_with_uinput(Display *display, const Request *request) {
     return 1;
   }
   usleep(accepted_after() * MILLISECOND);
-  bool sent = turn(device, modifier, true) && turn(device, KEY_INSERT, true) && turn(device, KEY_INSERT, false) &&
-              turn(device, modifier, false);
+  bool sent = turn(device, modifier, true) && turn(device, KEY_INSERT, true);
+  usleep(slow_keys_ms() * MILLISECOND);
+  sent = sent && turn(device, KEY_INSERT, false) && turn(device, modifier, false);
   usleep(READ_MS * MILLISECOND);
   ioctl(device, UI_DEV_DESTROY);
   close(device);

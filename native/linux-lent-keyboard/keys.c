@@ -2,6 +2,7 @@
  * Presses keys over a connection that the desktop has opened for that. All keys of a chord go in one piece: a letter that the
  * user types between them would become a command. The few messages that this takes are written here as the protocol has them.
  */
+#include "../accessibility/slowKeys.h"
 #include "keyboard.h"
 #include <glib.h>
 #include <poll.h>
@@ -180,21 +181,30 @@ static void turn(int key, bool down) {
   add_long(g_get_monotonic_time());
 }
 
+/* Answers whether the desktop has taken them. One that is still busy has, too: pressed once more, they would paste twice. */
+static bool send_keys(void) {
+  begin(desktop, SYNC);
+  add_long(++sequence);
+  add(1);
+  if (!send_requests()) return false;
+  until_ready();
+  return heed_desktop();
+}
+
 bool press(const int *keys, int number) {
   if (!until_ready()) return false;
   begin(device, START_EMULATING);
   add(serial);
   add(++sequence);
   for (int i = 0; i < number; i++) turn(keys[i], true);
+  const int slow_ms = slow_keys_ms();
+  if (slow_ms) {
+    if (!send_keys()) return false;
+    g_usleep(slow_ms * G_TIME_SPAN_MILLISECOND);
+  }
   /* The modifier first: it is the one that changes what the user types. */
   for (int i = 0; i < number; i++) turn(keys[i], false);
   begin(device, STOP_EMULATING);
   add(serial);
-  begin(desktop, SYNC);
-  add_long(sequence);
-  add(1);
-  if (!send_requests()) return false;
-  until_ready();
-  /* A desktop that is still busy has them too. Pressed once more, they would paste twice. */
-  return heed_desktop();
+  return send_keys();
 }

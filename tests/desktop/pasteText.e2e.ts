@@ -44,6 +44,28 @@ it.each([
   },
 );
 
+/** Whether keys count only once they have been held for a while. */
+const makeKeysSlow = (are: boolean) =>
+  desktop.run('python3', [
+    '-c',
+    `from ctypes import *
+x11 = CDLL('libX11.so.6')
+x11.XOpenDisplay.restype = c_void_p
+display = c_void_p(x11.XOpenDisplay(None))
+core_keyboard, slow_keys = 0x100, 2
+x11.XkbChangeEnabledControls(display, core_keyboard, slow_keys, ${are ? 'slow_keys' : 0})
+x11.XSync(display, 0)`,
+  ]);
+
+it('pastes also for a user whose keys count only once they are held', async () => {
+  const file = join(desktop.home, 'slow.txt');
+  await open('Zenity', 'zenity --entry > "$1"', file);
+  await makeKeysSlow(true);
+  await text.clipboard.pasteText('dictated').finally(() => makeKeysSlow(false));
+  await press('Return');
+  await expect.poll(() => content(file)).toBe('dictated');
+});
+
 it.each([1500, 8000])('waits with the old clipboard for a program that hangs for %i ms', async (hangsMs) => {
   await user.write({ text: 'copied before' });
   const file = join(desktop.home, 'busy.txt');

@@ -76,6 +76,15 @@ export function typeWhileTextsArrive(startDesktop: () => Promise<WaylandDesktop>
     expect([written.split(SAID).length - 1, written.replaceAll(SAID, '')]).toEqual([TEXTS, typed]);
   });
 
+  it('writes also for a user whose keys count only once they are held', async () => {
+    const makeKeysSlow = (are: boolean) =>
+      desktop.run('gsettings', ['set', 'org.gnome.desktop.a11y.keyboard', 'slowkeys-enable', String(are)]);
+    const closeField = await openTextField(desktop, 'wayland');
+    await makeKeysSlow(true);
+    await text.clipboard.pasteText(SAID).finally(() => makeKeysSlow(false));
+    expect(await closeField()).toBe(SAID);
+  });
+
   it('gives a password back as the secret as which it was copied', async () => {
     const forms = [`text/plain\\n${PASSWORD.length}\\n${PASSWORD}`, `${SECRET_MARKS[0]}\\n6\\nsecret`];
     const copy = `printf '${forms.join('')}' | resources/bin/linux-clipboard --keep`;
