@@ -23,10 +23,12 @@ export type MeetingEvent = Partial<CalendarEvent> &
 export type MeetingOpening = Pick<PendingMeetingNote, 'trigger' | 'endsRunning'> & {
   source: string;
   wanted?: WantedCall;
+  /** The user has only said that his call is to be recorded. It may be another one than the event's. */
+  isGuess?: boolean;
 };
 
 /** What led to a recording. */
-type RecordingTrigger = Pick<MeetingOpening, 'source' | 'wanted'>;
+type RecordingTrigger = Pick<MeetingOpening, 'source' | 'wanted' | 'isGuess'>;
 
 export interface MeetingNotesNeeds {
   database: Pick<DatabaseManager, 'notes' | 'calendars' | 'operation'>;
@@ -65,13 +67,13 @@ export class MeetingNotes {
   }
 
   /** An event that has a note already gets no second one. */
-  async open(event: MeetingEvent, { source, wanted, ...opening }: MeetingOpening): Promise<void> {
+  async open(event: MeetingEvent, { source, wanted, isGuess, ...opening }: MeetingOpening): Promise<void> {
     const { database, showMeetingNote, logger } = this.#needs;
     const known = database.calendars.getNoteByCalendarEventId(event.id);
     if (known)
       logger.info('Reusing existing note for calendar meeting', { noteId: known.id, source }, 'meeting');
     const note = known ?? this.#create(event);
-    this.#trigger = { noteId: note.id, source, at: Date.now(), ...(wanted !== undefined && { wanted }) };
+    this.#trigger = { noteId: note.id, source, at: Date.now(), wanted, isGuess };
     this.#latestNoteId = note.id;
     await showMeetingNote({ noteId: note.id, folderId: note.folder_id, event, ...opening });
   }
