@@ -39,6 +39,8 @@ export const SYNCED_TABLES = {
 
 const NOW_MS = "CAST((julianday('now') - 2440587.5) * 86400000 AS INTEGER)";
 const BY_USER = 'NOT EXISTS (SELECT 1 FROM sync_quiet)';
+/** From the first pass until the user turns sync off. From then on nobody is to find what a note once was. */
+const IS_ON = "EXISTS (SELECT 1 FROM sync_meta WHERE key = 'kinds')";
 
 /** `SyncRecord` has the table of what this leads to. */
 const mark = (kind: string, stableId: string, space: string, where: string, from = '', byUser = BY_USER) => `
@@ -62,8 +64,9 @@ const keepCommon = (noteId: string, columns: readonly string[]) => `
         SELECT json_group_array(json_object('id', speaker_id, 'name', display_name, 'source', source))
         FROM speaker_mappings WHERE note_id = n.id)))
     FROM notes n WHERE n.client_note_id = sync_versions.local_id)
-  WHERE kind = 'note' AND local_id = (SELECT client_note_id FROM notes WHERE id = ${noteId}) AND ${BY_USER} AND NOT EXISTS
-    (SELECT 1 FROM sync_records r WHERE r.local_id = sync_versions.local_id AND r.kind = 'note' AND r.edited = 1);`;
+  WHERE kind = 'note' AND local_id = (SELECT client_note_id FROM notes WHERE id = ${noteId}) AND ${BY_USER} AND ${IS_ON}
+    AND NOT EXISTS
+      (SELECT 1 FROM sync_records r WHERE r.local_id = sync_versions.local_id AND r.kind = 'note' AND r.edited = 1);`;
 
 const COMMONS = [
   ['notes', 'UPDATE', 'OLD.id'],
@@ -189,10 +192,10 @@ export const syncTables: TableGroup = {
       const wanted = `CREATE TRIGGER ${name} ${body}`;
       if (standing.get(name) !== wanted) db.exec(`DROP TRIGGER IF EXISTS ${name}; ${wanted}`);
     }
-    // An earlier version leaves there what has been answered since
-    db.exec(
-      'DELETE FROM sync_sent WHERE name NOT IN (SELECT sent FROM sync_versions WHERE sent IS NOT NULL)',
-    );
+    // An earlier version leaves there what has been answered since, and all of it where sync is off
+    db.exec(`
+      DELETE FROM sync_sent WHERE NOT ${IS_ON} OR name NOT IN (SELECT sent FROM sync_versions WHERE sent IS NOT NULL);
+      UPDATE sync_versions SET common = NULL WHERE common IS NOT NULL AND NOT ${IS_ON}`);
     // An earlier version reads anew then what it remembers of each note
     db.exec("DELETE FROM sync_meta WHERE key = 'hasParts'");
     if (joined.has('sync_records.since')) db.exec('UPDATE sync_records SET since = 1 WHERE seq > 0');

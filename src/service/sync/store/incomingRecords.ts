@@ -216,7 +216,10 @@ export class IncomingRecords {
     if (this.#isOwnMoveAlone(remote)) return 'apply';
     if (remote.payload === null) return remote.kind === 'note' && payload?.deletedAt ? 'apply' : decision;
     // Whatever differs here was written since
-    return record?.dirty && versions.wasSentHere(remote) ? 'stale' : decision;
+    if (record?.dirty && versions.wasSentHere(remote)) return 'stale';
+    // Without what it was written over, nobody can tell what of it is private
+    const note = versions.isFromBefore(remote) && rows.noteOf(remote);
+    return note && !versions.commonWith(remote, note) ? 'apply' : decision;
   }
 
   /** This person's other device has moved a note in which this one has only typed. */

@@ -246,6 +246,12 @@ export class SyncRecords {
           .sql(`DELETE FROM sync_records WHERE kind = ? AND local_id NOT IN (${standing})`)
           .run(kind);
       }
+      // Without its transcript a row doesn't hold the version that came last
+      this.#store
+        .sql(`
+          UPDATE sync_versions SET names = json_remove(names, '$[0]')
+          WHERE kind = 'note' AND local_id IN (SELECT local_id FROM sync_deferred)`)
+        .run();
       for (const table of ['sync_deferred', 'sync_waiting']) this.#store.sql(`DELETE FROM ${table}`).run();
       this.#store
         .sql(`

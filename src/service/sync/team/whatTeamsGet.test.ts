@@ -36,8 +36,11 @@ it.each(ownDays)(
   },
 );
 
-it('gives a team nothing of an old passage in which somebody wrote on before he had the note as it was shared', async () => {
-  const { ada, ben, cloud, recoveryKeys, syncing } = await team();
+it.each([
+  ['before he had the note as it was shared', true, `${OFFER}\n\nCall them on Monday.`],
+  ['while his sync was off', false, OFFER],
+])('gives a team nothing of an old passage in which somebody wrote on %s', async (_when, isOn, given) => {
+  const { ada, ben, cloud, recoveryKeys, syncing, join } = await team();
   const desk = await syncing(ADA);
   ada.write('Offer', BOTH, 'Later');
   await settle(ada, desk);
@@ -54,10 +57,11 @@ it('gives a team nothing of an old passage in which somebody wrote on before he 
   desk.line = line;
   expect(desk.notes()).toContain(`Later/Offer: ${BOTH}`);
   const typed = `${OFFER}\n\n${SECRET} Or to 50.\n\nCall them on Monday.`;
+  if (!isOn) await desk.bridge.syncDisable();
   desk.edit('Offer', { content: typed });
+  if (!isOn) await join(desk);
   await settle(desk, ada, ben);
-  for (const device of [desk, ada, ben])
-    expect(device.notes()).toContain(`Later/Offer: ${OFFER}\n\nCall them on Monday.`);
+  for (const device of [desk, ada, ben]) expect(device.notes()).toContain(`Later/Offer: ${given}`);
   expect(desk.notes()).toContain(`(Personal/Offer (earlier version): ${typed})`);
   const read = readByTeam(cloud, { email: BEN, recoveryKey: recoveryKeys.get(BEN) ?? '' });
   expect(read).not.toContain('down to 60');
