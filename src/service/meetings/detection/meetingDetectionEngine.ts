@@ -297,7 +297,7 @@ export class MeetingDetectionEngine implements RecordingWatcher {
   computerSlept(sessionId: string, length: number): void {
     const tracked = this.#tracked;
     if (tracked?.sessionId !== sessionId) return;
-    const isOver = tracked.call.isOver(Date.now()) && !this.#isMeetingAwaited();
+    const isOver = tracked.call.isOver(Date.now()) && !this.#isMeetingAwaited(tracked.call);
     if (length > LONGEST_BREAK_MS || isOver) this.#requestEnd(tracked, 'sleep');
     else this.#needs.push.to(tracked.owner, 'onMeetingBreakOver', { sessionId });
   }
@@ -371,9 +371,11 @@ export class MeetingDetectionEngine implements RecordingWatcher {
     return calendars.getUpcomingEvents(IMMINENT_THRESHOLD_MINUTES).find(({ id }) => id === eventId);
   }
 
-  /** The planned meeting has hardly begun, and the user may still wait to be let in. */
-  #isMeetingAwaited(): boolean {
-    return this.#planned !== null && Date.now() < Date.parse(this.#planned.event.start_time) + CALL_OVER_MS;
+  /** The planned meeting is yet to begin. Whoever waits in its lobby may be let in a moment after its time. */
+  #isMeetingAwaited(call: RecordedCall): boolean {
+    const now = Date.now();
+    const later = call.leftAt(now) === null ? CALL_OVER_MS : 0;
+    return this.#planned !== null && now < Date.parse(this.#planned.event.start_time) + later;
   }
 
   /** Whoever has left a call before the planned meeting began was in another one, and has yet to join that. */
@@ -447,7 +449,7 @@ export class MeetingDetectionEngine implements RecordingWatcher {
     const ticker = setInterval(() => {
       const reason = controller.tick(Date.now());
       this.#partIfLeft(tracked.noteId, tracked.call.leftAt(Date.now()));
-      if (!reason || this.#isMeetingAwaited()) return;
+      if (!reason || this.#isMeetingAwaited(tracked.call)) return;
       clearInterval(ticker);
       this.#requestEnd(tracked, reason);
     }, AUTO_END_TICK_MS);
