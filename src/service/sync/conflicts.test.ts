@@ -277,6 +277,22 @@ it('keeps the name that a copy of earlier words was given, too, where it gives w
     ]);
 });
 
+it('keeps a name that gave way also where its copy is being named anew', async () => {
+  const { a, b } = await twoDevices();
+  a.edit('Plan', { content: 'a whole page' });
+  b.edit('Plan', { content: 'one line' });
+  await settle(a, b);
+  a.edit('Plan', { title: 'Price' });
+  await a.sync();
+  a.database.deletedNotes.restoreNote(a.note('Plan (earlier version)').id);
+  a.edit('Plan (earlier version)', { title: 'Idea' });
+  // The name that gives way here goes into the copy of the text
+  b.edit('Plan', { title: 'Printer' });
+  await settle(b, a);
+  for (const device of [a, b])
+    for (const name of ['Price', 'Printer', 'Idea']) expect(device.notes().join()).toContain(name);
+});
+
 it('leaves no copy of a list whose boxes are cleared again each week', async () => {
   const { a, b } = await twoDevices();
   for (const day of [0, 1, 7]) {

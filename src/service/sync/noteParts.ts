@@ -1,8 +1,9 @@
 // Different hands write one note: a meeting's transcript grows by itself while somebody types beside it. So where two
 // devices have changed the same note, each of its parts is decided for itself.
 import type { LostInTranscript, NoteText } from '../../shared/bridge/noteRecords.ts';
-import { type Fields, textOf, textOrNull } from '../../shared/looseJson.ts';
+import { type Fields, fieldsOf, listOf, textOf, textOrNull } from '../../shared/looseJson.ts';
 import { joinTranscripts } from '../../shared/meetings/transcript/joinTranscripts.ts';
+import { earlierOf } from '../../shared/notes/earlierOf.ts';
 import { joinTexts, typedBesideGone } from '../../shared/notes/joinTexts.ts';
 import { joinFields } from './joinFields.ts';
 import { bySpeakerId, CHANGED_SINCE, fieldsOfPart, type NotePart, speakersIn } from './noteFields.ts';
@@ -88,9 +89,13 @@ const pick = (payload: Fields, { fields, label }: Part): Fields =>
 const isBlank = (payload: Fields, { fields: [words = ''] }: Part): boolean =>
   textOf(payload[words]).trim() === '';
 
+/** Of a copy: its title is one that somebody has lost. */
+export const keepsTitle = (transcriptMeta: unknown): boolean =>
+  listOf(fieldsOf(earlierOf(transcriptMeta)).texts).includes('title');
+
 /** A title that was made for the note gives way to one that a person typed. */
-const isMadeTitle = ({ title, autoTitle }: Fields, { text }: Part): boolean =>
-  text === 'title' && title === autoTitle;
+const isMadeTitle = ({ title, autoTitle, transcriptMeta }: Fields, { text }: Part): boolean =>
+  text === 'title' && title === autoTitle && !keepsTitle(transcriptMeta);
 
 /** All that is heard, and who speaks. */
 export const spokenIn = (payload: Fields): Fields => pick(payload, PARTS.transcript);
