@@ -37,7 +37,7 @@ const GROUPS: readonly TableGroup[] = [
   voiceGroupTables,
 ];
 
-/** Earlier versions named no columns in some. With one more in their tables no note could be written. All that are missing are made. */
+/** Those of earlier versions. With one more column in their tables no note could be written. They are made anew with all that is missing. */
 function dropNamelessTriggers(db: Database): void {
   const triggers = db.prepare<[], { name: string; sql: string }>(
     "SELECT name, sql FROM sqlite_schema WHERE type = 'trigger'",
