@@ -85,6 +85,7 @@ export class MeetingDetectionEngine implements RecordingWatcher {
   #wanted: WantedCall | null = null;
   /** The meeting that the recording is for. */
   #planned: { event: CalendarEvent; isGuess: boolean } | null = null;
+  /** The last event that was reminded of, perhaps in vain: it seemed to be recorded already. */
   #reminded: CalendarEvent | null = null;
 
   constructor(needs: MeetingDetectionNeeds) {
