@@ -69,9 +69,9 @@ afterEach(async () => {
   await rm(inHome('.cache/orvane'), { recursive: true, force: true });
 });
 
-/** As after a start of the application. On this layout V lies elsewhere, and its user has swapped Ctrl and Caps Lock. */
+/** As after a start of the application. V, Ctrl and Escape all lie elsewhere here. */
 function aKeyboard(on: TextDesktop = 'gnome'): RemoteKeyboard {
-  const programs = new FakePrograms({ 'linux-fast-paste': { stdout: '58 52\n' } });
+  const programs = new FakePrograms({ 'linux-fast-paste': { stdout: '125 52 58\n' } });
   const { helper } = programs;
   programs.helper = (name) => (name === 'linux-lent-keyboard' ? inHome('helper') : helper(name));
   const keyboard = new RemoteKeyboard({ desktop: on, logger: silentLogger, programs });
@@ -94,13 +94,14 @@ it('presses no key beside a screen reader that this one keeps for its commands',
   const keyboard = aKeyboard();
   await keyboard.press('plain');
   await keyboard.press('terminal');
-  expect(await heard()).toEqual([ASKED, 'press 58 52', 'press 58 42 52']);
+  expect(await heard()).toEqual([ASKED, 'press 125 52', 'press 125 42 52']);
 });
 
-it('copies with Ctrl where its user has it, as Caps Lock may lie on its usual key', async () => {
+it('presses Ctrl and Escape where their user has them, as Caps Lock may lie on their usual keys', async () => {
   const keyboard = aKeyboard();
   await keyboard.press('copy');
-  expect(await heard()).toEqual([ASKED, 'press 58 110']);
+  await keyboard.press('escape');
+  expect(await heard()).toEqual([ASKED, 'press 125 110', 'press 58']);
 });
 
 it('respects a user who refuses, until he is asked from the settings', async () => {
