@@ -1,12 +1,13 @@
-/** A line of a note. What it has from the lists in which it stands can change with the lines above it. */
+/** A line of a note. The number of an entry, and how far a line is set in, change with the lines above it. */
 export interface TextLine {
   /** What stands between the words above and this line. */
   gap: string;
+  /** It begins with these. */
   blanks: string;
-  /** How many entries it is part of, and where the words of the innermost begin. */
+  /** How many entries of lists it is part of, and where the words of the innermost begin. */
   depth: number;
   home: number;
-  /** Of an entry. A number is less by the entries above: it is the same in all of a list. */
+  /** Of an entry. Its number is less by the entries above, and so the same in all of a list that counts. */
   mark: string;
   /** Of a task. */
   box: string;
@@ -29,7 +30,7 @@ const NUMBER = /^-?\d+/;
 const widthOf = (blanks: string): number => blanks.replaceAll('\t', '    ').length;
 const signOf = (mark: string) => mark.trimEnd().at(-1);
 
-/** Answers the first of them, below which the next line stands. */
+/** Answers the one that the next line follows. */
 function closeEntries(open: Entry[], isOver: (entry: Entry) => boolean): Entry | undefined {
   const first = open.findIndex(isOver);
   return first < 0 ? undefined : open.splice(first)[0];
@@ -48,13 +49,13 @@ export function readLines(text: string): TextLine[] {
       gap += `${source}\n`;
       continue;
     }
-    // An entry may end with its mark
+    // Without words, an entry may end right behind its mark
     const [, blanks = '', mark = '', box = '', rest = ''] = PARTS.exec(`${source} `) ?? [];
     const column = widthOf(blanks);
     const last = closeEntries(open, ({ home }) => column < home);
     const [depth, home, words] = [open.length, open.at(-1)?.home ?? 0, rest.slice(0, -1)];
     const index = indexBelow(last, gap, mark);
-    // Right below other words, "7. May" is none
+    // Right below other words, "7. May" is no entry
     if (mark && (index > 0 || gap !== '\n' || !/^(?!1\D)\d/.test(mark))) {
       open.push({ depth, mark, index, home: column + mark.length });
       const own = mark.replace(NUMBER, (number) => String(Number(number) - index));
