@@ -1,10 +1,11 @@
+import type { ChildProcess } from 'node:child_process';
 import { once } from 'node:events';
 import { symlinkSync } from 'node:fs';
 import { readFile } from 'node:fs/promises';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
-import { afterAll, beforeAll, describe, expect, it, vi } from 'vitest';
+import { afterAll, afterEach, beforeAll, describe, expect, it, vi } from 'vitest';
 import { startVirtualDesktop, type VirtualDesktop } from '../../../tests/desktop/virtualDesktop.ts';
 import { delay } from '../../shared/async/delay.ts';
 import type { PageRequest, Shell, ShellOptions, ShellWindow, WindowSpec } from '../index.ts';
@@ -34,6 +35,8 @@ const PAGES: Record<string, string> = {
 
 let desktop: VirtualDesktop;
 let shell: Shell;
+/** Another program, with a window. */
+let other: ChildProcess | undefined;
 const forwarded: PageRequest[] = [];
 /** What a proxy on this machine was asked for. */
 const proxied: unknown[] = [];
@@ -96,6 +99,12 @@ beforeAll(async () => {
   shell = (await createShell(options(), [])) as Shell;
 });
 
+/** The next test would find what one that fails has left open. */
+afterEach(async () => {
+  const closed = shell.windows.map((window) => once(window, 'closed'));
+  for (const window of shell.windows) window.destroy();
+  await Promise.all(closed);
+});
 afterAll(async () => {
   await shell?.quit();
   proxy.close();
@@ -186,7 +195,7 @@ describe('A window', () => {
   });
 
   it('gives the focus back to the program that had it', async () => {
-    desktop.start('xterm', ['-title', 'Other']);
+    other = desktop.start('xterm', ['-title', 'Other']);
     await vi.waitFor(async () =>
       expect(await desktop.run('xdotool', ['getactivewindow', 'getwindowname'])).toBe('Other\n'),
     );
@@ -205,7 +214,9 @@ describe('A window', () => {
     server.stop();
     window.blur();
     await vi.waitFor(() => expect(window.focused).toBe(false));
-    expect(await desktop.run('xdotool', ['getactivewindow', 'getwindowname'])).toBe('Other\n');
+    await vi.waitFor(async () =>
+      expect(await desktop.run('xdotool', ['getactivewindow', 'getwindowname'])).toBe('Other\n'),
+    );
     for (const one of [window, hidden]) one.destroy();
   });
 
@@ -236,7 +247,7 @@ describe('A window', () => {
         return program;
       },
     }));
-    await desktop.run('pkill', ['-f', '^xterm -title Other']).catch(() => undefined);
+    other?.kill();
     const programs = [];
     for (const { open } of others) programs.push(await open());
     const window = await openLoaded({ path: '/plain' });
@@ -330,9 +341,12 @@ describe('A window', () => {
     expect(await window.evaluate('[document.title, history.length]')).toEqual(['Plain', 1]);
     shell.prepareWindow();
     const renderer = `type=renderer.*${profile()}`;
-    const countRenderers = async () => Number(await desktop.run('pgrep', ['-fc', '--', renderer]));
-    await vi.waitFor(async () => expect(await countRenderers()).toBe(2));
+    const renderers = async () => (await desktop.run('pgrep', ['-f', '--', renderer])).trim().split('\n');
+    await vi.waitFor(async () => expect(await renderers()).toHaveLength(2));
     const gone = once(window, 'page-gone');
+    // The one that was made ahead goes first, so that the shell has heard of its end
+    process.kill(Number((await renderers()).at(-1)), 'SIGKILL');
+    await vi.waitFor(async () => expect(await renderers()).toHaveLength(1));
     await kill(renderer);
     await gone;
     const next = await openLoaded({ path: '/plain' });
@@ -344,7 +358,10 @@ describe('A window', () => {
   it('stays when its owner refuses to close it, and goes when nobody does', async () => {
     const window = await openLoaded({ path: '/plain' });
     await window.show();
-    await vi.waitFor(() => expect(window.focused).toBe(true));
+    // It is the window manager that hears this key
+    await vi.waitFor(async () =>
+      expect(Number(await desktop.run('xdotool', ['getactivewindow']))).toBe(window.nativeId),
+    );
     const closeKey = () => desktop.key('alt+F4');
     window.once('close-request', (refuse) => refuse());
     await closeKey();
