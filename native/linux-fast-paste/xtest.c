@@ -176,7 +176,10 @@ int find_place(Display *display, KeySym symbol, int usual) {
   return found ? found - FIRST_KEY : usual;
 }
 
-/* Of Ctrl, V and Escape. With Ctrl, programs take the second for a V in every layout. Where none has it, its usual key counts. */
+/*
+ * Of Ctrl, V and Escape. With Ctrl, programs take the second for a V in every layout. Where none has that letter, its usual key
+ * counts.
+ */
 int print_key_places(Display *display, const Request *request) {
   (void)request;
   printf("%d %d %d\n", find_place(display, XK_Control_L, KEY_LEFTCTRL), find_place(display, XK_v, KEY_V),
