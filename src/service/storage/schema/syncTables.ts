@@ -1,3 +1,4 @@
+import { NOTE_TRASH_DAYS } from '../../../shared/storage/noteTrash.ts';
 import type { TableGroup } from './tables.ts';
 
 /** How the rows of one kind are known to sync. `row` names a row of the table in the SQL around it. */
@@ -39,8 +40,10 @@ export const SYNCED_TABLES = {
 
 const NOW_MS = "CAST((julianday('now') - 2440587.5) * 86400000 AS INTEGER)";
 const BY_USER = 'NOT EXISTS (SELECT 1 FROM sync_quiet)';
-/** From the first pass until the user turns sync off. From then on nobody is to find what a note once was. */
+/** From the first pass until the user turns sync off. */
 const IS_ON = "EXISTS (SELECT 1 FROM sync_meta WHERE key = 'kinds')";
+const IS_LONG_OFF = `NOT ${IS_ON} AND EXISTS
+  (SELECT 1 FROM sync_meta WHERE key = 'offSince' AND value < datetime('now', '-${NOTE_TRASH_DAYS} days'))`;
 
 /** `SyncRecord` has the table of what this leads to. */
 const mark = (kind: string, stableId: string, space: string, where: string, from = '', byUser = BY_USER) => `
@@ -64,9 +67,8 @@ const keepCommon = (noteId: string, columns: readonly string[]) => `
         SELECT json_group_array(json_object('id', speaker_id, 'name', display_name, 'source', source))
         FROM speaker_mappings WHERE note_id = n.id)))
     FROM notes n WHERE n.client_note_id = sync_versions.local_id)
-  WHERE kind = 'note' AND local_id = (SELECT client_note_id FROM notes WHERE id = ${noteId}) AND ${BY_USER} AND ${IS_ON}
-    AND NOT EXISTS
-      (SELECT 1 FROM sync_records r WHERE r.local_id = sync_versions.local_id AND r.kind = 'note' AND r.edited = 1);`;
+  WHERE kind = 'note' AND local_id = (SELECT client_note_id FROM notes WHERE id = ${noteId}) AND ${BY_USER} AND NOT EXISTS
+    (SELECT 1 FROM sync_records r WHERE r.local_id = sync_versions.local_id AND r.kind = 'note' AND r.edited = 1);`;
 
 const COMMONS = [
   ['notes', 'UPDATE', 'OLD.id'],
@@ -192,10 +194,15 @@ export const syncTables: TableGroup = {
       const wanted = `CREATE TRIGGER ${name} ${body}`;
       if (standing.get(name) !== wanted) db.exec(`DROP TRIGGER IF EXISTS ${name}; ${wanted}`);
     }
-    // An earlier version leaves there what has been answered since, and all of it where sync is off
+    // An earlier version leaves there what has been answered since
+    db.exec(
+      'DELETE FROM sync_sent WHERE name NOT IN (SELECT sent FROM sync_versions WHERE sent IS NOT NULL)',
+    );
+    // Once sync is on again, a note is joined over what it was. Who leaves it off for long is to find none of that
     db.exec(`
-      DELETE FROM sync_sent WHERE NOT ${IS_ON} OR name NOT IN (SELECT sent FROM sync_versions WHERE sent IS NOT NULL);
-      UPDATE sync_versions SET common = NULL WHERE common IS NOT NULL AND NOT ${IS_ON}`);
+      INSERT OR IGNORE INTO sync_meta (key, value) SELECT 'offSince', CURRENT_TIMESTAMP WHERE NOT ${IS_ON};
+      UPDATE sync_versions SET common = NULL WHERE common IS NOT NULL AND ${IS_LONG_OFF};
+      DELETE FROM sync_sent WHERE ${IS_LONG_OFF}`);
     // An earlier version reads anew then what it remembers of each note
     db.exec("DELETE FROM sync_meta WHERE key = 'hasParts'");
     if (joined.has('sync_records.since')) db.exec('UPDATE sync_records SET since = 1 WHERE seq > 0');

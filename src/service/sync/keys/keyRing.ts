@@ -89,7 +89,6 @@ export class KeyRing {
   /** They are gone from memory at once. Notes stay. */
   forget(): Promise<void> {
     this.#resetBooks(this.#keys?.userId);
-    this.#store.versions.forgetTexts();
     return this.drop();
   }
 

@@ -104,7 +104,7 @@ export class Versions {
     if (sent && namesIn(version.payload?.seen).includes(sent.name))
       return fromStored(sent.common, version.space);
     const common = this.isKnownTo(version) ? this.commonOf(note, version.space) : null;
-    // What the note was is forgotten when sync is turned off. Where it was written over this very version, that says it
+    // What the note was is forgotten where sync is off for long. Where it was written over this very version, that says it
     return common ?? (this.isWrittenOver(version) ? version.payload : null);
   }
 
@@ -163,12 +163,6 @@ export class Versions {
   landTranscript(row: RowKey, spoken: Fields): void {
     const common = this.#find(row)?.common;
     if (common) this.#write(row, { common: asStored({ ...fromStored(common), ...spoken }) });
-  }
-
-  /** What notes once were. */
-  forgetTexts(): void {
-    this.#store.sql('UPDATE sync_versions SET common = NULL').run();
-    this.#store.sql('DELETE FROM sync_sent').run();
   }
 
   #stand(key: RecordKey, payload: Fields, seen: readonly string[]): void {

@@ -38,7 +38,7 @@ it.each(ownDays)(
 
 it.each([
   ['before he had the note as it was shared', true, `${OFFER}\n\nCall them on Monday.`],
-  ['while his sync was off', false, OFFER],
+  ['while his sync was off for long', false, OFFER],
 ])('gives a team nothing of an old passage in which somebody wrote on %s', async (_when, isOn, given) => {
   const { ada, ben, cloud, recoveryKeys, syncing, join } = await team();
   const desk = await syncing(ADA);
@@ -59,7 +59,10 @@ it.each([
   const typed = `${OFFER}\n\n${SECRET} Or to 50.\n\nCall them on Monday.`;
   if (!isOn) await desk.bridge.syncDisable();
   desk.edit('Offer', { content: typed });
-  if (!isOn) await join(desk);
+  if (!isOn) {
+    await desk.restartLongOff();
+    await join(desk);
+  }
   await settle(desk, ada, ben);
   for (const device of [desk, ada, ben]) expect(device.notes()).toContain(`Later/Offer: ${given}`);
   expect(desk.notes()).toContain(`(Personal/Offer (earlier version): ${typed})`);

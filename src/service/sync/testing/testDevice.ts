@@ -122,6 +122,13 @@ export class TestDevice {
     await this.#running.sync.start();
   }
 
+  /** As weeks after its user has turned sync off. */
+  async restartLongOff(): Promise<void> {
+    await this.restart();
+    this.database.sql("UPDATE sync_meta SET value = '2000-01-01' WHERE key = 'offSince'").run();
+    await this.restart();
+  }
+
   async remove(): Promise<void> {
     await this.halt();
     rmSync(this.userData, { recursive: true, force: true });
