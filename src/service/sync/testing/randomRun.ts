@@ -300,9 +300,12 @@ class RandomRun {
     const [user, members] = [this.#cloud.user(TEAMMATES[index] ?? ''), this.#cloud.teams[0]?.members];
     const device = this.#teammates[index];
     if (device && this.#heardThatOut.delete(device)) {
+      // He has them already, though they wait for the end of a pass
+      const held = device.database.sql<string>('SELECT payload FROM sync_deferred').pluck().all();
       const known = new Set([
         ...this.#shownLines(),
         ...allNotes(device).flatMap((note) => linesOf(textOf(note))),
+        ...held.flatMap((transcript) => linesOf(transcript)),
       ]);
       const isGone = (line: string) => !known.has(line) && !this.#neverShown.has(line);
       this.#gone.set(device, new Set([...this.#readByTeam()].filter(isGone)));
