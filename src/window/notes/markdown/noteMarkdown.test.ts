@@ -41,6 +41,13 @@ test('a keystroke leaves every other block as it was written, letter for letter'
   expect(editor.getHTML()).not.toMatch(/<(b|script|h4|img)\b/);
 });
 
+test('a keystroke beside a list that is set in leaves it where it is', () => {
+  const lists = ['  - a\n  - b', '  1. c\n  2. d'];
+  const editor = open(lists.join('\n\nHello\n\n'));
+  editor.commands.insertContentAt(editor.state.doc.child(0).nodeSize + 6, '!');
+  expect(saved(editor)).toBe(lists.join('\n\nHello!\n\n'));
+});
+
 test.each([
   '# One\n\n## Two\n\n### Three\n\n#### Four',
   '**bold**, *italic*, ~~gone~~, `code`, **`both`** and a [**link**](https://a.example "Title")',

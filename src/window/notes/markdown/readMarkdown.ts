@@ -164,7 +164,9 @@ function readParts(markdown: string): ReadBlock[] {
     read.set(part, own);
     const from = place;
     place += part.length;
-    return own.map(({ json, start, end }) => ({ json, start: from + start, end: from + end }));
+    // With the blanks before it: without them, the first entry of a list that is set in would hold the others
+    const lineOf = (start: number) => part.lastIndexOf('\n', start - 1) + 1;
+    return own.map(({ json, start, end }) => ({ json, start: from + lineOf(start), end: from + end }));
   });
   if (read.size > 1) readLast = read;
   return blocks;
