@@ -123,6 +123,24 @@ it.each([
   },
 );
 
+it('gives nobody what was deleted before he came, where somebody who was away moves the note on', async () => {
+  const { ada, ben, syncing } = await team();
+  ada.write('Offer', 'first', 'Later');
+  ada.write('Other', '', 'Later');
+  await ada.sync();
+  await ada.bridge.syncShareFolder(ada.folderId('Later'));
+  await settle(ada, ben);
+  ada.edit('Offer', { content: 'Cy is the weaker one' });
+  ada.database.deletedNotes.deleteNotes([ada.note('Offer').id]);
+  await ada.sync();
+  const cy = await syncing(CY);
+  await settle(ada, cy);
+  ben.move('Offer', 'Launch');
+  await settle(ben, ada, cy);
+  expect(ada.notes()).toContain('(Later/Offer (earlier version): Cy is the weaker one)');
+  expect(cy.notes()).toEqual(['Later/Other: ', 'Launch/Offer: first', 'Launch/Plan: first']);
+});
+
 it('gives nobody what was deleted while he was out, also where he had just deleted the empty folder', async () => {
   const { cloud, ada, ben } = await team();
   await ada.bridge.syncShareFolder(ada.folderId('Staff'));
