@@ -753,6 +753,26 @@ describe('a call that begins four minutes before a planned meeting', () => {
     expect(JSON.parse(noteOf(1)?.participants ?? '')).toMatchObject([kal]);
   });
 
+  test('and is still heard by its user, who is muted and has given the microphone back, is that meeting', async () => {
+    const { engine, use, facts } = await recordEarly();
+    facts.playing = [7];
+    engine.recordMeetingAudioChunk('system', SPEECH);
+    await use([], 40);
+    engine.recordMeetingAudioChunk('system', SPEECH);
+    await use([7.2], 250);
+    expect(noteOf(1)).toMatchObject({ title: 'Plans', calendar_event_id: 'e' });
+  });
+
+  test('and is left for that one leaves it its title, though there is no silence between them', async () => {
+    const { engine, use, facts, window } = await recordEarly();
+    facts.playing = [7];
+    engine.recordMeetingAudioChunk('system', SPEECH);
+    await use([7, 7.2], 10);
+    await use([7.2], 3);
+    expect(noteOf(1)).toMatchObject({ title: 'notes.list.newMeeting', calendar_event_id: null });
+    expect(window.data).toMatchObject({ source: 'next-call', event: { summary: 'Plans' } });
+  });
+
   test.each<[string, during: number[]]>([
     ['goes on', [7]],
     ['was only its lobby, which lets go of the microphone,', []],

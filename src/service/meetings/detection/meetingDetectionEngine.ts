@@ -317,7 +317,7 @@ export class MeetingDetectionEngine implements RecordingWatcher {
       if (tracked.endsByItself) void this.#tellEnd(tracked.noteId);
       // Who quits in the middle of a meeting may want to go on with it
       if (!tracked.owner.destroyed) {
-        this.#partIfLeft(tracked.noteId, Date.now());
+        this.#partFromPlanned(tracked.noteId, Date.now());
         this.#settleRecorded(tracked.noteId);
       }
     }
@@ -375,12 +375,20 @@ export class MeetingDetectionEngine implements RecordingWatcher {
   /** The planned meeting is yet to begin. Whoever waits in its lobby may be let in a moment after its time. */
   #isMeetingAwaited(call: RecordedCall): boolean {
     const now = Date.now();
-    const later = call.leftAt(now) === null ? CALL_OVER_MS : 0;
+    const later = call.restsSince(now) === null ? CALL_OVER_MS : 0;
     return this.#planned !== null && now < Date.parse(this.#planned.event.start_time) + later;
   }
 
+  async #partIfLeft({ noteId, call }: TrackedRecordingSession): Promise<void> {
+    const [planned, now] = [this.#planned, Date.now()];
+    const restsSince = planned?.isGuess ? call.restsSince(now) : null;
+    // Whoever is muted still hears the others
+    if (restsSince !== null && !call.isOver(now) && (await this.#needs.audio.isSoundPlayed())) return;
+    if (planned === this.#planned) this.#partFromPlanned(noteId, call.leftForNextAt ?? restsSince);
+  }
+
   /** Whoever has left a call before the planned meeting began was in another one, and has yet to join that. */
-  #partIfLeft(noteId: number | null, leftAt: number | null): void {
+  #partFromPlanned(noteId: number | null, leftAt: number | null): void {
     const { event, isGuess = false } = this.#planned ?? {};
     if (!event || !isGuess || noteId === null || leftAt === null) return;
     if (leftAt >= Date.parse(event.start_time)) return;
@@ -449,7 +457,7 @@ export class MeetingDetectionEngine implements RecordingWatcher {
     const controller = new AutoEndController(tracked.call, Date.now(), tracked.hasHeard);
     const ticker = setInterval(() => {
       const reason = controller.tick(Date.now());
-      this.#partIfLeft(tracked.noteId, tracked.call.leftAt(Date.now()));
+      void this.#partIfLeft(tracked);
       if (!reason || this.#isMeetingAwaited(tracked.call)) return;
       clearInterval(ticker);
       this.#requestEnd(tracked, reason);

@@ -54,6 +54,7 @@ export class RecordedCall {
   readonly #heard: Array<{ at: number; lastLookAt: number }> = [];
   #isListenedTo = false;
   #next: NextCall | null = null;
+  #leftForNextAt: number | null = null;
 
   constructor(microphone: MicrophoneHold, now: number, wanted: WantedCall | null = null) {
     this.#beganAt = now;
@@ -81,11 +82,15 @@ export class RecordedCall {
     return this.#next;
   }
 
-  /** When its user left the others for good. */
-  leftAt(now: number): number | null {
-    if (this.#next) return this.#next.endedAt;
-    const at = this.#endedAt;
-    return at !== null && this.#hadOthers(at) && this.#restUntil(now).isEnd ? at : null;
+  /** When its user left the others for another call. Who speaks again in the same program may have been muted. */
+  get leftForNextAt(): number | null {
+    return this.#leftForNextAt;
+  }
+
+  /** Since when its user and the others have been silent without a microphone: he has left them, or is muted. */
+  restsSince(now: number): number | null {
+    const { isEnd, length } = this.#restUntil(now);
+    return this.#endedAt !== null && this.#hadOthers(this.#endedAt) && isEnd ? now - length : null;
   }
 
   /** Nobody has joined it again, and its people are silent. */
@@ -122,10 +127,11 @@ export class RecordedCall {
     if (joined.length > 0) this.#take(joined, now);
     const course = this.#uses.follow(uses, now);
     const endedAt = course === 'another' && this.#isJoined ? now : this.#endedAt;
-    const { isEnd, heardAgainAt } = this.#restUntil(now);
+    const { isEnd, heardAgainAt, length } = this.#restUntil(now);
     const isNext = course === 'another' || (course === 'again' && isEnd && this.#hadOthers(endedAt));
     // A call rings, or is heard, before its program takes the microphone
     if (endedAt !== null && isNext) this.#next = { endedAt, beganAt: heardAgainAt ?? now, uses };
+    if (endedAt !== null && course === 'another') this.#leftForNextAt = now - length;
     this.#heldSince ??= now;
     this.#endedAt = null;
   }

@@ -47,7 +47,7 @@ export class AudioActivityDetector extends EventEmitter<{
     this.#needs = needs;
     this.activity = new SustainedActivity({
       ...needs,
-      isSoundPlayed: () => this.#isSoundPlayed(),
+      isSoundPlayed: async () => (await this.isSoundPlayed()) ?? true,
       onSustained: (audio) => this.emit('sustained-audio-detected', audio),
       onOver: () => this.emit('sustained-audio-over'),
     });
@@ -172,10 +172,11 @@ export class AudioActivityDetector extends EventEmitter<{
     this.emit('external-mic-state-changed');
   }
 
-  async #isSoundPlayed(): Promise<boolean> {
+  /** By another program. Null where nobody knows. */
+  async isSoundPlayed(): Promise<boolean | null> {
     const { source, getExcludedProcessIds } = this.#needs;
     const playing = await source.listPlaying?.().catch(() => null);
-    if (!playing) return true;
+    if (!playing) return null;
     const own = playing.length > 0 ? await getExcludedProcessIds() : [];
     return playing.some((program) => !own.includes(program));
   }
