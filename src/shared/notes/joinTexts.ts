@@ -61,7 +61,7 @@ function partAlike(common: TextLine[], parted: readonly TextLine[], other: TextL
 
 const newer = <Value>(before: Value, mine: Value, theirs: Value): Value => (mine === before ? theirs : mine);
 
-/** Undefined where it is deleted. Whoever ticks a task, or makes an entry of a line, leaves its words to the other. */
+/** Undefined where it is deleted. Whoever ticks a task, sets a line in or makes an entry of it leaves its words to the other. */
 function joinLine(
   before: TextLine,
   mine: TextLine | undefined,
@@ -71,9 +71,9 @@ function joinLine(
     const left = mine ?? theirs;
     return left?.words === before.words && left.box === before.box ? undefined : left;
   }
-  const isMyEntry = mine.mark !== before.mark || mine.depth !== before.depth;
+  const isPlacedByMe = (['mark', 'depth', 'inset'] as const).some((part) => mine[part] !== before[part]);
   return {
-    ...(isMyEntry ? mine : theirs),
+    ...(isPlacedByMe ? mine : theirs),
     box: newer(before.box, mine.box, theirs.box),
     words: newer(before.words, mine.words, theirs.words),
   };

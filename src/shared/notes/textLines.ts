@@ -4,9 +4,9 @@ export interface TextLine {
   gap: string;
   /** It begins with these. */
   blanks: string;
-  /** How many entries of lists it is part of, and where the words of the innermost begin. */
+  /** How many entries of lists it is part of, and how far it is set in from the words of the innermost. */
   depth: number;
-  home: number;
+  inset: number;
   /** Of an entry. Its number is less by the entries above, and so the same in all of a list that counts. */
   mark: string;
   /** Of a task. */
@@ -25,7 +25,8 @@ interface Entry {
 }
 
 const PARTS = /^(\s*)(?:((?:[-*+]|\d{1,9}[.)])\s+)(\[[ xX]\]\s+)?)?(.*)$/s;
-const NUMBER = /^-?\d+/;
+/** "01." stays as it is. */
+const NUMBER = /^(?!0\d)-?\d+/;
 
 const widthOf = (blanks: string): number => blanks.replaceAll('\t', '    ').length;
 const signOf = (mark: string) => mark.trimEnd().at(-1);
@@ -53,14 +54,14 @@ export function readLines(text: string): TextLine[] {
     const [, blanks = '', mark = '', box = '', rest = ''] = PARTS.exec(`${source} `) ?? [];
     const column = widthOf(blanks);
     const last = closeEntries(open, ({ home }) => column < home);
-    const [depth, home, words] = [open.length, open.at(-1)?.home ?? 0, rest.slice(0, -1)];
+    const [depth, inset, words] = [open.length, column - (open.at(-1)?.home ?? 0), rest.slice(0, -1)];
     const index = indexBelow(last, gap, mark);
     // Right below other words, "7. May" is no entry
     if (mark && (index > 0 || gap !== '\n' || !/^(?!1\D)\d/.test(mark))) {
       open.push({ depth, mark, index, home: column + mark.length });
       const own = mark.replace(NUMBER, (number) => String(Number(number) - index));
-      lines.push({ gap, blanks, depth, home, mark: own, box, words });
-    } else lines.push({ gap, blanks, depth, home, mark: '', box: '', words: mark + box + words });
+      lines.push({ gap, blanks, depth, inset, mark: own, box, words });
+    } else lines.push({ gap, blanks, depth, inset, mark: '', box: '', words: mark + box + words });
     gap = '\n';
   }
   return lines;
@@ -69,14 +70,13 @@ export function readLines(text: string): TextLine[] {
 /** Each line as it was read, but for what has changed above it. */
 export function writeLines(lines: readonly TextLine[]): string {
   const open: Entry[] = [];
-  const write = ({ gap, blanks, depth, mark, box, words, ...line }: TextLine): string => {
+  const write = ({ gap, blanks, depth, inset, mark, box, words }: TextLine): string => {
     const last = closeEntries(open, (entry) => entry.depth >= depth);
     const index = indexBelow(last, gap, mark);
     const own = mark.replace(NUMBER, (number) => String(Math.max(0, Number(number) + index)));
-    const further = (open.at(-1)?.home ?? 0) - line.home;
-    const column = Math.max(0, widthOf(blanks) + further);
+    const column = Math.max(0, (open.at(-1)?.home ?? 0) + inset);
     if (mark) open.push({ depth, mark, index, home: column + own.length });
-    const text = (further ? ' '.repeat(column) : blanks) + own + box + words;
+    const text = (column === widthOf(blanks) ? blanks : ' '.repeat(column)) + own + box + words;
     return gap + (words ? text : text.trimEnd());
   };
   return lines.map(write).join('');
