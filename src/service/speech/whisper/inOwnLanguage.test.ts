@@ -62,6 +62,33 @@ test.each([
   },
 );
 
+test.each([
+  [
+    'german',
+    'a word or two that are as surely Japanese',
+    1.4,
+    { japanese: -0.04, german: -0.17, english: -0.3 },
+  ],
+  [
+    'japanese',
+    'a word or two that are more surely English',
+    1.4,
+    { japanese: -0.04, german: -0.17, english: -0.1 },
+  ],
+  ['japanese', 'a sentence', 6, { japanese: -0.04, german: -0.17, english: -0.3 }],
+])('hears %s on a German computer in %s', async (heard, _what, end, sureness) => {
+  vi.resetModules();
+  vi.stubEnv('SPOKEN_LANGUAGES', '');
+  vi.stubEnv('UI_LANGUAGE', 'de');
+  const { inOwnLanguage } = await import('./inOwnLanguage.ts');
+  const ask = inOwnLanguage(async ({ language = 'japanese' }) => ({
+    language,
+    text: language,
+    segments: [{ start: 0, end, avg_logprob: Object(sureness)[language] }],
+  }));
+  expect(await ask({})).toMatchObject({ language: heard });
+});
+
 test('a language is asked for by the name that the model knows', async () => {
   vi.stubEnv('SPOKEN_LANGUAGES', 'en tl');
   const { hear } = await openEar('english', { english: -0.9, tagalog: -0.1 });
