@@ -646,6 +646,21 @@ describe('a call that begins while the one before is still recorded', () => {
     expect(opened).toHaveLength(1);
   });
 
+  test.each(['before', 'after'])(
+    'by its reminder begins also where the user stops the recording just %s he leaves the first',
+    async (order) => {
+      const { engine, use, opened } = await recordCall();
+      engine.handleCalendarReminder(storeEvent());
+      await engine.handleNotificationResponse('calendar:e', 'join');
+      await pass(1);
+      await use([7, 7.2], 5);
+      if (order === 'after') await use([7.2], 0.5);
+      engine.endRecordingSession('s');
+      await use([7.2], 4);
+      expect(opened).toHaveLength(2);
+    },
+  );
+
   test('by its reminder begins with the call also where its preview had let go of the microphone before', async () => {
     const { engine, use, opened } = await recordCall();
     engine.handleCalendarReminder(storeEvent());

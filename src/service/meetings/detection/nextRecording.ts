@@ -124,8 +124,10 @@ export class NextRecording {
     this.#needs.begin(waiting.event, { ...waiting.opening, ...(next && { wanted: next.uses }) });
   }
 
-  #isElsewhere({ since: wantedAt }: WaitingMeeting, recorded: RecordedCall | null): boolean {
-    return this.#needs.microphone.uses.some(({ id, since }) => since > wantedAt && !recorded?.uses.has(id));
+  #isElsewhere({ since: wantedAt, earlier }: WaitingMeeting, recorded: RecordedCall | null): boolean {
+    // Once the recorded call is left, the next one's uses count as its own
+    const isOther = (id: number) => !recorded?.uses.has(id) || recorded.next !== earlier;
+    return this.#needs.microphone.uses.some(({ id, since }) => since > wantedAt && isOther(id));
   }
 
   /** He has looked in and left again, or goes on with the call whose recording he has stopped. */

@@ -32,6 +32,11 @@ export class CallUses {
     this.#uses = uses;
   }
 
+  /** For whoever follows the call on his own. */
+  copy(): CallUses {
+    return new CallUses(this.#uses);
+  }
+
   has(id: number): boolean {
     return this.#uses.some((use) => use.id === id);
   }

@@ -94,7 +94,7 @@ export class SustainedActivity {
 
   /** Whoever stops recording a call that goes on is not asked at once whether to record it. The next use may prompt. */
   passOver(call: CallUses): void {
-    this.#passedOver = this.#use.isActive ? call : null;
+    this.#passedOver = this.#use.isActive ? call.copy() : null;
     this.weighAgain();
   }
 
