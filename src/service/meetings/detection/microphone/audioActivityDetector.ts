@@ -126,11 +126,7 @@ export class AudioActivityDetector extends EventEmitter<{
         const { uses, isComplete, unnamed } = await read();
         const own = uses.length > 0 ? await getExcludedProcessIds() : [];
         if (watch !== this.#watch) return;
-        // The sound server may give their numbers to others later
-        this.#lasting = this.#lasting.filter((id) => uses.some((use) => use.id === id && use.mayLast));
-        const others = uses.filter(
-          ({ id, program }) => !own.includes(program) && !this.#lasting.includes(id),
-        );
+        const others = this.#withoutLasting(uses.filter(({ program }) => !own.includes(program)));
         const isHeld = others.length > 0;
         if (isComplete && !isSample) this.#setOwnership(isHeld ? 'held' : 'free', others, changedAt);
         else this.#setOwnership('unknown', isComplete ? others : []);
@@ -146,6 +142,21 @@ export class AudioActivityDetector extends EventEmitter<{
         logger.warn('Failed to resolve excluded microphone PIDs', { error: messageOf(error) }, 'meeting');
         this.#setOwnership('unknown');
       });
+  }
+
+  /** Beside another program's call, such a use is none, unless it is being recorded. */
+  #withoutLasting(uses: readonly MicrophoneUse[]): MicrophoneUse[] {
+    const isCounted = (id: number) => this.#uses.some((use) => use.id === id);
+    const isCallElsewhere = uses.some(({ mayLast }) => !mayLast);
+    const lasting = uses.filter(
+      ({ id, mayLast }) =>
+        mayLast &&
+        (this.#lasting.includes(id) || (isCallElsewhere && !(this.activity.isSilenced && isCounted(id)))),
+    );
+    // The sound server may give their numbers to others later
+    this.#lasting = lasting.map(({ id }) => id);
+    if (this.#lasting.some(isCounted)) this.activity.resetPrompt();
+    return uses.filter((use) => !lasting.includes(use));
   }
 
   /** Else one of them would be a call that never ends, and beside it no other would be noticed. */
