@@ -99,6 +99,13 @@ it.each([
     '- a\n- new\n- b, too\n- c',
   ],
   [
+    'an entry that one sets in while the other has all marks written anew',
+    '* a\n* b\n* c',
+    '- a\n- new\n- b\n- c',
+    '* a\n* b\n  - c',
+    '- a\n- new\n- b\n  - c',
+  ],
+  [
     'code in which one has set a line in',
     '```\nif a:\nb\n```\n\nc',
     '```\nif a:\n  b\n```\n\nc',

@@ -59,8 +59,6 @@ function partAlike(common: TextLine[], parted: readonly TextLine[], other: TextL
   }
 }
 
-const newer = <Value>(before: Value, mine: Value, theirs: Value): Value => (mine === before ? theirs : mine);
-
 /** Undefined where it is deleted. Whoever ticks a task, sets a line in or makes an entry of it leaves its words to the other. */
 function joinLine(
   before: TextLine,
@@ -71,11 +69,16 @@ function joinLine(
     const left = mine ?? theirs;
     return left?.words === before.words && left.box === before.box ? undefined : left;
   }
-  const isPlacedByMe = (['mark', 'depth', 'inset'] as const).some((part) => mine[part] !== before[part]);
+  const newer = <Part extends keyof TextLine>(part: Part): TextLine[Part] =>
+    mine[part] === before[part] ? theirs[part] : mine[part];
   return {
-    ...(isPlacedByMe ? mine : theirs),
-    box: newer(before.box, mine.box, theirs.box),
-    words: newer(before.words, mine.words, theirs.words),
+    ...theirs,
+    blanks: newer('blanks'),
+    depth: newer('depth'),
+    inset: newer('inset'),
+    mark: newer('mark'),
+    box: newer('box'),
+    words: newer('words'),
   };
 }
 
