@@ -147,13 +147,17 @@ export class DesktopWindow extends EventEmitter<{ bounds: []; states: []; focus:
         for (const state of states) this.#states[on ? 'add' : 'delete'](state);
         return;
       }
-      for (let index = 0; index < states.length; index += 2) {
-        const [first = 0, second = 0] = states
-          .slice(index, index + 2)
-          .map((state) => this.#server.atoms[state]);
-        this.#server.tell(this.id, '_NET_WM_STATE', [on ? 1 : 0, first, second, FROM_PAGER]);
-      }
+      this.#askForStates(states, on);
     });
+  }
+
+  #askForStates(states: readonly WindowState[], on: boolean): void {
+    for (let index = 0; index < states.length; index += 2) {
+      const [first = 0, second = 0] = states
+        .slice(index, index + 2)
+        .map((state) => this.#server.atoms[state]);
+      this.#server.tell(this.id, '_NET_WM_STATE', [on ? 1 : 0, first, second, FROM_PAGER]);
+    }
   }
 
   /** Settles when the window manager has let go: until then it would refuse new bounds, or put the old ones back. */
@@ -316,6 +320,11 @@ export class DesktopWindow extends EventEmitter<{ bounds: []; states: []; focus:
     const placed = this.#isNormal() ? this.setBounds(normalBounds) : undefined;
     if (this.#isManaged) await this.#wmState((state) => state !== WITHDRAWN);
     this.#phase = 'shown';
+    // A busy window manager may have taken it over as it was when the browser wished to show it
+    if (this.#isManaged && this.#isOnEveryWorkspace) {
+      this.#askForStates(states, true);
+      this.#server.tell(this.id, '_NET_WM_DESKTOP', [EVERY_WORKSPACE, FROM_PAGER]);
+    }
     this.#stayOnTop();
     if (this.#isManaged) await this.#floating?.moveManaged?.(this.id, normalBounds).catch(() => undefined);
     this.#read();
