@@ -59,6 +59,14 @@ it.each([
   expect(text()).toBe(after);
 });
 
+it('begins a new line below one that somebody else is still writing, and parts none', () => {
+  const { editor, type, show, text } = writeIn('We ask|');
+  show('We ask the printer');
+  editor.commands.enter();
+  type('Ana calls');
+  expect(text()).toBe('We ask the printer\n\nAna calls');
+});
+
 it('keeps the empty line on which somebody is about to begin', () => {
   const { editor, type, show, text } = writeIn('A|');
   editor.commands.enter();
