@@ -44,7 +44,7 @@ export function createText({ hub, database, windows, ...needs }: TextNeeds) {
     showPill: () => windows().pill.showDictationPanel(),
     logger: needs.logger,
   });
-  registerTextChannels(hub, {
+  const pastes = registerTextChannels(hub, {
     text,
     corrections,
     windows: () => needs.shell.windows,
@@ -60,9 +60,11 @@ export function createText({ hub, database, windows, ...needs }: TextNeeds) {
       });
       await text.start();
     },
-    stop(): Promise<void> {
+    async stop(): Promise<void> {
+      // What waits there has no turn at the clipboard yet
+      await pastes.idle();
       corrections.stop();
-      return text.stop();
+      await text.stop();
     },
   };
 }
