@@ -44,7 +44,7 @@ export function createText({ hub, database, windows, ...needs }: TextNeeds) {
     showPill: () => windows().pill.showDictationPanel(),
     logger: needs.logger,
   });
-  const pastes = registerTextChannels(hub, {
+  const line = registerTextChannels(hub, {
     text,
     corrections,
     windows: () => needs.shell.windows,
@@ -61,8 +61,7 @@ export function createText({ hub, database, windows, ...needs }: TextNeeds) {
       await text.start();
     },
     async stop(): Promise<void> {
-      // What waits there has no turn at the clipboard yet
-      await pastes.idle();
+      await line.idle();
       corrections.stop();
       await text.stop();
     },

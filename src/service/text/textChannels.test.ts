@@ -1,4 +1,4 @@
-import { expect, it } from 'vitest';
+import { expect, it, vi } from 'vitest';
 import type { Handlers } from '../../shared/bridge/member.ts';
 import type { textInsertionMembers } from '../../shared/bridge/textInsertion.ts';
 import type { ShellWindow } from '../../shell/index.ts';
@@ -6,8 +6,8 @@ import type { Hub } from '../core/hub/hub.ts';
 import { FakeWindow } from '../windows/testing/fakeShell.ts';
 import { registerTextChannels, type TextChannelNeeds } from './textChannels.ts';
 
-it('writes texts in the order in which they come, though the first waits longer to learn where it goes', async () => {
-  const written: string[] = [];
+it('gives texts their turns as they come, though the first waits longer to learn where it goes, and is still being written', async () => {
+  const turns: string[] = [];
   const waits = [50, 0];
   const text = {
     platform: 'linux',
@@ -15,7 +15,13 @@ it('writes texts in the order in which they come, though the first waits longer 
     selection: {
       settledTarget: () => new Promise((resolve) => setTimeout(resolve, waits.shift(), null)),
     },
-    clipboard: { pasteText: async (words: string) => ({ pasted: written.push(words) > 0 }) },
+    clipboard: {
+      pasteText: async (words: string) => {
+        turns.push(words);
+        await vi.waitUntil(() => turns.length === 2);
+        return { pasted: true };
+      },
+    },
   };
   const channels = {} as Handlers<typeof textInsertionMembers, ShellWindow>;
   const hub = { handle: (_, handlers) => void Object.assign(channels, handlers) } as Hub;
@@ -31,5 +37,5 @@ it('writes texts in the order in which they come, though the first waits longer 
       channels.pasteText(pill, words, {}),
     ),
   );
-  expect(written).toEqual(['The report is ready. ', 'The report goes out today. ']);
+  expect(turns).toEqual(['The report is ready. ', 'The report goes out today. ']);
 });

@@ -1,5 +1,6 @@
 import { basename } from 'node:path';
 import { expect, it, vi } from 'vitest';
+import { SerialQueue } from '../../../shared/async/serialQueue.ts';
 import type { Platform } from '../../../shared/platform.ts';
 import { FakeWindow } from '../../windows/testing/fakeShell.ts';
 import type { PasteTarget, WindowsTarget } from '../target/pasteTarget.ts';
@@ -64,6 +65,7 @@ function aRequest(platform: Platform, activated = false) {
   };
   const needs = {
     platform,
+    line: new SerialQueue(),
     clipboard: { pasteText, writeClipboard },
     selection: { getWinTarget: async () => target, settledTarget: async (): Promise<PasteTarget> => target },
     monitor: { activateTargetPid: async () => activated, lastTargetPid: 7 },

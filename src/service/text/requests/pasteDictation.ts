@@ -1,12 +1,13 @@
 import { basename } from 'node:path';
 import { answerWithin } from '../../../shared/async/answerWithin.ts';
 import { delay } from '../../../shared/async/delay.ts';
+import type { SerialQueue } from '../../../shared/async/serialQueue.ts';
 import type { Platform } from '../../../shared/platform.ts';
 import type { ShellWindow } from '../../../shell/index.ts';
 import type { ClipboardManager } from '../clipboard/clipboardManager.ts';
 import { leadToOpenText, lettersBesideCaret, takesName } from '../clipboard/takesText.ts';
 import type { LearnedCorrections } from '../learning/learnedCorrections.ts';
-import type { PasteOptions } from '../paste/pasteRequest.ts';
+import type { PasteOptions, PasteResult } from '../paste/pasteRequest.ts';
 import { PasteSimulationError } from '../paste/pasteSimulationError.ts';
 import type { SelectionManager } from '../selection/selectionManager.ts';
 import type { TextEditMonitor } from '../target/textEditMonitor.ts';
@@ -16,6 +17,8 @@ import { applySmartSpacing } from './smartSpacing.ts';
 
 export interface PasteDictationNeeds {
   platform: Platform;
+  /** For their turns at the clipboard. What each text asks before that takes its own time, and they are to keep their order. */
+  line: Pick<SerialQueue, 'run'>;
   clipboard: Pick<ClipboardManager, 'pasteText' | 'writeClipboard'>;
   selection: Pick<SelectionManager, 'getWinTarget' | 'settledTarget'>;
   monitor: Pick<TextEditMonitor, 'activateTargetPid' | 'lastTargetPid'>;
@@ -43,6 +46,21 @@ export async function pasteDictation(
   if (typeof text !== 'string') throw new TypeError('Only a text can be pasted');
   if (needs.isOnboardingDemoActive()) return { success: true, pasted: false };
   const { lastTargetPid } = needs.monitor;
+  const { pasting } = await needs.line.run(() => beginPaste(needs, text, options));
+  const { pasted } = await pasting;
+  if (pasted !== false) needs.corrections.watchPastedText(text, lastTargetPid, options.heard);
+  return { success: true, pasted };
+}
+
+/**
+ * Settles once it has its turn at the clipboard, and not only when it is written: an order that was spoken after several texts
+ * would come between them.
+ */
+async function beginPaste(
+  needs: PasteDictationNeeds,
+  text: string,
+  options: PasteOptions,
+): Promise<{ pasting: Promise<PasteResult> }> {
   if (!(await needs.monitor.activateTargetPid())) await yieldFocus(needs.platform, options.sendingWindow);
   await leadToOpenText(
     needs.windows().filter((window) => window !== options.sendingWindow),
@@ -60,9 +78,7 @@ export async function pasteDictation(
     throw new PasteSimulationError('nobodyInFront');
   }
   const targetWindow = await windowToBringBack(needs);
-  const { pasted } = await needs.clipboard.pasteText(spaced, { ...options, targetWindow });
-  if (pasted !== false) needs.corrections.watchPastedText(text, lastTargetPid, options.heard);
-  return { success: true, pasted };
+  return { pasting: needs.clipboard.pasteText(spaced, { ...options, targetWindow }) };
 }
 
 /** The text is never for the window that sends it, be that the pill or the history in the control panel. */
