@@ -28,7 +28,7 @@ import { collectNoteLinks } from './noteLinks.ts';
 const REMEMBERED_MESSAGES = 20;
 const RELATED_NOTES = 5;
 const LONGEST_SEARCH_MS = 3000;
-/** Some two minutes of talk. Whoever has tools can read the rest. */
+/** Some two minutes of talk. */
 const LAST_CHARACTERS = 2000;
 /** Smaller models call tools wrongly, or when they should simply answer. */
 const TOOLS_FROM_BILLIONS = 4;
@@ -157,8 +157,13 @@ async function runningMeeting(question: ChatQuestion, bridge: ToolBridge): Promi
   return isInScope ? note : null;
 }
 
-const describeRunning = (note: NoteItem): string =>
-  `The user is in this meeting right now. This is the latest of it:\n${quoteNote({ ...note, title: nameOf(note) }, wholeTextOf(note).slice(-LAST_CHARACTERS))}`;
+/** A provider gets its words only when a question has its model read them. */
+function describeRunning(note: NoteItem, isReadByTool: boolean): string {
+  const [latest, text] = isReadByTool
+    ? ['get_note has what was said in it, and the latest is in the last transcript_part.', '']
+    : ['This is the latest of it:', wholeTextOf(note).slice(-LAST_CHARACTERS)];
+  return `The user is in this meeting right now. ${latest}\n${quoteNote({ ...note, title: nameOf(note) }, text)}`;
+}
 
 /** Those that the view shows, that the next order may call "it", and that may help. */
 function notesFor(question: ChatQuestion, related: readonly FoundNote[], hasTools: boolean): string {
@@ -212,7 +217,11 @@ export async function buildChatRequest(
   // The first one loads its model, and whoever has tools can search himself
   const related = await (tools.length > 0 ? answerWithin(search, LONGEST_SEARCH_MS, []) : search);
   const running = await runningMeeting(question, bridge).catch(() => null);
-  const notes = [notesFor(question, related, tools.length > 0), running && describeRunning(running)]
+  const isReadByTool = tools.length > 0 && provider !== 'local';
+  const notes = [
+    notesFor(question, related, tools.length > 0),
+    running && describeRunning(running, isReadByTool),
+  ]
     .filter(Boolean)
     .join('\n\n');
   readInto(reading, question, notes);
