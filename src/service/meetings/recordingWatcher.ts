@@ -30,7 +30,7 @@ export interface RecordingWatcher {
   recordMeetingAudioChunk(source: MeetingTrackKind, bytes: Uint8Array): void;
   /** The user dictates while the recorded call doesn't have the microphone: it is over, and nobody in it hears him. */
   isDictationPrivate(): boolean;
-  /** Whether the recorded call is the meeting of its note. One that is yet to begin may be another. */
+  /** Whether the recorded call is the meeting of its note. One that began before its time may be another. */
   isMeetingSure(): boolean;
   /** The window is asked to record on into the same note, or to end after so long a sleep. */
   computerSlept(sessionId: string, length: number): void;
