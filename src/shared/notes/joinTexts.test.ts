@@ -64,6 +64,13 @@ it.each([
     text('Calling', 'Ana today'),
   ],
   [
+    'a line that one has parted and written on, above a new one of the other',
+    text('a', 'We agreed on M'),
+    text('a', 'We agreed on', 'May.'),
+    text('a', 'We agreed on M', 'Tom asks'),
+    text('a', 'We agreed on', 'May.', 'Tom asks'),
+  ],
+  [
     'what both have written into an entry that was only begun',
     '- [ ] a\n- [ ]',
     '- [ ] a\n- [ ] We meet',

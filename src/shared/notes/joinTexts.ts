@@ -42,7 +42,7 @@ function partAlike(common: TextLine[], parted: readonly TextLine[], other: TextL
     if (place < 0) continue;
     const head = parted[place]?.words ?? '';
     const rest = line.startsWith(head) ? line.slice(head.length).trimStart() : '';
-    const tail = rest && parted.slice(place + 1, end).find(({ words }) => words === rest);
+    const tail = rest && parted.slice(place + 1, end).find(({ words }) => words.startsWith(rest));
     end = place;
     if (!tail) continue;
     const blank = line.slice(head.length, -rest.length);
