@@ -129,7 +129,7 @@ it('answers the keys of its menu, and zooms without the pill', async () => {
   await hands.keys('ctrl+equal', 'ctrl+equal');
   await expect.poll(() => panel.evaluate(() => innerWidth)).toBe(Math.ceil(Number(width) / 1.25));
   expect(await pill.evaluate(() => innerWidth)).toBe(pillWidth);
-  const chat = panel.getByRole('navigation').getByRole('button', { name: 'Chat' });
+  const chat = panel.getByRole('navigation').getByRole('button', { name: 'Chat', exact: true });
   const [box, corner] = [await chat.boundingBox(), await hands.bounds()];
   await hands.click({ x: corner.x + 100, y: corner.y + (Number(box?.y) + 17) * 1.25 });
   await expect.poll(() => chat.getAttribute('aria-current')).toBe('page');

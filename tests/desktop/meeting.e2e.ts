@@ -319,7 +319,8 @@ it('stops a recording whose note is deleted, so that an undo brings back its las
   await panel.getByRole('menuitem', { name: 'Delete meeting' }).click();
   await button('Delete').click();
   await button('Undo').click(PATIENTLY);
-  await button('Resume').waitFor();
+  // The meeting goes on
+  await button('Stop').waitFor();
   await expect
     .poll(async () => (await turns()).slice(earlier), PATIENTLY)
     .toContainEqual(expect.objectContaining({ text: expect.stringMatching(WORDS_OF.high) }));
