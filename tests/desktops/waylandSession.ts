@@ -60,6 +60,8 @@ export async function openWaylandSession(environment: NodeJS.ProcessEnv): Promis
     start('pipewire-pulse');
     await untilReady('loudspeaker', async () => (await run('pactl', ['info'])) !== '');
     for (const device of DEVICES) await run('pactl', ['load-module', ...device.split(' ')]);
+    // As any microphone hears something all the time: without a program that plays, PipeWire may stop for whoever records
+    start('paplay', ['--raw', '-d', 'vmicpipe', '/dev/zero']);
     await run('pactl', ['set-default-source', 'vmic']);
     await run('pactl', ['set-default-sink', 'vspeaker']);
     await untilReady('login manager', () => answers(session, 'org.freedesktop.login1', '--system'));
