@@ -536,6 +536,14 @@ describe('a call that begins while the one before is still recorded', () => {
     return desktop;
   }
 
+  async function joinNextByReminder() {
+    const desktop = await recordCall();
+    desktop.engine.handleCalendarReminder(storeEvent());
+    await desktop.engine.handleNotificationResponse('calendar:e', 'join');
+    await pass(1);
+    return desktop;
+  }
+
   test.each<[string, pids: number[], lateBy: number]>([
     ['the same program', [7], 0],
     ['another program', [8], 0],
@@ -619,10 +627,7 @@ describe('a call that begins while the one before is still recorded', () => {
   test.each(['answers the question', 'stops the recording'])(
     'by its reminder begins when the user %s',
     async (way) => {
-      const { engine, use, opened } = await recordCall();
-      engine.handleCalendarReminder(storeEvent());
-      await engine.handleNotificationResponse('calendar:e', 'join');
-      await pass(1);
+      const { engine, use, opened } = await joinNextByReminder();
       await use([7, 7.2], 5);
       if (way === 'answers the question') await engine.handleNotificationResponse('switch:e', 'start');
       else engine.endRecordingSession('s');
@@ -643,10 +648,8 @@ describe('a call that begins while the one before is still recorded', () => {
     ['has stopped the recording and goes on with the first', [[[7], 10]]],
     ['has closed its card', [[[], 5]], 'dismiss'],
   ])('by its reminder is left alone where the user %s', async (_, steps, answer) => {
-    const { engine, use, opened } = await recordCall();
-    engine.handleCalendarReminder(storeEvent());
-    await engine.handleNotificationResponse('calendar:e', 'join');
-    await pass(3);
+    const { engine, use, opened } = await joinNextByReminder();
+    await pass(2);
     if (answer) await engine.handleNotificationResponse('switch:e', answer);
     for (const step of steps) await use(...step);
     engine.endRecordingSession('s');
@@ -657,10 +660,7 @@ describe('a call that begins while the one before is still recorded', () => {
   test.each(['before', 'after'])(
     'by its reminder begins also where the user stops the recording just %s he leaves the first',
     async (order) => {
-      const { engine, use, opened } = await recordCall();
-      engine.handleCalendarReminder(storeEvent());
-      await engine.handleNotificationResponse('calendar:e', 'join');
-      await pass(1);
+      const { engine, use, opened } = await joinNextByReminder();
       await use([7, 7.2], 5);
       if (order === 'after') await use([7.2], 0.5);
       engine.endRecordingSession('s');
@@ -670,10 +670,7 @@ describe('a call that begins while the one before is still recorded', () => {
   );
 
   test('by its reminder begins with the call also where its preview had let go of the microphone before', async () => {
-    const { engine, use, opened } = await recordCall();
-    engine.handleCalendarReminder(storeEvent());
-    await engine.handleNotificationResponse('calendar:e', 'join');
-    await pass(1);
+    const { use, opened } = await joinNextByReminder();
     await use([7, 7.2], 5);
     await use([7], 5);
     await use([], 3);
