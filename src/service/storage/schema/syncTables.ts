@@ -55,20 +55,27 @@ const mark = (kind: string, stableId: string, space: string, where: string, from
     changed_at = CASE WHEN excluded.edited THEN excluded.changed_at
       WHEN dirty = 0 THEN 0 ELSE changed_at + (changed_at > 0) END;`;
 
-/**
- * A note is as it was last synced before the first word of a person that has not gone up. All of its columns are kept, as what a
- * later version adds to them needs no other writer here.
- */
-const keepCommon = (noteId: string, columns: readonly string[]) => `
-  UPDATE sync_versions SET common = (
-    SELECT json_object(${columns.map((column) => `'${column}', n.${column}`)},
+/** All that a note holds that travels. All of its columns are kept, as what a later version adds to them needs no other writer here. */
+const asItStands = (
+  columns: readonly string[],
+) => `json_object(${columns.map((column) => `'${column}', n.${column}`)},
       'folderId', (SELECT ${SYNCED_TABLES.folder.stableId('f')} FROM folders f WHERE f.id = n.folder_id),
       'speakers', json((
         SELECT json_group_array(json_object('id', speaker_id, 'name', display_name, 'source', source))
-        FROM speaker_mappings WHERE note_id = n.id)))
+        FROM speaker_mappings WHERE note_id = n.id)))`;
+
+/** A note is as it was last synced before the first word of a person that has not gone up. */
+const keepCommon = (noteId: string, columns: readonly string[]) => `
+  UPDATE sync_versions SET common = (
+    SELECT ${asItStands(columns)}
     FROM notes n WHERE n.client_note_id = sync_versions.local_id)
   WHERE kind = 'note' AND local_id = (SELECT client_note_id FROM notes WHERE id = ${noteId}) AND ${BY_USER} AND NOT EXISTS
     (SELECT 1 FROM sync_records r WHERE r.local_id = sync_versions.local_id AND r.kind = 'note' AND r.edited = 1);`;
+
+/** What went up without an answer stands in the note itself, until that is written again. */
+const keepSent = (noteId: string, columns: readonly string[]) => `
+  UPDATE sync_sent SET common = ${asItStands(columns)}
+  FROM notes n WHERE n.id = ${noteId} AND note_id = n.id AND common = '';`;
 
 const COMMONS = [
   ['notes', 'UPDATE', 'OLD.id'],
@@ -160,7 +167,7 @@ export const syncTables: TableGroup = {
         has_left INTEGER NOT NULL DEFAULT 0, common TEXT, sent TEXT,
         PRIMARY KEY (kind, local_id)`,
     },
-    // What a note was in such a version. It is no column there, as an earlier version could write no row then.
+    // What a note was in such a version: empty while it still is. It is no column there, as an earlier version could write no row then.
     sync_sent: {
       columns:
         'note_id INTEGER PRIMARY KEY REFERENCES notes(id) ON DELETE CASCADE, name TEXT NOT NULL, common TEXT NOT NULL',
@@ -184,10 +191,12 @@ export const syncTables: TableGroup = {
   /** A file of another version gets the present triggers. */
   migrate(db, joined) {
     const columns = db.prepare<[], string>("SELECT name FROM pragma_table_info('notes')").pluck().all();
-    const commons = COMMONS.map(([table, event, noteId]): [string, string] => [
-      `${table}_${event.toLowerCase()}_common`,
-      `BEFORE ${event} ON ${table} BEGIN ${keepCommon(noteId, columns)} END`,
-    ]);
+    const commons = COMMONS.flatMap(([table, event, noteId]) =>
+      Object.entries({ common: keepCommon, sent: keepSent }).map(([ending, keep]): [string, string] => [
+        `${table}_${event.toLowerCase()}_${ending}`,
+        `BEFORE ${event} ON ${table} BEGIN ${keep(noteId, columns)} END`,
+      ]),
+    );
     const standing = db.prepare<[string], string>('SELECT sql FROM sqlite_schema WHERE name = ?').pluck();
     for (const [ending, body] of [...MARKS, ...commons]) {
       const name = `sync_mark_${ending}`;
