@@ -76,6 +76,12 @@ export class Versions {
     return [name, ...names].slice(0, MOST_NAMES);
   }
 
+  /** The row is again what it was before that went up, and nothing in it was written since. */
+  forgetSent(row: RowKey): void {
+    this.#write(row, { sent: null });
+    this.#forgetSentWords(row);
+  }
+
   /** Whether the version went up from here, and the answer was lost. */
   wasSentHere(version: RowVersion): boolean {
     const [name] = namesIn(version.payload?.seen);
@@ -175,11 +181,15 @@ export class Versions {
       common: isWrittenOn ? asStored(payload) : null,
       sent: null,
     });
-    this.#store
-      .sql('DELETE FROM sync_sent WHERE note_id = (SELECT id FROM notes WHERE client_note_id = ?)')
-      .run(key.local_id);
+    this.#forgetSentWords(key);
     const record = key.space === PERSONAL ? null : this.#records.find(key);
     if (record?.since === 0) this.#records.write(key, { since: record.seq });
+  }
+
+  #forgetSentWords({ local_id }: RowKey): void {
+    this.#store
+      .sql('DELETE FROM sync_sent WHERE note_id = (SELECT id FROM notes WHERE client_note_id = ?)')
+      .run(local_id);
   }
 
   #find({ kind, local_id }: RowKey): StoredVersion | null {

@@ -70,6 +70,25 @@ it.each([
   expect(read).not.toContain('down to 60');
 });
 
+it('gives a team nothing that was taken out on a device that never heard whether that had come through', async () => {
+  const { ada, ben, cloud, recoveryKeys, syncing } = await team();
+  const desk = await syncing(ADA);
+  ada.write('Offer', BOTH, 'Later');
+  await settle(ada, desk);
+  desk.edit('Offer', { content: OFFER });
+  cloud.next(/push/, async (answer) => {
+    await answer();
+    throw new Error('lost');
+  });
+  await syncEach(desk, ada);
+  desk.edit('Offer', { content: `${OFFER}\n\nCall them on Monday.` });
+  await ada.bridge.syncShareFolder(ada.folderId('Later'));
+  await settle(ada, desk, ben);
+  for (const device of [desk, ada, ben]) expect(device.notes()).toContain(`Later/Offer: ${OFFER}`);
+  const read = readByTeam(cloud, { email: BEN, recoveryKey: recoveryKeys.get(BEN) ?? '' });
+  expect(read).not.toContain('down to 60');
+});
+
 it('gives nobody what was deleted before he came to the team, or while he was out of it', async () => {
   const { cloud, ada, ben, syncing } = await team();
   const deleteSoon = async (title: string) => {
