@@ -155,9 +155,12 @@ export class OverruledTexts {
   /** What was typed while nobody else could read it stays its writer's own, and the note is as it is given to the team. */
   keepPrivate(note: NoteRow, effects: SyncEffects): void {
     const { database, records, rows, versions } = this.#ground;
-    const [own, common] = [rows.noteFields(note), versions.commonOf(note, PERSONAL)];
-    if (!common || isUnchanged(common, { ...own, folderId: common.folderId })) return;
-    this.keep({ note, loser: own, winner: common, space: PERSONAL, isOwn: true, isPrivate: true }, effects);
+    const [own, sent] = [rows.noteFields(note), versions.sentOf(note, PERSONAL)];
+    const common = versions.commonOf(note, PERSONAL) ?? sent;
+    // The others may have either of them
+    const before = [common, sent].find((one) => one && !isUnchanged(one, { ...own, folderId: one.folderId }));
+    if (!common || !before) return;
+    this.keep({ note, loser: own, winner: before, space: PERSONAL, isOwn: true, isPrivate: true }, effects);
     overwriteNote(database, note, common, { deleted_at: note.deleted_at }, effects);
     replaceSpeakers(database, note.id, common, effects);
     const key = { kind: 'note', local_id: note.client_note_id } as const;

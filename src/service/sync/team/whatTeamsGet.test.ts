@@ -1,4 +1,5 @@
 import { expect, it } from 'vitest';
+import type { StandInCloud } from '../../../../tests/servers/cloud/standInCloud.ts';
 import { summarySourceHash } from '../../../shared/notes/noteContentHash.ts';
 import { readByTeam } from '../testing/readByTeam.ts';
 import { ADA, BEN, CY, settle, syncEach, team } from '../testing/syncTestBed.ts';
@@ -7,6 +8,13 @@ import type { TestDevice } from '../testing/testDevice.ts';
 const OFFER = 'We offer 90.';
 const SECRET = 'We could go down to 60 if they press us hard.';
 const BOTH = `${OFFER}\n\n${SECRET}`;
+
+function loseAnswer(cloud: StandInCloud): void {
+  cloud.next(/push/, async (answer) => {
+    await answer();
+    throw new Error('lost');
+  });
+}
 
 const ownDays: Array<[string, (laptop: TestDevice, desk: TestDevice) => Promise<unknown>]> = [
   ['is on', (laptop, desk) => syncEach(laptop, desk)],
@@ -70,21 +78,40 @@ it.each([
   expect(read).not.toContain('down to 60');
 });
 
-it('gives a team nothing that was taken out on a device that never heard whether that had come through', async () => {
+it.each([
+  ['wrote on', `${OFFER}\n\nCall them on Monday.`],
+  ['put it back', BOTH],
+])(
+  'gives a team nothing that was taken out on a device that never heard whether that had come through, and %s',
+  async (_, last) => {
+    const { ada, ben, cloud, recoveryKeys, syncing } = await team();
+    const desk = await syncing(ADA);
+    ada.write('Offer', BOTH, 'Later');
+    await settle(ada, desk);
+    desk.edit('Offer', { content: OFFER });
+    loseAnswer(cloud);
+    await syncEach(desk, ada);
+    desk.edit('Offer', { content: last });
+    await ada.bridge.syncShareFolder(ada.folderId('Later'));
+    await settle(ada, desk, ben);
+    for (const device of [desk, ada, ben]) expect(device.notes()).toContain(`Later/Offer: ${OFFER}`);
+    expect(desk.notes()).toContain(`(Personal/Offer (earlier version): ${last})`);
+    const read = readByTeam(cloud, { email: BEN, recoveryKey: recoveryKeys.get(BEN) ?? '' });
+    expect(read).not.toContain('down to 60');
+  },
+);
+
+it('gives a team nothing that was written on in a new note that went up without an answer', async () => {
   const { ada, ben, cloud, recoveryKeys, syncing } = await team();
   const desk = await syncing(ADA);
-  ada.write('Offer', BOTH, 'Later');
-  await settle(ada, desk);
-  desk.edit('Offer', { content: OFFER });
-  cloud.next(/push/, async (answer) => {
-    await answer();
-    throw new Error('lost');
-  });
+  desk.write('Offer', OFFER, 'Personal');
+  loseAnswer(cloud);
   await syncEach(desk, ada);
-  desk.edit('Offer', { content: `${OFFER}\n\nCall them on Monday.` });
-  await ada.bridge.syncShareFolder(ada.folderId('Later'));
+  desk.edit('Offer', { content: BOTH });
+  ada.move('Offer', 'Launch');
   await settle(ada, desk, ben);
-  for (const device of [desk, ada, ben]) expect(device.notes()).toContain(`Later/Offer: ${OFFER}`);
+  for (const device of [desk, ada, ben]) expect(device.notes()).toContain(`Launch/Offer: ${OFFER}`);
+  expect(desk.notes()).toContain(`(Personal/Offer (earlier version): ${BOTH})`);
   const read = readByTeam(cloud, { email: BEN, recoveryKey: recoveryKeys.get(BEN) ?? '' });
   expect(read).not.toContain('down to 60');
 });
