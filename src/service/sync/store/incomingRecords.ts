@@ -229,7 +229,8 @@ export class IncomingRecords {
     const movedTo = fieldsOf(remote.payload?.movedTo);
     if (!note || note.deleted_at || rows.spaceOfNote(note) !== remote.space || !places.isOwn(movedTo))
       return false;
-    return versions.commonOf(note, remote.space)?.folderId === rows.payloadOf(remote).payload?.folderId;
+    const common = versions.commonOf(note, remote.space) ?? versions.sentOf(note, remote.space);
+    return common?.folderId === rows.payloadOf(remote).payload?.folderId;
   }
 
   #take(

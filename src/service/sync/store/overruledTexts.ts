@@ -157,12 +157,18 @@ export class OverruledTexts {
     const { database, records, rows, versions } = this.#ground;
     const [own, sent] = [rows.noteFields(note), versions.sentOf(note, PERSONAL)];
     const common = versions.commonOf(note, PERSONAL) ?? sent;
+    if (!common) return;
+    const isWrittenOn = (one: Fields | null): one is Fields =>
+      one !== null && !isUnchanged(one, { ...own, folderId: one.folderId });
     // The others may have either of them
-    const before = [common, sent].find((one) => one && !isUnchanged(one, { ...own, folderId: one.folderId }));
-    if (!common || !before) return;
-    this.keep({ note, loser: own, winner: before, space: PERSONAL, isOwn: true, isPrivate: true }, effects);
-    overwriteNote(database, note, common, { deleted_at: note.deleted_at }, effects);
-    replaceSpeakers(database, note.id, common, effects);
+    const before = [common, sent].filter(isWrittenOn);
+    if (before.length === 0 && !sent) return;
+    for (const winner of before)
+      this.keep({ note, loser: own, winner, space: PERSONAL, isOwn: true, isPrivate: true }, effects);
+    if (before.length > 0) {
+      overwriteNote(database, note, common, { deleted_at: note.deleted_at }, effects);
+      replaceSpeakers(database, note.id, common, effects);
+    }
     const key = { kind: 'note', local_id: note.client_note_id } as const;
     versions.forgetSent(key);
     for (const record of records.findEdited(key)) records.write(record, { edited: 0, changed_at: 0 });

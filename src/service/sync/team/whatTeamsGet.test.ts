@@ -8,12 +8,25 @@ import type { TestDevice } from '../testing/testDevice.ts';
 const OFFER = 'We offer 90.';
 const SECRET = 'We could go down to 60 if they press us hard.';
 const BOTH = `${OFFER}\n\n${SECRET}`;
+const ALL = `${BOTH}\n\nCall them.`;
 
 function loseAnswer(cloud: StandInCloud): void {
   cloud.next(/push/, async (answer) => {
     await answer();
     throw new Error('lost');
   });
+}
+
+/** What a team has since doesn't come through. */
+async function hearOnlyOfMove(device: TestDevice): Promise<void> {
+  const { line } = device;
+  let hasHeard = false;
+  device.line = (send, asked) => {
+    hasHeard ||= asked.includes('/pull?since');
+    return hasHeard && asked.includes('/pull?space') ? Promise.reject(new Error('lost')) : send();
+  };
+  await device.sync();
+  device.line = line;
 }
 
 const ownDays: Array<[string, (laptop: TestDevice, desk: TestDevice) => Promise<unknown>]> = [
@@ -55,14 +68,7 @@ it.each([
   ada.edit('Offer', { content: OFFER });
   await ada.bridge.syncShareFolder(ada.folderId('Later'));
   await ada.sync();
-  const { line } = desk;
-  let hasHeard = false;
-  desk.line = (send, asked) => {
-    hasHeard ||= asked.includes('/pull?since');
-    return hasHeard && asked.includes('/pull?space') ? Promise.reject(new Error('lost')) : send();
-  };
-  await desk.sync();
-  desk.line = line;
+  await hearOnlyOfMove(desk);
   expect(desk.notes()).toContain(`Later/Offer: ${BOTH}`);
   const typed = `${OFFER}\n\n${SECRET} Or to 50.\n\nCall them on Monday.`;
   if (!isOn) await desk.bridge.syncDisable();
@@ -80,13 +86,14 @@ it.each([
 
 it.each([
   ['wrote on', `${OFFER}\n\nCall them on Monday.`],
-  ['put it back', BOTH],
+  ['put a part of it back', BOTH],
+  ['put it back', ALL],
 ])(
   'gives a team nothing that was taken out on a device that never heard whether that had come through, and %s',
   async (_, last) => {
     const { ada, ben, cloud, recoveryKeys, syncing } = await team();
     const desk = await syncing(ADA);
-    ada.write('Offer', BOTH, 'Later');
+    ada.write('Offer', ALL, 'Later');
     await settle(ada, desk);
     desk.edit('Offer', { content: OFFER });
     loseAnswer(cloud);
@@ -101,19 +108,45 @@ it.each([
   },
 );
 
-it('gives a team nothing that was written on in a new note that went up without an answer', async () => {
+it.each([
+  ['before it was moved there', true],
+  ['after it was moved there', false],
+])(
+  'gives a team nothing that was written on in a new note that went up without an answer, %s',
+  async (_when, isBefore) => {
+    const { ada, ben, cloud, recoveryKeys, syncing } = await team();
+    const desk = await syncing(ADA);
+    desk.write('Offer', OFFER, 'Personal');
+    loseAnswer(cloud);
+    await syncEach(desk, ada);
+    if (isBefore) desk.edit('Offer', { content: BOTH });
+    ada.move('Offer', 'Launch');
+    await settle(ada, ben);
+    if (!isBefore) desk.edit('Offer', { content: BOTH });
+    await settle(desk, ada, ben);
+    for (const device of [desk, ada, ben]) expect(device.notes()).toContain(`Launch/Offer: ${OFFER}`);
+    expect(desk.notes()).toContain(`(Personal/Offer (earlier version): ${BOTH})`);
+    const read = readByTeam(cloud, { email: BEN, recoveryKey: recoveryKeys.get(BEN) ?? '' });
+    expect(read).not.toContain('down to 60');
+  },
+);
+
+it('gives a team nothing that was taken out of a new note where the device that wrote it never heard of an answer', async () => {
   const { ada, ben, cloud, recoveryKeys, syncing } = await team();
   const desk = await syncing(ADA);
-  desk.write('Offer', OFFER, 'Personal');
+  desk.write('Offer', BOTH, 'Personal');
   loseAnswer(cloud);
   await syncEach(desk, ada);
-  desk.edit('Offer', { content: BOTH });
+  ada.edit('Offer', { content: OFFER });
   ada.move('Offer', 'Launch');
-  await settle(ada, desk, ben);
-  for (const device of [desk, ada, ben]) expect(device.notes()).toContain(`Launch/Offer: ${OFFER}`);
-  expect(desk.notes()).toContain(`(Personal/Offer (earlier version): ${BOTH})`);
+  await ada.sync();
+  await hearOnlyOfMove(desk);
+  desk.edit('Offer', { content: `${BOTH} Or to 50.` });
+  await settle(desk, ada, ben);
   const read = readByTeam(cloud, { email: BEN, recoveryKey: recoveryKeys.get(BEN) ?? '' });
   expect(read).not.toContain('down to 60');
+  for (const device of [desk, ada, ben]) expect(device.notes()).toContain(`Launch/Offer: ${OFFER}`);
+  expect(desk.notes()).toContain(`(Personal/Offer (earlier version): ${BOTH} Or to 50.)`);
 });
 
 it('gives nobody what was deleted before he came to the team, or while he was out of it', async () => {
