@@ -162,15 +162,13 @@ export class OverruledTexts {
       one !== null && !isUnchanged(one, { ...own, folderId: one.folderId });
     // The others may have either of them
     const before = [common, sent].filter(isWrittenOn);
-    if (before.length === 0 && !sent) return;
+    const key = { kind: 'note', local_id: note.client_note_id } as const;
+    if (sent) versions.forgetSent(key);
+    if (before.length === 0) return;
     for (const winner of before)
       this.keep({ note, loser: own, winner, space: PERSONAL, isOwn: true, isPrivate: true }, effects);
-    if (before.length > 0) {
-      overwriteNote(database, note, common, { deleted_at: note.deleted_at }, effects);
-      replaceSpeakers(database, note.id, common, effects);
-    }
-    const key = { kind: 'note', local_id: note.client_note_id } as const;
-    versions.forgetSent(key);
+    overwriteNote(database, note, common, { deleted_at: note.deleted_at }, effects);
+    replaceSpeakers(database, note.id, common, effects);
     for (const record of records.findEdited(key)) records.write(record, { edited: 0, changed_at: 0 });
   }
 

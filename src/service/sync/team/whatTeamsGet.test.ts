@@ -149,6 +149,30 @@ it('gives a team nothing that was taken out of a new note where the device that 
   expect(desk.notes()).toContain(`(Personal/Offer (earlier version): ${BOTH} Or to 50.)`);
 });
 
+it('leaves to its writer what he typed in a new note of which only the first version came through, and that late', async () => {
+  const { ada, ben, syncing } = await team();
+  const desk = await syncing(ADA);
+  const { line } = desk;
+  const held: Array<() => Promise<Response>> = [];
+  desk.line = (send, asked) => {
+    if (!asked.includes('/push')) return send();
+    held.push(send);
+    return Promise.reject(new Error('lost'));
+  };
+  desk.write('Offer', OFFER, 'Personal');
+  await desk.sync();
+  desk.edit('Offer', { content: BOTH });
+  await desk.sync();
+  desk.line = line;
+  await held[0]?.();
+  await ada.sync();
+  ada.move('Offer', 'Launch');
+  await settle(ada, ben);
+  await settle(desk, ada, ben);
+  expect(ben.notes()).toContain(`Launch/Offer: ${OFFER}`);
+  expect(desk.notes()).toContain(`(Personal/Offer (earlier version): ${BOTH})`);
+});
+
 it('gives nobody what was deleted before he came to the team, or while he was out of it', async () => {
   const { cloud, ada, ben, syncing } = await team();
   const deleteSoon = async (title: string) => {
