@@ -76,7 +76,7 @@ export class Versions {
     return [name, ...names].slice(0, MOST_NAMES);
   }
 
-  /** The row is again what it was before that went up, and nothing in it was written since. */
+  /** What went up without an answer counts as never sent. */
   forgetSent(row: RowKey): void {
     this.#write(row, { sent: null });
     this.#forgetSentWords(row);
