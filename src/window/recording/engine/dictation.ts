@@ -39,6 +39,8 @@ export class Dictation {
   wasTapped = false;
   /** It was ended while its keys were still held, so pressing others would go wrong. */
   wasForceStopped = false;
+  /** It was recorded to its end: without its text something is missing. */
+  wasSpoken = false;
   /** What a live connection has heard of it so far. */
   liveText = '';
   /** How its text was heard. Null before that, and where the engine tells nothing of it. */

@@ -20,6 +20,7 @@ export class DictationWork {
 
   /** `work` never fails. A cancelled one may go on, but nobody waits for it. */
   add(dictation: Dictation, work: () => Promise<void>, change: Partial<AudioManagerState> = {}): void {
+    dictation.wasSpoken = true;
     this.#awaited.set(dictation, performance.now());
     changeState(this.#state, { ...change, isProcessing: true });
     void this.#queue
