@@ -759,13 +759,16 @@ describe('a call that begins four minutes before a planned meeting', () => {
   }
 
   test('and is left before it leaves that one its title, its people and its reminder', async () => {
-    const { engine, use, pushed, prompt, event } = await recordEarly();
+    const { engine, use, pushed, prompt, event, facts } = await recordEarly();
     engine.recordMeetingAudioChunk('system', SPEECH);
+    facts.playing = [7.5, 9.5];
     bed.database.notes.updateNote(1, { content: 'Kal wants the figures' }, { origin: 'typing' });
     await use([7], 180);
     engine.handleCalendarReminder(event);
     expect(prompt()).toBeUndefined();
-    await use([], 10);
+    // Another program plays on in silence
+    facts.playing = [9.5];
+    await use([], 62);
     expect(noteOf(1)).toMatchObject({
       title: 'notes.list.newMeeting',
       content: 'Kal wants the figures',
@@ -773,7 +776,6 @@ describe('a call that begins four minutes before a planned meeting', () => {
       participants: null,
     });
     expect(prompt()).toBe('calendar:e');
-    await use([], 52);
     expect(pushed.at(-1)).toEqual(['onMeetingAutoEndRequested', { sessionId: 's', reason: 'mic-released' }]);
     await engine.handleNotificationResponse('calendar:e', 'join');
     expect(noteOf(2)).toMatchObject({ title: 'Plans', participants: event.attendees });
@@ -800,6 +802,26 @@ describe('a call that begins four minutes before a planned meeting', () => {
     engine.recordMeetingAudioChunk('system', SPEECH);
     await use([7.2], 250);
     expect(noteOf(1)).toMatchObject({ title: 'Plans', calendar_event_id: 'e' });
+  });
+
+  test('and is joined anew before its time, as nobody had heard him, is that meeting', async () => {
+    const { engine, use, prompt, event } = await recordEarly();
+    engine.recordMeetingAudioChunk('system', SPEECH);
+    await use([7], 30);
+    await use([], 12);
+    await use([7.2], 250);
+    expect(noteOf(1)).toMatchObject({ title: 'Plans', participants: event.attendees });
+    expect(prompt()).toBeUndefined();
+  });
+
+  test('and in which all wait in silence for that one, the user muted, is recorded on', async () => {
+    const { engine, use, facts, pushed } = await recordEarly();
+    facts.playing = [7.5];
+    engine.recordMeetingAudioChunk('system', SPEECH);
+    await use([7], 10);
+    await use([], 260);
+    expect(noteOf(1)).toMatchObject({ title: 'Plans', calendar_event_id: 'e' });
+    expect(pushed.map(([name]) => name)).not.toContain('onMeetingAutoEndRequested');
   });
 
   test('and is left for that one leaves it its title, though there is no silence between them', async () => {

@@ -311,7 +311,7 @@ export class MeetingDetectionEngine implements RecordingWatcher {
   computerSlept(sessionId: string, length: number): void {
     const tracked = this.#tracked;
     if (tracked?.sessionId !== sessionId) return;
-    const isOver = tracked.call.isOver(Date.now()) && !this.#isMeetingAwaited(tracked.call);
+    const isOver = tracked.call.isOver(Date.now()) && !this.#isMeetingAwaited();
     if (length > LONGEST_BREAK_MS || isOver) this.#requestEnd(tracked, 'sleep');
     else this.#needs.push.to(tracked.owner, 'onMeetingBreakOver', { sessionId });
   }
@@ -388,17 +388,16 @@ export class MeetingDetectionEngine implements RecordingWatcher {
   }
 
   /** The planned meeting is yet to begin. Whoever waits in its lobby may be let in a moment after its time. */
-  #isMeetingAwaited(call: RecordedCall): boolean {
-    const now = Date.now();
-    const later = call.restsSince(now) === null ? CALL_OVER_MS : 0;
-    return this.#planned !== null && now < Date.parse(this.#planned.event.start_time) + later;
+  #isMeetingAwaited(): boolean {
+    return this.#planned !== null && Date.now() < Date.parse(this.#planned.event.start_time) + CALL_OVER_MS;
   }
 
   async #partIfLeft({ noteId, call }: TrackedRecordingSession): Promise<void> {
     const [planned, now] = [this.#planned, Date.now()];
-    const restsSince = planned?.isGuess ? call.restsSince(now) : null;
+    // Until then he may come back
+    const restsSince = planned?.isGuess && call.isOver(now) ? call.restsSince(now) : null;
     // Whoever is muted still hears the others
-    if (restsSince !== null && !call.isOver(now) && (await this.#needs.audio.isSoundPlayed())) return;
+    if (restsSince !== null && !call.isLeft && (await this.#needs.audio.isSoundPlayed())) return;
     if (planned === this.#planned) this.#partFromPlanned(noteId, call.leftForNextAt ?? restsSince);
   }
 
@@ -475,7 +474,7 @@ export class MeetingDetectionEngine implements RecordingWatcher {
       const reason = controller.tick(Date.now());
       void this.#partIfLeft(tracked);
       void tracked.sounds.look();
-      if (!reason || this.#isMeetingAwaited(tracked.call)) return;
+      if (!reason || this.#isMeetingAwaited()) return;
       clearInterval(ticker);
       this.#requestEnd(tracked, reason);
     }, AUTO_END_TICK_MS);
