@@ -92,6 +92,11 @@ export class SustainedActivity {
     else this.#saidNoUntil = Date.now() + JOINS_AFTER_NO_MS;
   }
 
+  /** Whoever has another call recorded doesn't come late to the one that he said no to before. */
+  recordingBegan(): void {
+    this.#saidNoUntil = 0;
+  }
+
   /** Whoever stops recording a call that goes on is not asked at once whether to record it. The next use may prompt. */
   passOver(call: CallUses): void {
     this.#passedOver = this.#use.isActive ? call.copy() : null;
