@@ -3,10 +3,13 @@ import { join } from 'node:path';
 import { afterAll, expect, it } from 'vitest';
 import { delay } from '../../src/shared/async/delay.ts';
 import type { ClipboardContent } from '../../src/shell/index.ts';
+import { Keyboard } from '../../src/shell/x11/keyboard.ts';
 import { XServer } from '../../src/shell/x11/server.ts';
 import { X11Shortcuts } from '../../src/shell/x11/shortcuts.ts';
 import { HELPER, KEY_LISTENER, startTextDesktop } from './textDesktop.ts';
 
+/** As X11 counts the key. */
+const CONTROL = 37;
 const TEXT = 'Grüße aus Orvane – 42 € 😀\nund eine zweite Zeile';
 const { desktop, text, user, open, press, windowInFront, disconnect, stop } = await startTextDesktop();
 afterAll(stop);
@@ -57,11 +60,24 @@ x11.XkbChangeEnabledControls(display, core_keyboard, slow_keys, ${are ? 'slow_ke
 x11.XSync(display, 0)`,
   ]);
 
-it('pastes also for a user whose keys count only once they are held', async () => {
+/** While the letter that goes with it is down, but does not count yet. */
+async function brushKeyAfterControl(): Promise<void> {
+  const server = await XServer.connect();
+  await expect.poll(() => new Keyboard(server).isDown(CONTROL), { interval: 10 }).toBe(true);
+  server.stop();
+  await desktop.run('xdotool', ['keydown', 'x', 'keyup', 'x']);
+}
+
+it.each([
+  ['', false],
+  [', and who brushes another one meanwhile', true],
+])('pastes also for a user whose keys count only once they are held%s', async (_, isBrushed) => {
   const file = join(desktop.home, 'slow.txt');
   await open('Zenity', 'zenity --entry > "$1"', file);
   await makeKeysSlow(true);
-  await text.clipboard.pasteText('dictated').finally(() => makeKeysSlow(false));
+  const pasted = text.clipboard.pasteText('dictated').finally(() => makeKeysSlow(false));
+  if (isBrushed) await brushKeyAfterControl();
+  await pasted;
   await press('Return');
   await expect.poll(() => content(file)).toBe('dictated');
 });
