@@ -24,7 +24,7 @@ export interface UpdateRestartResult {
 }
 
 /** Why nothing can be stored now: no room, another program holds the database, or it takes no writes for good. */
-export type StorageTrouble = 'disk-full' | 'locked' | 'unwritable';
+export type StorageTrouble = 'disk-full' | 'locked' | 'damaged' | 'unwritable';
 
 /** Carries no identifier and no configuration. */
 export interface TelemetryState {

@@ -5,7 +5,8 @@ import { detailsOf } from '../codedError.ts';
 const KINDS: ReadonlyArray<readonly [codes: RegExp, trouble: StorageTrouble]> = [
   [/^(SQLITE_FULL|ENOSPC|EDQUOT)$/, 'disk-full'],
   [/^SQLITE_(BUSY|LOCKED)/, 'locked'],
-  [/^(SQLITE_(IOERR|READONLY|CORRUPT|CANTOPEN)|EROFS|EIO)/, 'unwritable'],
+  [/^SQLITE_(CORRUPT|NOTADB)/, 'damaged'],
+  [/^(SQLITE_(IOERR|READONLY|CANTOPEN)|EROFS|EIO)/, 'unwritable'],
 ];
 
 /** Why nothing can be stored now; null for any other failure. An answer that reports one may be given too. */

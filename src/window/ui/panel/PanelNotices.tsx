@@ -82,6 +82,7 @@ function useAccessibilityMissingToast(): void {
 const STORAGE_TROUBLES = {
   'disk-full': 'controlPanel.storageTrouble.diskFull',
   locked: 'controlPanel.storageTrouble.locked',
+  damaged: 'startup.reasons.databaseDamaged',
   unwritable: 'controlPanel.storageTrouble.unwritable',
 } satisfies Record<StorageTrouble, string>;
 
