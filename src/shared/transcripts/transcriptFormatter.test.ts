@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { translate } from '../../service/core/i18nMain.ts';
 import { mergeSegments, type StoredSegment, speakerNamer, transcriptEntries } from './transcriptEntries.ts';
 import { formatMd } from './transcriptFormatter.ts';
@@ -39,6 +39,16 @@ test('a live transcript reads as a talk that begins at zero', () => {
   expect(formatMd({ title: '', created_at: 'soon', participants: 'none' }, [], names, translate)).toBe(
     '# Untitled\n\n**Date:** \n\n---\n',
   );
+});
+
+test('a file that is written after a journey has the time of the new place', async () => {
+  onTestFinished(() => void vi.unstubAllEnvs());
+  const note = { title: 'Standup', created_at: '2024-05-03 12:00:00', participants: null };
+  vi.stubEnv('TZ', 'Asia/Dubai');
+  const before = formatMd(note, [], names, translate);
+  await Promise.resolve();
+  vi.stubEnv('TZ', 'Asia/Karachi');
+  expect(formatMd(note, [], names, translate)).not.toBe(before);
 });
 
 test('a pause, another speaker or a name of its own begins a new entry', () => {

@@ -1,5 +1,7 @@
 import type { NoteItem } from '../bridge/noteRecords.ts';
+import { timeZone } from '../home/timeZone.ts';
 import { meetingStartEpochMs } from '../meetings/view/meetingTimes.ts';
+import { memoize } from '../memoize.ts';
 import { parseDbTimestamp } from '../storage/dbTimestamp.ts';
 import type { Translate } from '../translate.ts';
 import { cuesOf } from './subtitles.ts';
@@ -26,18 +28,19 @@ type TranscriptFormatter = (
 /** How long a text is taken to be spoken where its end is not known. */
 const spokenSeconds = (text: string): number => Math.max(3, text.length / 12);
 
-/** Made once, as that takes longer than the rest of a file. */
-let dateFormats: readonly Intl.DateTimeFormat[] | undefined;
+/** Made once for each time zone, as that takes longer than the rest of a file. */
+const dateFormats = memoize((_zone: string) => [
+  new Intl.DateTimeFormat(undefined, { year: 'numeric', month: 'long', day: 'numeric' }),
+  new Intl.DateTimeFormat(undefined, { hour: '2-digit', minute: '2-digit' }),
+]);
 
 /** When the first word was spoken, as its page has it: an upload's row is as young as its transcript. In the system's form. */
 function dateLine({ created_at }: TranscribedNote, spokenAt: number | null): string {
-  dateFormats ??= [
-    new Intl.DateTimeFormat(undefined, { year: 'numeric', month: 'long', day: 'numeric' }),
-    new Intl.DateTimeFormat(undefined, { hour: '2-digit', minute: '2-digit' }),
-  ];
   const spoken = new Date(spokenAt ?? Number.NaN);
   const date = Number.isNaN(spoken.getTime()) ? parseDbTimestamp(created_at) : spoken;
-  return date ? dateFormats.map((format) => format.format(date)).join(' ') : '';
+  if (!date) return '';
+  const formats = dateFormats(timeZone());
+  return formats.map((format) => format.format(date)).join(' ');
 }
 
 function participantNames(participants: string | null): string[] {

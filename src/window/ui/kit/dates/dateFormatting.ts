@@ -1,5 +1,6 @@
 import { startOfDay } from '../../../../shared/home/days.ts';
 import { DAY_MS, HOUR_MS, MINUTE_MS } from '../../../../shared/home/formats.ts';
+import { timeZone } from '../../../../shared/home/timeZone.ts';
 import { parseDbTimestamp } from '../../../../shared/storage/dbTimestamp.ts';
 import type { Translate } from '../../../../shared/translate.ts';
 
@@ -14,8 +15,7 @@ export function formatDate(
   locale: string | undefined,
   options: Intl.DateTimeFormatOptions,
 ): string {
-  // A format keeps the time zone in which it was made
-  const key = JSON.stringify([locale, options, date.getTimezoneOffset()]);
+  const key = JSON.stringify([locale, options, timeZone()]);
   const format = formats.get(key) ?? new Intl.DateTimeFormat(locale, options);
   formats.set(key, format);
   return format.format(date);

@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
+import { formatClockTime } from '../../../../shared/home/formats.ts';
 import {
   formatDateGroup,
   formatNoteDate,
@@ -31,6 +32,23 @@ test('an all-day event keeps its day west of Greenwich', () => {
   expect(parseEventDate('2024-03-10')).toEqual(new Date(2024, 2, 10));
   expect(parseEventDate('2024-03-10T10:00:00Z')?.toISOString()).toBe('2024-03-10T10:00:00.000Z');
   expect(parseEventDate('')).toBeNull();
+});
+
+test('after a journey every time is that of the new place', async () => {
+  const told: string[][] = [];
+  for (const place of ['Europe/Berlin', 'Africa/Johannesburg']) {
+    vi.stubEnv('TZ', place);
+    await Promise.resolve();
+    const times = ['2024-07-01 12:00:00', '2024-01-01 12:00:00'].flatMap((time) => [
+      formatNoteDate(time, 'en').replace(/.* · /, ''),
+      formatClockTime(Date.parse(`${time}Z`), 'en'),
+    ]);
+    told.push(times.map((time) => time.replace('\u202f', ' ')));
+  }
+  expect(told).toEqual([
+    ['2:00 PM', '2:00 PM', '1:00 PM', '1:00 PM'],
+    ['2:00 PM', '2:00 PM', '2:00 PM', '2:00 PM'],
+  ]);
 });
 
 test.each([
