@@ -240,6 +240,34 @@ it('tells of texts that failed while the next one was spoken, in one card that t
   expect(called('pasteText')).toHaveLength(3);
 });
 
+it.each([
+  ['again after the next dictation, which its user began before he could read it', 500, 2],
+  ['once to somebody who had time to read it', 2000, 1],
+])('shows a failure %s', async (_how, ms, times) => {
+  const { push, paste, toasts, finishRecording } = await openSession();
+  paste.fails = true;
+  await push('onToggleDictation');
+  await push('onToggleDictation');
+  await finishRecording();
+  await vi.advanceTimersByTimeAsync(ms);
+  await push('onToggleDictation');
+  await push('onToggleDictation');
+  expect(toasts.map(({ title }) => title)).toEqual(Array(times).fill('Paste Error'));
+});
+
+it('tells of a text that failed behind a locked screen when that is unlocked', async () => {
+  const { push, toasts, finishRecording } = await openSession(
+    {},
+    { transcribeLocalWhisper: () => ({ success: false, message: 'The server died' }) },
+  );
+  await push('onToggleDictation');
+  await push('onScreenLockChanged', true as never);
+  await finishRecording();
+  expect(toasts).toEqual([]);
+  await push('onScreenLockChanged', false as never);
+  expect(toasts.map(({ title }) => title)).toEqual(['Transcription Error']);
+});
+
 it('gives the finished text of a streamed dictation to read, not what was heard by then', async () => {
   const { push, paste, toasts, transcripts, finishRecording } = await openSession(STREAMED, {
     dictationRealtimeStart: () => ({ success: true }),

@@ -7,7 +7,6 @@ import { aDictation } from '../testing/aDictation.ts';
 import type { DictationTranscriptionResult } from '../types.ts';
 import { DictationNotices } from './dictationNotices.ts';
 import { ResultDelivery } from './resultDelivery.ts';
-import { ScreenLock } from './screenLock.ts';
 import type { AssistantCommand } from './sessionOptions.ts';
 
 afterEach(() => localStorage.clear());
@@ -19,7 +18,7 @@ function openDelivery(changes: object = {}) {
   const events: string[] = [];
   const toasts: ToastOptions[] = [];
   const commands: AssistantCommand[] = [];
-  const screenLock = new ScreenLock();
+  let isLocked = false;
   const engine = {
     shouldUseStreaming: () => false,
     warmupStreamingConnection: async () => true,
@@ -56,33 +55,39 @@ function openDelivery(changes: object = {}) {
     useLocalWhisper: true,
     ...changes,
   };
+  const notices = new DictationNotices({
+    getOptions,
+    translate: i18n.t,
+    isForAssistant: () => false,
+    canUserRead: () => !isLocked,
+    retry: ({ tryAgain }) => tryAgain?.(),
+  });
   const delivery = new ResultDelivery({
     engine,
     bridge,
     getSettings: () => settings,
     getOptions,
-    notices: new DictationNotices({
-      getOptions,
-      translate: i18n.t,
-      isForAssistant: () => false,
-      isSpeaking: () => false,
-      retry: () => undefined,
-    }),
+    notices,
     preview: {
       complete: (_dictation, text) => events.push(`preview ${text}`),
       hide: () => events.push('preview hidden'),
     },
     whenKeysAreUp: (act) => act(),
-    screenLock,
+    isScreenLocked: () => isLocked,
     logger: silentLogger,
   });
   const spoken = aDictation();
-  const deliver = async (result: Partial<DictationTranscriptionResult> = {}) => {
-    const text = delivery.deliver({ ...dictation, ...result }, spoken);
+  const deliver = async (result: Partial<DictationTranscriptionResult> = {}, of = spoken) => {
+    of.wasSpoken = true;
+    const text = delivery.deliver({ ...dictation, ...result }, of);
     await delay(0);
     return text;
   };
-  return { deliver, spoken, events, toasts, commands, engine, bridge, screenLock };
+  const lock = (isOn: boolean) => {
+    isLocked = isOn;
+    notices.showMissing();
+  };
+  return { deliver, spoken, events, toasts, commands, engine, bridge, lock };
 }
 
 it('pastes the text with its snippets before it does anything else', async () => {
@@ -130,18 +135,20 @@ it('has the text in the history although the paste still waits for the user', as
 });
 
 it('keeps texts that come while the screen is locked on a card for whoever unlocks it', async () => {
-  const { deliver, spoken, events, toasts, screenLock } = openDelivery();
-  screenLock.change(true);
+  const { deliver, events, toasts, lock } = openDelivery();
+  lock(true);
   await deliver({ text: 'One.' });
-  await deliver({ text: '**Two.**', selectionEdit: { ...selectionEdit, isMarkdown: true } });
+  const edit = { ...selectionEdit, isMarkdown: true } as const;
+  await deliver({ text: '**Two.**', selectionEdit: edit }, aDictation());
   expect([events.filter((event) => /paste|copy/.test(event)), toasts]).toEqual([[], []]);
-  screenLock.change(false);
-  const [card, ...others] = toasts;
-  expect([card?.description, others]).toEqual(['The screen was locked when your text was ready.', []]);
-  card?.actions?.at(-1)?.onClick();
-  expect(events.at(-1)).toBe('shown One.\n\nTwo.');
-  spoken.tryAgain?.();
-  expect(events.at(-1)).toBe('paste One.\n\nTwo.');
+  lock(false);
+  expect(toasts).toMatchObject([
+    { title: '2 texts are missing', description: 'The screen was locked when your text was ready.' },
+  ]);
+  const [retry, view] = toasts[0]?.actions ?? [];
+  view?.onClick();
+  retry?.onClick();
+  expect(events.slice(-3)).toEqual(['shown One.\n\nTwo.', 'paste One.', 'paste Two.']);
 });
 
 it('says that nothing was heard, and keeps nothing', async () => {

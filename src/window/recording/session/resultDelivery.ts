@@ -13,7 +13,6 @@ import type { AssistantConversationDirective, DictationTranscriptionResult } fro
 import type { DictationNotices } from './dictationNotices.ts';
 import type { FloatingPreview } from './floatingPreview.ts';
 import { isOnboardingCompleted } from './onboardingDemo.ts';
-import type { ScreenLock } from './screenLock.ts';
 import type { AssistantCommand, SessionOptions } from './sessionOptions.ts';
 
 /** Who comes back to his computer looks at other things first. */
@@ -48,15 +47,13 @@ export interface ResultDeliveryNeeds {
   preview: Pick<FloatingPreview, 'complete' | 'hide'>;
   /** A paste presses keys, and the user may hold his hotkey already to speak the next dictation. */
   whenKeysAreUp<Result>(act: () => Promise<Result>): Promise<Result>;
-  screenLock: Pick<ScreenLock, 'isOn' | 'whenOff'>;
+  isScreenLocked(): boolean;
   logger: Logger;
 }
 
 /** Brings a finished dictation to where the user wants it. */
 export class ResultDelivery {
   readonly #needs: ResultDeliveryNeeds;
-  /** Texts that came while the screen was locked. */
-  readonly #unseen: string[] = [];
 
   constructor(needs: ResultDeliveryNeeds) {
     this.#needs = needs;
@@ -115,9 +112,9 @@ export class ResultDelivery {
 
   async #paste(result: DictationTranscriptionResult, dictation: Dictation): Promise<boolean> {
     const { text, source, selectionEdit } = result;
-    const { engine, bridge, getSettings, notices, screenLock, logger } = this.#needs;
+    const { engine, bridge, getSettings, notices, isScreenLocked, logger } = this.#needs;
     // The field in front is the one for the password
-    if (screenLock.isOn) {
+    if (isScreenLocked()) {
       this.#showAfterUnlock(wordsOf(result), dictation);
       return false;
     }
@@ -134,7 +131,7 @@ export class ResultDelivery {
       if (answer === null) notices.tellOnce('arrivalUnknown');
       const pasted = answer !== false;
       logTiming(pasted);
-      if (!pasted && screenLock.isOn) this.#showAfterUnlock(text, dictation);
+      if (!pasted && isScreenLocked()) this.#showAfterUnlock(text, dictation);
       return pasted;
     }
     const answer = await bridge
@@ -166,23 +163,17 @@ export class ResultDelivery {
     await this.#command({ ...selectionEdit.command, screenContext: null, answer: text, ...late }, dictation);
   }
 
-  /** There is one card for all of them, since each new one takes the place of the last. */
   #showAfterUnlock(text: string, dictation: Dictation): void {
-    const { engine, notices, preview, screenLock } = this.#needs;
-    this.#unseen.push(text);
-    screenLock.whenOff(() => {
-      preview.hide(dictation);
-      const transcript = this.#unseen.splice(0).join('\n\n');
-      if (!transcript) return;
-      const card = {
-        title: notices.text('pushForceStopped.title'),
-        description: notices.text('screenLocked'),
-        transcript,
-        duration: AFTER_UNLOCK_MS,
-      };
-      dictation.tryAgain = () => void engine.safePaste(transcript, dictation, this.#pasteOptions());
-      notices.showDictationError(card, dictation);
-    });
+    const { engine, notices, preview } = this.#needs;
+    preview.hide(dictation);
+    const card = {
+      title: notices.text('pushForceStopped.title'),
+      description: notices.text('screenLocked'),
+      transcript: text,
+      duration: AFTER_UNLOCK_MS,
+    };
+    dictation.tryAgain = () => void engine.safePaste(text, dictation, this.#pasteOptions());
+    notices.showDictationError(card, dictation);
   }
 
   async #explainForcedStop(
