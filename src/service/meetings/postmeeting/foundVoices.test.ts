@@ -19,13 +19,17 @@ const said = (text: string, index: number, more: object = {}): StoredTranscriptS
 });
 
 /** Lays voices over a note's lines. Answers each line with who said it, and the people who were named. */
-function lay(lines: StoredTranscriptSegment[], segments?: StoredTranscriptSegment[]) {
+function lay(
+  lines: StoredTranscriptSegment[],
+  segments?: StoredTranscriptSegment[],
+  speakerEmbeddings: Record<string, number[]> = {},
+) {
   const { notes } = bed.database;
   const noteId = notes.saveNote('Call', '').note.id;
   const participants = JSON.stringify([{ email: 'anna@firm.test', displayName: 'Anna' }]);
   notes.updateNote(noteId, { transcript: JSON.stringify(lines), participants }, { origin: 'recording' });
   const named: object[] = [];
-  saveFoundVoices(noteId, segments ? { segments, speakerEmbeddings: {} } : null, {
+  saveFoundVoices(noteId, segments ? { segments, speakerEmbeddings } : null, {
     ...bed,
     noteLines: new NoteLines({
       ...bed,
@@ -127,4 +131,15 @@ it('leaves corrected words, and lines of another recording with the same words',
 it('takes a guessed voice for one where nobody tells them apart, so that a name is given to all of it', () => {
   const guess = { speaker: 'speaker_0', speakerIsPlaceholder: true, speakerStatus: 'provisional' };
   expect(lay([said('Hello.', 0, guess)]).stored.some(hasGuessedVoice)).toBe(false);
+});
+
+it.each([
+  ['gives way to a voice that tells who it is', { speaker: 'speaker_1' }, { speaker_1: [1] }, 'speaker_1'],
+  ['stands for one that is too short to tell', { speaker: 'speaker_1' }, {}, 'Anna'],
+  ['stands where no voice was found', {}, {}, 'Anna'],
+])('the name of the one invitee %s', (_, found, fingerprints, label) => {
+  const guess = { speaker: 'speaker_0', speakerName: 'Anna', speakerStatus: 'provisional' };
+  const told = said('Hello.', 0, { ...found, speakerStatus: 'confirmed' });
+  const { lines, stored } = lay([said('Hello.', 0, guess)], [told], fingerprints);
+  expect([lines, stored.some(hasGuessedVoice)]).toEqual([[['Hello.', label]], false]);
 });
