@@ -216,7 +216,7 @@ export class SpeakerNaming {
     return { success: true, profileId, correction };
   }
 
-  /** Answers whether all of it could be. A person who has changed since keeps what they have learned, but not the name. */
+  /** Answers whether all of it could be. A person who has changed since keeps what they have learned, but not a fuller name. */
   #takeBack({ naming, former, isPutRight, changes, known, correction }: DoneNaming): boolean {
     const { database } = this.#needs;
     const people = peopleIn(changes);
@@ -229,7 +229,7 @@ export class SpeakerNaming {
     const names = people.flatMap(({ after }) => after?.display_name ?? []);
     for (const { id, before, after } of people) {
       const isStillCalledSo = database.speakers.getProfile(id)?.display_name === after?.display_name;
-      if (before && before.display_name !== after?.display_name && isStillCalledSo)
+      if (before && after && isStillCalledSo && completesName(after.display_name, before.display_name))
         database.speakers.renameSpeakerProfile(id, before.display_name);
       const person = database.speakers.getProfile(id);
       if (person && person.display_name !== after?.display_name)
