@@ -32,6 +32,11 @@ export class CallSounds {
     this.#onKnown = onKnown;
   }
 
+  /** When it was last looked. False where nobody knows. */
+  get areAny(): boolean {
+    return this.#playing.length > 0;
+  }
+
   stop(): void {
     this.#isOver = true;
   }
@@ -39,7 +44,7 @@ export class CallSounds {
   /** Called about once a second. */
   async look(): Promise<void> {
     const [now, { changedAt }] = [Date.now(), this.#microphone];
-    if (!this.#call.isHeld || now - Math.max(this.#lookedAt, changedAt) < LASTING_MS) return;
+    if (now - Math.max(this.#lookedAt, changedAt) < LASTING_MS) return;
     this.#lookedAt = now;
     const playing = await this.#microphone.listSounds();
     if (!playing || this.#isOver || changedAt !== this.#microphone.changedAt) return;
