@@ -84,6 +84,23 @@ it.each([
   expect(read).not.toContain('down to 60');
 });
 
+it('gives a team nothing of an old passage above which somebody wrote before he had the note as it was shared', async () => {
+  const { ada, ben, cloud, recoveryKeys, syncing } = await team();
+  const desk = await syncing(ADA);
+  ada.write('Offer', `${SECRET}\n\n${OFFER}`, 'Later');
+  await settle(ada, desk);
+  ada.edit('Offer', { content: OFFER });
+  await ada.bridge.syncShareFolder(ada.folderId('Later'));
+  await ada.sync();
+  await hearOnlyOfMove(desk);
+  desk.edit('Offer', { content: `Call them on Monday.\n\n${SECRET}\n\n${OFFER}` });
+  await settle(desk, ada, ben);
+  for (const device of [desk, ada, ben])
+    expect(device.notes()).toContain(`Later/Offer: Call them on Monday.\n\n${OFFER}`);
+  const read = readByTeam(cloud, { email: BEN, recoveryKey: recoveryKeys.get(BEN) ?? '' });
+  expect(read).not.toContain('down to 60');
+});
+
 it.each([
   ['wrote on', `${OFFER}\n\nCall them on Monday.`],
   ['put a part of it back', BOTH],
