@@ -6,6 +6,10 @@ import { toNoteListItem } from '../../../shared/notes/notePaging.ts';
 import { madeNote } from '../../../shared/notes/testing/madeNote.ts';
 import { PAGE_RETURNING } from '../../../shared/windows/pageEnding.ts';
 import { fakeService } from '../../bridge/testing/fakeService.ts';
+import {
+  getMeetingRecordingState,
+  setMeetingRecordingState,
+} from '../../meetings/recording/meetingRecordingState.ts';
 import { getNoteState, setActiveNoteId } from '../../notes/store/index.ts';
 import { dropTyping } from '../../notes/typedAhead.ts';
 import { followNavigationRequests } from '../../panel/navigationRequests.ts';
@@ -88,6 +92,49 @@ test.each([
     dropTyping();
   },
 );
+
+test.each([
+  ['types on stays where he is', () => undefined, { view: 'chat', recorded: 4 }],
+  [
+    'goes to its card with the pointer sees its note',
+    () => fireEvent.mouseLeave(document.documentElement),
+    { view: 'personal-notes', asked: 4 },
+  ],
+  [
+    'has left the field sees its note',
+    (field: HTMLElement) => field.blur(),
+    { view: 'personal-notes', asked: 4 },
+  ],
+])('when a meeting begins, who %s', async (_what, act, expected) => {
+  const pending: PendingMeetingNote[] = [];
+  service = fakeService({
+    getPendingMeetingNoteNavigation: () => pending.pop() ?? null,
+    getPendingNoteNavigation: () => null,
+    getPendingSettings: () => null,
+    getNote: (id) => madeNote({ id }),
+    getNotesPage: emptyPage,
+  });
+  setMeetingRecordingState({ recordingNoteId: null });
+  usePanelStore.setState({ meetingRecordingRequest: null });
+  showView('chat');
+  const stop = followNavigationRequests();
+  const field = document.body.appendChild(document.createElement('textarea'));
+  onTestFinished(() => {
+    stop();
+    field.remove();
+  });
+  field.focus();
+  fireEvent.keyDown(field, { key: 'a' });
+  act(field);
+  pending.push({ noteId: 4, folderId: null, event: {}, trigger: 'calendar-join' });
+  service.push('onMeetingNoteNavigationPending');
+  const found = () => ({
+    view: usePanelStore.getState().activeView,
+    asked: usePanelStore.getState().meetingRecordingRequest?.noteId,
+    recorded: getMeetingRecordingState().recordingNoteId ?? undefined,
+  });
+  await vi.waitFor(() => expect(found()).toEqual(expected));
+});
 
 test('settings that were asked for before the page was there open at their place', async () => {
   service = fakeService({ getPendingSettings: () => ({ section: 'dictationAgent' }) });
