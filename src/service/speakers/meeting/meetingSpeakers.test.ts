@@ -71,6 +71,19 @@ describe('the running meeting', () => {
       email: 'ann@firm.test',
     });
   });
+
+  it.each([
+    ['Ann', 'Ann'],
+    ['ann@firm.test', 'Ann Lee'],
+  ])('calls somebody who is known as %s, and invited as Ann Lee, %s', (known, displayName) => {
+    bed.person(known, ANN, 'ann@firm.test');
+    const noteId = bed.meeting([]);
+    const participants = JSON.stringify([{ email: 'ann@firm.test', displayName: 'Ann Lee' }]);
+    bed.database.notes.updateNote(noteId, { participants });
+    expect(bed.running.speakers.meeting.resolveOneOnOneAttendeeForNote(noteId)).toMatchObject({
+      displayName,
+    });
+  });
 });
 
 it('carries live names over to final ids, also where two of them change places', () => {

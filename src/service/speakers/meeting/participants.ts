@@ -35,10 +35,9 @@ export function resolveOneOnOneOtherParticipant(
   const [other, ...more] = nonSelfParticipants(note, calendars);
   if (!other || more.length > 0 || attendeeKind(other) !== 'person') return null;
   const email = normalizeEmail(other.email);
-  const displayName = keepPersonName(
-    other.displayName || other.email || '',
-    speakers.findProfileByEmail(email)?.display_name,
-  );
+  const invitedAs = other.displayName || other.email || '';
+  const knownAs = speakers.findProfileByEmail(email)?.display_name ?? invitedAs;
+  const displayName = keepPersonName(knownAs, invitedAs);
   return displayName ? { displayName, email } : null;
 }
 

@@ -152,7 +152,9 @@ export class AutomaticNaming {
     const saved = database.operation('Error naming the other person of a meeting', () => {
       this.#saveAs({ ...invited, displayName }, voices, person?.id);
       const before = JSON.stringify(transcript);
-      for (const other of others) showMatch(transcript, { ...other, confirmed: false });
+      for (const other of others)
+        if (!segmentsOf(transcript, other.speakerId).some(isNamed))
+          showMatch(transcript, { ...other, confirmed: false });
       nameUnnamed(
         voices.flatMap(({ speaker_id }) => segmentsOf(transcript, speaker_id)),
         displayName,
