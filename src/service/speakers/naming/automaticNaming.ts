@@ -19,6 +19,7 @@ import {
   planNoteSpeakerMatch,
   showMatch,
 } from '../matching/noteSpeakerMatch.ts';
+import type { ProfileMatch } from '../matching/speakerProfileMatch.ts';
 import {
   keepPersonName,
   type OneOnOneAttendee,
@@ -137,24 +138,26 @@ export class AutomaticNaming {
       return;
     const transcript = readTranscript(note.transcript) ?? [];
     const callVoices = callVoicesOf(transcript);
+    const named = database.speakers.getSpeakerMappings(noteId);
     const unnamed = database.speakers
       .getNoteSpeakerEmbeddings(noteId)
       .filter(
         ({ speaker_id, embedding }) =>
           voiceOf(embedding) &&
           callVoices.has(speaker_id) &&
-          !database.speakers.getSpeakerMapping(noteId, speaker_id),
+          !named.some((mapping) => mapping.speaker_id === speaker_id),
       );
     const { person, voices, others } = findInvitedVoices(this.#needs, invited, unnamed);
     if (voices.length + others.length === 0) return;
+    const isOpen = ({ speakerId, profile }: ProfileMatch) =>
+      !named.some(({ profile_id }) => profile_id === profile.id) &&
+      !segmentsOf(transcript, speakerId).some(isNamed);
     // What the user calls them, unless that is only their address
     const displayName = keepPersonName(person?.display_name ?? invited.displayName, invited.displayName);
     const saved = database.operation('Error naming the other person of a meeting', () => {
       this.#saveAs({ ...invited, displayName }, voices, person?.id);
       const before = JSON.stringify(transcript);
-      for (const other of others)
-        if (!segmentsOf(transcript, other.speakerId).some(isNamed))
-          showMatch(transcript, { ...other, confirmed: false });
+      for (const other of others.filter(isOpen)) showMatch(transcript, { ...other, confirmed: false });
       nameUnnamed(
         voices.flatMap(({ speaker_id }) => segmentsOf(transcript, speaker_id)),
         displayName,
