@@ -505,9 +505,8 @@ describe('a call that begins while the one before is still recorded', () => {
     return desktop;
   }
 
-  async function joinNextByReminder(playing: number[] | null = null) {
+  async function joinNextByReminder() {
     const desktop = await recordCall();
-    desktop.facts.playing = playing;
     desktop.engine.handleCalendarReminder(storeEvent());
     await desktop.engine.handleNotificationResponse('calendar:e', 'join');
     await pass(1);
@@ -628,14 +627,14 @@ describe('a call that begins while the one before is still recorded', () => {
   });
 
   test.each<[string, next: number[], notes: number]>([
-    ['begins where he is muted in it', [7.6], 2],
+    ['begins where he is muted in it', [7], 2],
     ['is left alone where he has left it again, and hears music', [], 1],
   ])('by its reminder, into which the user has looked, %s', async (_, next, notes) => {
-    const { engine, use, opened, facts } = await joinNextByReminder([7.5, 9.5]);
-    facts.playing = [7.5, 9.5, ...next];
+    const { engine, use, opened, facts } = await joinNextByReminder();
+    facts.playing = [7, 9];
     await use([7, 7.2], 5);
     await use([7], 60);
-    facts.playing = [9.5, ...next];
+    facts.playing = [9, ...next];
     const leftAt = Date.now();
     await use([], 15);
     expect(opened).toHaveLength(notes);
@@ -643,70 +642,21 @@ describe('a call that begins while the one before is still recorded', () => {
     expect(end).toEqual({ at: leftAt, ...(notes === 2 && { next: { noteId: 2, beganAt: leftAt } }) });
   });
 
-  test.each<
-    [string, after: Array<[uses: number[], playing: number[] | null, seconds: number]>, isAsked: boolean]
-  >([
-    [
-      'is left for one in the next tab',
-      [
-        [[], [], 3],
-        [[7.2], [7.6], 5],
-      ],
-      true,
-    ],
-    [
-      'is left for one in the next tab, though music plays on',
-      [
-        [[], [9.5], 3],
-        [[7.2], [9.5, 7.6], 5],
-      ],
-      true,
-    ],
-    [
-      'was joined muted, and the first is left later',
-      [
-        [[], [7.5, 9.5], 3],
-        [[7.2], [7.5, 9.5, 7.6], 20],
-        [[7.2], [9.5, 7.6], 20],
-      ],
-      true,
-    ],
-    [
-      'is only the same one, with another microphone',
-      [
-        [[], [7.5, 9.5], 3],
-        [[7.2], [7.5, 9.5], 40],
-      ],
-      false,
-    ],
-    [
-      'is only the same one after a silent mute',
-      [
-        [[], [7.5, 9.5], 20],
-        [[7.2], [7.5, 9.5], 40],
-      ],
-      false,
-    ],
-    [
-      'may be the same one, as nobody tells what is played',
-      [
-        [[], null, 3],
-        [[7.2], null, 40],
-      ],
-      false,
-    ],
-  ])('%s', async (_, after, isAsked) => {
-    const { engine, use, facts, window } = await recordCall();
-    facts.playing = [7.5, 9.5];
+  test.each<[string, playing: number[] | null, card?: string]>([
+    ['is another one where it has played nothing meanwhile', [], 'next-call:7.2'],
+    ['is another one, though music plays in another program', [9], 'next-call:7.2'],
+    ['is the same one where it has played on: its user was muted', [7, 9]],
+    ['may be the same one where nobody tells what is played', null],
+  ])('three seconds later in the same program %s', async (_, playing, card) => {
+    const { engine, use, facts, prompt } = await recordCall();
+    facts.playing = [7, 9];
     await use([7], 60);
     engine.recordMeetingAudioChunk('system', SPEECH);
-    const cards: unknown[] = [];
-    for (const [uses, playing, seconds] of after) {
-      facts.playing = playing;
-      await use(uses, seconds);
-      cards.push(window.data?.source);
-    }
-    expect(cards.includes('next-call')).toBe(isAsked);
+    facts.playing = playing;
+    await use([], 3);
+    facts.playing = [7, 9];
+    await use([7.2], 5);
+    expect(prompt()).toBe(card);
   });
 
   test.each(['before', 'after'])(
@@ -794,13 +744,13 @@ describe('a call that begins four minutes before a planned meeting', () => {
   test('and is left before it leaves that one its title, its people and its reminder', async () => {
     const { engine, use, pushed, prompt, event, facts } = await recordEarly();
     engine.recordMeetingAudioChunk('system', SPEECH);
-    facts.playing = [7.5, 9.5];
+    facts.playing = [7, 9];
     bed.database.notes.updateNote(1, { content: 'Kal wants the figures' }, { origin: 'typing' });
     await use([7], 180);
     engine.handleCalendarReminder(event);
     expect(prompt()).toBeUndefined();
     // Another program plays on in silence
-    facts.playing = [9.5];
+    facts.playing = [9];
     await use([], 62);
     expect(noteOf(1)).toMatchObject({
       title: 'notes.list.newMeeting',
@@ -849,7 +799,7 @@ describe('a call that begins four minutes before a planned meeting', () => {
 
   test('and in which all wait in silence for that one, the user muted, is recorded on', async () => {
     const { engine, use, facts, pushed } = await recordEarly();
-    facts.playing = [7.5];
+    facts.playing = [7];
     engine.recordMeetingAudioChunk('system', SPEECH);
     await use([7], 10);
     await use([], 260);

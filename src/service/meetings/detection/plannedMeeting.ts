@@ -1,7 +1,6 @@
 import { attempt } from '../../../shared/attempt.ts';
 import type { CalendarEvent } from '../../../shared/bridge/calendarRecords.ts';
 import type { Logger } from '../../../shared/logger.ts';
-import type { CallSounds } from './callSounds.ts';
 import type { MeetingNotes } from './meetingNotes.ts';
 import { CALL_OVER_MS, type RecordedCall } from './recordedCall.ts';
 
@@ -49,9 +48,9 @@ export class PlannedMeeting {
   }
 
   /** Until the call is over, its user may come back. Whoever is muted still has the others' sound. */
-  partIfLeft(noteId: number | null, call: RecordedCall, sounds: CallSounds): void {
+  partIfLeft(noteId: number | null, call: RecordedCall): void {
     const now = Date.now();
-    const isLeft = call.isOver(now) && (call.isLeft || !sounds.areAny);
+    const isLeft = call.isOver(now) && !call.playsOn;
     this.part(noteId, call.leftForNextAt ?? (isLeft ? call.restsSince(now) : null));
   }
 

@@ -41,6 +41,10 @@ export class CallUses {
     return this.#uses.some((use) => use.id === id);
   }
 
+  isOf(program: number): boolean {
+    return this.#uses.some((use) => use.program === program);
+  }
+
   follow(current: readonly CurrentUse[], now: number): CallCourse {
     const hadRest = this.#isResting;
     this.#isResting = current.length === 0;

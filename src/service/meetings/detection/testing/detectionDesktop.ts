@@ -51,7 +51,7 @@ export function openDetectionDesktop(
       },
       polling: { intervalMs: 3000, sample: async () => facts.captures },
       comesBack: false,
-      listPlaying: async () => facts.playing?.map(useOf) ?? Promise.reject(new Error('unknown')),
+      listPlaying: async () => facts.playing?.map(Math.floor) ?? Promise.reject(new Error('unknown')),
     },
     getExcludedProcessIds: async () => [OWN],
     isMeetingAppRunning: () => processes.isAnyRunning,
