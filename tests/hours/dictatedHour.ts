@@ -238,9 +238,8 @@ export class DictatedHour {
     await delay(hour.between(0, 3000));
     if (!page.state.isProcessing) return;
     hour.tell('clicks the X');
-    const text = programs.arrived.map((arrival) => arrival.text).join();
     for (const [dictation, spoken] of this.spoken.entries())
-      if (!text.includes(`d${dictation}w`) && spoken.cards.length === 0)
+      if (!programs.given.has(dictation) && spoken.cards.length === 0)
         spoken.cancelledAt = Math.min(spoken.cancelledAt, hour.now);
     page.session.cancelProcessing();
   }

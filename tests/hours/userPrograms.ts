@@ -39,6 +39,8 @@ interface UserProgramsNeeds {
 /** What the user has on his screen, his clipboard, and the way of a text to them. */
 export class UserPrograms {
   readonly arrived: Array<{ at: number; text: string }> = [];
+  /** Dictations whose text is on its way. Nobody can take that back. */
+  readonly given = new Set<number>();
   readonly selection: SelectionManager;
   /** Keys that would have gone wrong. */
   garbled = 0;
@@ -93,6 +95,7 @@ export class UserPrograms {
 
   async paste(text: string, options?: PasteOptions) {
     const { hour, pill } = this.#needs;
+    this.given.add(dictationOf(text));
     const needs = {
       platform: 'linux',
       line: this.#line,

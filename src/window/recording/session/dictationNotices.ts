@@ -94,7 +94,9 @@ export class DictationNotices {
     const told = { ...card, dictation };
     if (!dictation.wasSpoken) this.#show([told]);
     else {
-      this.#missing = [...this.#missing.filter((text) => text.dictation !== dictation), told];
+      const others = this.#missing.filter((text) => text.dictation !== dictation);
+      // One that is tried again may fail after those that were spoken later
+      this.#missing = [...others, told].sort((one, other) => one.dictation.begunAt - other.dictation.begunAt);
       if (this.#needs.canUserRead()) this.#show(this.#missing);
     }
   }
