@@ -170,3 +170,39 @@ export function typedBesideGone(before: string, given: string, typed: string): s
   const isWhole = spared.length === lines.length && spared.every((line, place) => line === lines[place]);
   return isWhole ? typed : writeLines(spared);
 }
+
+function countWords(lines: readonly TextLine[]): Map<string, number> {
+  const counts = new Map<string, number>();
+  for (const { words } of lines) counts.set(words, (counts.get(words) ?? 0) + 1);
+  return counts;
+}
+
+/**
+ * What somebody knew of a text who was last seen to have had an earlier one: with the new lines that stand in his own as well, since
+ * he has read them elsewhere.
+ */
+export function withReadSince(before: string, given: string, typed: string): string {
+  if (given === before) return before;
+  const [common, lines, own] = [readLines(before), readLines(given), readLines(typed)];
+  const [had, stands, has] = [common, lines, own].map(countWords);
+  const isRead = ({ words }: TextLine): boolean => {
+    const times = had?.get(words) ?? 0;
+    const isNew = Math.min(stands?.get(words) ?? 0, has?.get(words) ?? 0) > times;
+    if (isNew) had?.set(words, times + 1);
+    return isNew;
+  };
+  const places = align(common, lines);
+  const [above = [], ...below] = addedTo(common, lines, places).map((added) => {
+    const read = added.flatMap((place) => lines[place] ?? []).filter(isRead);
+    // Any two tables or pieces of code have lines in common
+    return read.some(({ words }) => /[\p{L}\p{N}]/u.test(words)) ? read : [];
+  });
+  const known = common.flatMap((line, index) => {
+    const now = lines[places[index] ?? -1];
+    const isReworded = now !== undefined && now.words !== line.words && isRead(now);
+    return [isReworded ? now : line, ...(below[index] ?? [])];
+  });
+  return writeLines(
+    [...above, ...known].map((line, index) => ({ ...line, gap: line.gap || (index > 0 ? '\n\n' : '') })),
+  );
+}

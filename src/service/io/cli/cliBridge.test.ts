@@ -275,6 +275,31 @@ it('leaves in a note what was written there since a program has read it, or writ
   );
 });
 
+it.each(['GET notes/list', 'GET notes/search?q=Eggs', 'its last answer'])(
+  'has each line once in a note that a program goes on with from "%s", while the user writes in it',
+  async (source) => {
+    const { ask } = await setUp();
+    const { notes } = bed.database;
+    notes.saveNote('Shopping', 'Eggs');
+    const type = (line: string) =>
+      notes.updateNote(1, { content: `${notes.getNote(1)?.content}\n\n${line}` }, { origin: 'typing' });
+    let { content } = (await ask('PATCH notes/1', { content: 'Eggs' })).data;
+    for (const day of ['Monday', 'Tuesday', 'Friday']) {
+      type(`Milk for ${day}`);
+      if (source.startsWith('GET')) content = (await ask(source)).data[0].content;
+      type(`Bread for ${day}`);
+      content = (await ask('PATCH notes/1', { content: `${content}\n\nRain on ${day}` })).data.content;
+    }
+    const days = ['Friday', 'Monday', 'Tuesday'];
+    expect(content.split('\n\n').sort()).toEqual([
+      ...days.map((day) => `Bread for ${day}`),
+      'Eggs',
+      ...days.map((day) => `Milk for ${day}`),
+      ...days.map((day) => `Rain on ${day}`),
+    ]);
+  },
+);
+
 it('changes only the words and snippets that a request names', async () => {
   const { ask, pushed } = await setUp();
   const snippet = (trigger: string, replacement = 'text') => ({ trigger, replacement });

@@ -4,6 +4,7 @@ import { PARTICIPANTS_EXAMPLE, TRANSCRIPT_EXAMPLE } from '../../../shared/cli/cl
 import { isOutdated } from '../../../shared/cli/textsRead.ts';
 import { type Fields, fieldsOf, listOf, parseJson, textOf } from '../../../shared/looseJson.ts';
 import { TRANSCRIPT_BUSY } from '../../../shared/meetings/transcript/transcriptBusy.ts';
+import { withReadSince } from '../../../shared/notes/joinTexts.ts';
 import { buildParticipants } from '../../../shared/transcripts/buildParticipants.ts';
 import type { DatabaseManager } from '../../storage/databaseManager.ts';
 import { isLinkState } from '../../storage/labels/labelRows.ts';
@@ -212,7 +213,10 @@ export function noteRoutes(needs: NoteRouteNeeds) {
           `Note ${id} has changed since you read it. Read it again, and put your change into what stands there now.`,
         );
       // A script may save again and again, while the user is writing in the note
-      const joined = withWrittenSince(changes, known.get(id), stored);
+      const before = known.get(id);
+      const over =
+        before === undefined ? before : withReadSince(before, stored.content, changes.content ?? '');
+      const joined = withWrittenSince(changes, over, stored);
       const { note, error, keptId } = noteEdits.updateNote(id, joined, { act: 'command line' });
       if (error === TRANSCRIPT_BUSY)
         throw new Refusal(
