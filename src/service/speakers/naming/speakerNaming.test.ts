@@ -443,6 +443,17 @@ describe('a meeting of two', () => {
     expect(await bed.ask('getSpeakerProfiles')).toHaveLength(people);
   });
 
+  it('to which somebody new came alone leaves nobody known by his voice, once he has his name', async () => {
+    const noteId = bed.meeting([BO], { invited: ['ann.lee@firm.test'] });
+    await bed.ask('saveNoteSpeakerEmbeddings', noteId, {});
+    await bed.settle();
+    expect(bed.labels(noteId)).toEqual(['ann.lee@firm.test']);
+    // The pass after the meeting hears him anew
+    bed.database.speakers.saveNoteSpeakerEmbeddings(noteId, { speaker_0: toBlob(like(BO, 0.95, 2)) });
+    await name(noteId, 'Bo');
+    expect(await bed.ask('getSpeakerProfiles')).toMatchObject([{ display_name: 'Bo', email: null }]);
+  });
+
   it.each<[string, string[], ((noteId: number) => void) | null, string]>([
     ['is named after the invitee', ['ann@firm.test'], null, 'ann@firm.test'],
     ['also when the user is listed twice', ['ann@firm.test', 'ME@own.test'], null, 'ann@firm.test'],

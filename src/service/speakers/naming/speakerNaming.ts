@@ -300,10 +300,11 @@ export class SpeakerNaming {
     return isNamedHereAlone || completesName(naming.displayName, profile.display_name) ? profile : null;
   }
 
-  /** Whom the user knew by this voice alone, which is somebody else's after all. Later meetings would hear them in it. */
+  /** Who was known by this voice alone, which is somebody else's after all. Later meetings would hear them in it. */
   #forgetMisheard({ profile_id, source }: SpeakerMapping): void {
     const { speakers } = this.#needs.database;
-    const person = source === MAPPING_SOURCES.USER ? speakers.getProfile(profile_id) : null;
+    const isOfVoice = source === MAPPING_SOURCES.USER || source === MAPPING_SOURCES.AUTO_CALENDAR;
+    const person = isOfVoice ? speakers.getProfile(profile_id) : null;
     const named = person ? speakers.getProfileMappings(person.id) : [];
     if (person?.sample_count !== 1 || !named.every((voice) => isAutomaticSource(mappingSource(voice, null))))
       return;
