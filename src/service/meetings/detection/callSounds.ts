@@ -3,7 +3,9 @@ import type { RecordedCall } from './recordedCall.ts';
 
 /** A call falls silent as it is left, and its browser may play the next one a second later. */
 const LEFT_AT_ONCE_MS = 5000;
-const LOOK_AGAIN_MS = 3000;
+/** Each look starts a program. */
+const LOOK_AGAIN_MS = 2000;
+const LOOK_FOR_PROGRAM_MS = 15_000;
 
 /**
  * The program of a call plays on while all are silent or its user is muted, and stops as he leaves. Its streams don't tell
@@ -26,8 +28,9 @@ export class CallSounds {
     const { changedAt } = this.#microphone;
     const now = Date.now();
     const isFree = this.#call.endedAt !== null;
-    const mayWait = !isFree || now - changedAt > LEFT_AT_ONCE_MS;
-    if ((!isFree && this.#isProgramHeard) || (mayWait && now - this.#lookedAt < LOOK_AGAIN_MS)) return;
+    if (!isFree && (this.#isProgramHeard || !this.#call.isHeld)) return;
+    const restMs = now - changedAt < LEFT_AT_ONCE_MS ? 0 : LOOK_AGAIN_MS;
+    if (now - this.#lookedAt < (isFree ? restMs : LOOK_FOR_PROGRAM_MS)) return;
     this.#lookedAt = now;
     const playing = await this.#microphone.listPlaying();
     if (!playing || changedAt !== this.#microphone.changedAt) return;

@@ -787,6 +787,18 @@ describe('a call that begins four minutes before a planned meeting', () => {
     expect(noteOf(1)).toMatchObject({ title: 'Plans', calendar_event_id: 'e' });
   });
 
+  test('and is left before it leaves that one its title also where its browser plays on in silence', async () => {
+    const { engine, use, facts, prompt, event } = await recordEarly();
+    facts.playing = [7];
+    engine.recordMeetingAudioChunk('system', SPEECH);
+    await use([7], 60);
+    engine.handleCalendarReminder(event);
+    await use([], 240);
+    engine.endRecordingSession('s');
+    expect(noteOf(1)).toMatchObject({ title: 'notes.list.newMeeting', calendar_event_id: null });
+    expect(prompt()).toBe('calendar:e');
+  });
+
   test('and is joined anew before its time, as nobody had heard him, is that meeting', async () => {
     const { engine, use, prompt, event } = await recordEarly();
     engine.recordMeetingAudioChunk('system', SPEECH);

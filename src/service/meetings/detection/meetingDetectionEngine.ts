@@ -328,7 +328,8 @@ export class MeetingDetectionEngine implements RecordingWatcher {
       if (tracked.endsByItself) void this.#tellEnd(tracked.noteId);
       // Who quits in the middle of a meeting may want to go on with it
       if (!tracked.owner.destroyed) {
-        this.#planned.part(tracked.noteId, Date.now());
+        const now = Date.now();
+        this.#planned.part(tracked.noteId, tracked.call.restsSince(now) ?? now);
         this.#settleRecorded(tracked.noteId);
       }
     }
