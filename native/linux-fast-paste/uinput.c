@@ -1,5 +1,5 @@
 /* Presses keys on a virtual keyboard of the kernel, which reaches programs that the display server does not. */
-#include "../accessibility/slowKeys.h"
+#include "../accessibility/keyHold.h"
 #include "program.h"
 #include <X11/keysym.h>
 #include <fcntl.h>
@@ -48,6 +48,7 @@ static int place_of_control(void) {
 int press_with_uinput(Display *display, const Request *request) {
   (void)display;
   const int modifier = request->copy ? place_of_control() : KEY_LEFTSHIFT;
+  const int hold_ms = key_hold_ms();
   int device = open("/dev/uinput", O_WRONLY | O_NONBLOCK);
   if (device < 0 || !plug_in(device)) {
     perror("/dev/uinput");
@@ -55,7 +56,7 @@ int press_with_uinput(Display *display, const Request *request) {
   }
   usleep(accepted_after() * MILLISECOND);
   bool sent = turn(device, modifier, true) && turn(device, KEY_INSERT, true);
-  usleep(slow_keys_ms() * MILLISECOND);
+  usleep(hold_ms * MILLISECOND);
   sent = sent && turn(device, KEY_INSERT, false) && turn(device, modifier, false);
   usleep(READ_MS * MILLISECOND);
   ioctl(device, UI_DEV_DESTROY);

@@ -2,7 +2,7 @@
  * Presses keys over a connection that the desktop has opened for that. All keys of a chord go in one piece: a letter that the
  * user types between them would become a command. The few messages that this takes are written here as the protocol has them.
  */
-#include "../accessibility/slowKeys.h"
+#include "../accessibility/keyHold.h"
 #include "keyboard.h"
 #include <glib.h>
 #include <poll.h>
@@ -192,15 +192,15 @@ static bool send_keys(void) {
 }
 
 bool press(const int *keys, int number) {
+  const int hold_ms = key_hold_ms();
   if (!until_ready()) return false;
   begin(device, START_EMULATING);
   add(serial);
   add(++sequence);
   for (int i = 0; i < number; i++) turn(keys[i], true);
-  const int slow_ms = slow_keys_ms();
-  if (slow_ms) {
+  if (hold_ms) {
     if (!send_keys()) return false;
-    g_usleep(slow_ms * G_TIME_SPAN_MILLISECOND);
+    g_usleep(hold_ms * G_TIME_SPAN_MILLISECOND);
   }
   /* The modifier first: it is the one that changes what the user types. */
   for (int i = 0; i < number; i++) turn(keys[i], false);

@@ -1,5 +1,5 @@
 /* Asks the desktop's portal, which asks the user. An older one also presses the keys. */
-#include "../accessibility/slowKeys.h"
+#include "../accessibility/keyHold.h"
 #include "keyboard.h"
 #include <gio/gio.h>
 #include <gio/gunixfdlist.h>
@@ -108,9 +108,10 @@ static bool turn(int key, guint32 down) {
 }
 
 bool press_singly(const int *keys, int count) {
+  const int hold_ms = key_hold_ms();
   bool are_down = true;
   for (int i = 0; i < count; i++) are_down = turn(keys[i], true) && are_down;
-  g_usleep(slow_keys_ms() * G_TIME_SPAN_MILLISECOND);
+  g_usleep(hold_ms * G_TIME_SPAN_MILLISECOND);
   /* The modifier first: it is the one that changes what the user types. */
   for (int i = 0; i < count; i++) turn(keys[i], false);
   return are_down;

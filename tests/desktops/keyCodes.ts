@@ -16,6 +16,7 @@ const KEY_CODES: Record<string, number> = {
   v: 47,
   space: 57,
   F8: 66,
+  Home: 102,
 };
 
 /** Of a key or a chord in xdotool's names. */

@@ -16,9 +16,9 @@ const LETTERS = ['a', 'q', 'w', 'z', 'x'];
 const PAUSE_MS = 60;
 const PASSWORD = 'pass';
 
-/** On a desktop that asks its user before a program may press keys. */
-export function typeWhileTextsArrive(startDesktop: () => Promise<WaylandDesktop>): void {
-  let desktop: WaylandDesktop;
+/** On a desktop that asks its user before a program may press keys. Answers what further tests there need. */
+export function typeWhileTextsArrive<On extends WaylandDesktop>(startDesktop: () => Promise<On>) {
+  let desktop: On;
   let text: TextInsertion;
   let server: XServer;
 
@@ -96,4 +96,5 @@ export function typeWhileTextsArrive(startDesktop: () => Promise<WaylandDesktop>
     await expect.poll(offered).toEqual(expect.arrayContaining([SECRET_MARKS[1], 'text/plain']));
     expect(await desktop.run('timeout', ['5', 'wl-paste', '--no-newline'])).toBe(PASSWORD);
   });
+  return () => ({ desktop, text });
 }
