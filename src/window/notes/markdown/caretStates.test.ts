@@ -54,6 +54,7 @@ it.each([
     'Cid\nDora\nEmil\n\nBen',
     'Cid\nDora\n\nAda\nEmil\n\nBen',
   ],
+  ['words before a line that is set in', '|&#x9;Cid', '', '&#x9;Cid and Ben', 'Ada\tCid and Ben'],
   ['a heading', '## Top|', 'Enter', '## Top\n\nBen', '## Top\n\nAda\n\nBen'],
   ['an entry', '- Cid|', 'Enter', '- Cid\n- Ben', '- Cid\n- Ben\n- Ada'],
   ['an entry that is set in', '- Cid|', 'Enter Tab', '- Cid\n- Ben', '- Cid\n  - Ada\n- Ben'],
