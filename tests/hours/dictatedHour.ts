@@ -239,8 +239,10 @@ export class DictatedHour {
     if (!page.state.isProcessing) return;
     hour.tell('clicks the X');
     for (const [dictation, spoken] of this.spoken.entries())
-      if (!programs.given.has(dictation) && spoken.cards.length === 0)
+      if (!programs.given.has(dictation) && spoken.cards.length === 0) {
         spoken.cancelledAt = Math.min(spoken.cancelledAt, hour.now);
+        spoken.isWantedAgain = false;
+      }
     page.session.cancelProcessing();
   }
 

@@ -31,6 +31,13 @@ export class DictationWork {
       .finally(() => this.settle(dictation));
   }
 
+  /** For a text that is there already: only those that were spoken before it come first. */
+  inTurn(dictation: Dictation, act: () => void): void {
+    const isNext = [...this.#awaited.keys()].every(({ begunAt }) => begunAt >= dictation.begunAt);
+    if (isNext) act();
+    else void this.#queue.run(act);
+  }
+
   /** The user waits for it no longer, though its work may not quite have ended. */
   settle(dictation: Dictation): void {
     if (this.#awaited.delete(dictation) && this.#awaited.size === 0)

@@ -48,6 +48,7 @@ function openHistory(changes: Partial<RecordingSettings> = {}) {
   };
   const history = new FinishedDictations({
     state: { callbacks: { onError: (error) => errors.push(error) } },
+    work: { inTurn: (_dictation, act) => act() },
     bridge,
     getSettings: () => settings as RecordingSettings,
     trackTelemetry,

@@ -9,6 +9,7 @@ import { dictationEngineFor, durationBucket } from '../../../shared/telemetry/te
 import { speechRoute } from '../../settings/index.ts';
 import type { trackTelemetry } from '../../telemetry/index.ts';
 import type { Dictation } from '../engine/dictation.ts';
+import type { DictationWork } from '../engine/dictationWork.ts';
 import type { EngineState } from '../engine/engineState.ts';
 import type { DictationPasteOptions, HistoryPart } from '../engine/parts.ts';
 import type { RecordingSettings } from '../recordingSettings.ts';
@@ -17,6 +18,7 @@ import type { DictationRecording, DictationTranscriptionResult } from '../types.
 
 interface FinishedDictationsNeeds {
   state: Pick<EngineState, 'callbacks'>;
+  work: Pick<DictationWork, 'inTurn'>;
   bridge: Pick<
     Bridge,
     | 'getPlatform'
@@ -52,7 +54,7 @@ export class FinishedDictations implements HistoryPart {
     dictation: Dictation,
     options?: DictationPasteOptions,
   ): Promise<boolean | null> {
-    const { state, bridge } = this.#needs;
+    const { state, work, bridge } = this.#needs;
     try {
       return (await bridge.pasteText(text, { ...options, heard: dictation.heard })).pasted;
     } catch (failure) {
@@ -63,7 +65,7 @@ export class FinishedDictations implements HistoryPart {
           : 'hooks.audioRecording.errorDescriptions.pasteFailed';
       const titleKey = 'hooks.audioRecording.errorTitles.paste';
       const messageParams = { reason: failureOf(failure) };
-      dictation.tryAgain = () => void this.safePaste(text, dictation, options);
+      dictation.tryAgain = () => work.inTurn(dictation, () => void this.safePaste(text, dictation, options));
       const error = { code: 'PASTE_FAILED', titleKey, messageKey, messageParams, transcript: text };
       state.callbacks.onError?.(error, dictation);
       return false;

@@ -34,7 +34,7 @@ export const createRecordingEngine = (platform: AudioPlatform = browserAudio): A
       getSystemDefault: (options) => bridge.getSystemDefaultMicrophone(options),
     }),
     followsSystemDefaultMic,
-    createHistory: ({ state }) => new FinishedDictations({ ...outside, trackTelemetry, state }),
+    createHistory: ({ state, work }) => new FinishedDictations({ ...outside, trackTelemetry, state, work }),
     createTranscription: (core, history) =>
       new Transcription({ ...outside, core, history, cloud: createLazyCloudEngine(core) }),
     createStreaming: (surroundings) =>

@@ -5,7 +5,7 @@ import { playHour } from '../../../../tests/hours/playHour.ts';
 const HOURS = Number(process.env.DICTATION_HOURS ?? 10);
 const FROM = Number(process.env.DICTATION_HOURS_FROM ?? 1);
 /** These found texts that were tried again in the wrong order. */
-const HARD_SEEDS = [15, 98];
+const HARD_SEEDS = [15, 98, 5108];
 
 // The engine loads these at its first dictation, while the clock goes on
 beforeAll(() =>
