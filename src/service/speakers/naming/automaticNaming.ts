@@ -147,7 +147,7 @@ export class AutomaticNaming {
           callVoices.has(speaker_id) &&
           !named.some((mapping) => mapping.speaker_id === speaker_id),
       );
-    const { person, voices, others } = findInvitedVoices(this.#needs, invited, unnamed);
+    const { person, voices, others } = findInvitedVoices(this.#needs, invited, unnamed, named);
     if (voices.length + others.length === 0) return;
     const isOpen = ({ speakerId, profile }: ProfileMatch) =>
       !named.some(({ profile_id }) => profile_id === profile.id) &&

@@ -443,6 +443,13 @@ describe('a meeting of two', () => {
     expect(await bed.ask('getSpeakerProfiles')).toHaveLength(people);
   });
 
+  it('in which the user has named the invited one already leaves another voice unnamed', async () => {
+    const noteId = bed.meeting([ANN, voice(4)], { invited: ['ann.lee@firm.test'] });
+    await bed.ask('saveNoteSpeakerEmbeddings', noteId, {});
+    await name(noteId, 'Ann');
+    expect(mappingsOf(noteId).map(({ display_name }) => display_name)).toEqual(['Ann']);
+  });
+
   it('to which somebody new came alone leaves nobody known by his voice, once he has his name', async () => {
     const noteId = bed.meeting([BO], { invited: ['ann.lee@firm.test'] });
     await bed.ask('saveNoteSpeakerEmbeddings', noteId, {});
