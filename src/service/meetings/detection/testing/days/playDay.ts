@@ -1,0 +1,166 @@
+import { vi } from 'vitest';
+import { silentLogger as logger } from '../../../../../shared/logger.ts';
+import { toCalendarEvent } from '../../../../calendar/apple/appleSnapshot.ts';
+import { CalendarReminderScheduler } from '../../../../calendar/calendarReminderScheduler.ts';
+import type { DatabaseManager } from '../../../../storage/databaseManager.ts';
+import { openDetectionDesktop } from '../detectionDesktop.ts';
+import { DayRecorder } from './dayRecorder.ts';
+import { type Fault, faultsOf } from './faultsOf.ts';
+import { chance, type Day, type DayCall, isWithin } from './planDay.ts';
+import { isCalledUp, isJoined, isMuted, isRinging, soundsAt, usesAt } from './signsOfCalls.ts';
+
+/** Seconds until whoever clicks on a reminder's link is in that call's page. */
+const CLICK = 3;
+
+const plannedId = ({ n }: DayCall) => `planned ${n}`;
+
+function fillCalendar(database: DatabaseManager, calls: readonly DayCall[]): void {
+  const began = Date.now();
+  const event = (id: string, start: number, end: number) =>
+    toCalendarEvent({
+      ...{ id, title: id, calendar_id: 'home', attendees: [{ name: `Guest of ${id}` }] },
+      start: new Date(began + start * 1000).toISOString(),
+      end: new Date(began + end * 1000).toISOString(),
+      url: `https://meet.google.com/${id.replace(' ', '-')}`,
+    });
+  const events = calls.flatMap((call) => {
+    const { n, isPlanned, begins, leaves, skips } = call;
+    if (skips !== null) return event(`skipped ${n}`, skips, skips + 1800);
+    return isPlanned ? event(plannedId(call), begins, Math.max(begins + 300, leaves + 30)) : [];
+  });
+  database.calendars.apple.saveSnapshot([], events);
+}
+
+/** A day of somebody who wants all of his calls recorded, and answers the cards as a sensible person would. */
+class LivedDay {
+  /** For whoever looks into a fault. */
+  readonly story: string[] = [];
+  readonly heard: Array<{ second: number; n: number }> = [];
+  readonly needless: Fault[] = [];
+  readonly recorder: DayRecorder;
+  readonly #day: Day;
+  readonly #desktop: ReturnType<typeof openDetectionDesktop>;
+  readonly #choose: ReturnType<typeof chance>;
+  #second = 0;
+  #uses: readonly number[] = [];
+  #card = { id: '', answeredAt: 0 };
+  /** For which call each note was begun. */
+  readonly #callOfNote = new Map<number, number>();
+
+  constructor(seed: number, day: Day, desktop: ReturnType<typeof openDetectionDesktop>) {
+    this.#day = day;
+    this.#desktop = desktop;
+    this.#choose = chance(seed + 1_000_000);
+    this.recorder = new DayRecorder(desktop, (text) => this.#tell(text));
+  }
+
+  async live(): Promise<void> {
+    for (; this.#second < this.#day.length; this.#second++) {
+      for (const call of this.#day.calls) await this.#comeOrGo(call);
+      this.#makeSigns();
+      this.#speak();
+      await this.#answerCard();
+      this.recorder.follow(this.#second);
+      this.#noteCall();
+      vi.advanceTimersByTime(1000);
+      await new Promise(setImmediate);
+      this.recorder.follow(this.#second);
+    }
+    this.recorder.end(this.#second, 'with the day');
+  }
+
+  /** He listens to the call that he has joined last. */
+  get #present(): DayCall | undefined {
+    return this.#day.calls.findLast((call) => isJoined(call, this.#second));
+  }
+
+  async #comeOrGo(call: DayCall): Promise<void> {
+    const { engine, window } = this.#desktop;
+    const { n, opens, joins, leaves, how, program } = call;
+    const reminder = `calendar:${plannedId(call)}`;
+    if (this.#second === opens - CLICK && how === 'by its reminder' && window.data?.detectionId === reminder)
+      await engine.handleNotificationResponse(reminder, 'join');
+    if (this.#second === opens) this.#tell(`opens ${n} ${how}`);
+    if (this.#second === opens && how === 'after pressing record') {
+      this.recorder.end(opens, 'by hand');
+      await engine.startManualMeeting();
+    }
+    if (this.#second === joins) this.#tell(`joins ${n}`);
+    if (this.#second === leaves) this.#tell(`leaves ${n}`);
+    if (this.#second === leaves && program === null) this.recorder.end(leaves, 'by hand');
+  }
+
+  #makeSigns(): void {
+    const uses = usesAt(this.#day, this.#second);
+    const kept = uses.filter((use) => this.#uses.includes(use));
+    // The sound server tells one change after the other
+    const isTaken = kept.length < uses.length;
+    if (kept.length < this.#uses.length) this.#desktop.take(kept, {}, Date.now() - (isTaken ? 200 : 0));
+    if (isTaken) this.#desktop.take(uses);
+    this.#uses = uses;
+    this.#desktop.facts.playing = soundsAt(this.#day, this.#second);
+  }
+
+  #speak(): void {
+    const second = this.#second;
+    const joined = this.#day.calls.filter((call) => isJoined(call, second));
+    const isLoud = this.#day.calls.some(
+      (call) =>
+        isRinging(call, second) ||
+        isCalledUp(call, second) ||
+        (call.program !== null && isJoined(call, second) && call.talk[second]),
+    );
+    if (isLoud) this.recorder.hear('system');
+    const call = this.#present;
+    if (!call) return;
+    const isTalk = call.talk[second] === true;
+    if (isTalk && joined.length === 1 && !isCalledUp(call, second)) this.heard.push({ second, n: call.n });
+    if (call.program === null || (!isTalk && !isMuted(call, second))) this.recorder.hear('mic');
+  }
+
+  /** Within ten seconds, and for the call that he has opened last. */
+  async #answerCard(): Promise<void> {
+    const { engine, window } = this.#desktop;
+    const card = window.data;
+    if (card?.detectionId !== this.#card.id) {
+      this.#card = { id: card?.detectionId ?? '', answeredAt: this.#second + this.#choose.between(2, 10) };
+      if (card) this.#tell(`is asked ${card.detectionId}, ${card.variant}: ${card.event?.summary}`);
+    }
+    if (!card || this.#second !== this.#card.answeredAt) return;
+    const { noteId } = this.recorder;
+    const recorded = noteId === null ? null : this.#callOfNote.get(noteId);
+    const here = this.#day.calls.findLast(({ opens, leaves }) => isWithin([opens, leaves], this.#second));
+    const isOther = card.source === 'next-call' && here?.n !== recorded;
+    if (here && (isOther || (card.source === 'audio' && noteId === null))) {
+      this.#tell(`wants ${here.n} recorded`);
+      await engine.handleNotificationResponse(card.detectionId, 'start');
+    } else if (card.source === 'next-call')
+      this.needless.push({ kind: 'asked', what: `in ${recorded} at ${this.#second}` });
+  }
+
+  #noteCall(): void {
+    const { noteId } = this.recorder;
+    const call = this.#present;
+    if (noteId !== null && call && !this.#callOfNote.has(noteId)) this.#callOfNote.set(noteId, call.n);
+  }
+
+  #tell(text: string): void {
+    this.story.push(`${this.#second}: ${text}`);
+  }
+}
+
+/** Plays it with a fake clock, and looks where the words of each call have gone. */
+export async function playDay(seed: number, day: Day, database: DatabaseManager) {
+  fillCalendar(database, day.calls);
+  const reminders = new CalendarReminderScheduler({ calendars: database.calendars, logger });
+  const desktop = openDetectionDesktop(database, (isRecorded) => reminders.findMeetingAtHand(isRecorded));
+  reminders.on('reminder', (event) => desktop.engine.handleCalendarReminder(event));
+  reminders.scheduleNextMeeting();
+  const lived = new LivedDay(seed, day, desktop);
+  await lived.live();
+  reminders.stop();
+  desktop.engine.stop();
+  const { story, heard, recorder, needless } = lived;
+  const eventOf = (noteId: number) => database.notes.getNote(noteId)?.calendar_event_id ?? null;
+  return { story, faults: [...faultsOf(day.calls, heard, recorder, eventOf), ...needless] };
+}

@@ -1,0 +1,44 @@
+import { type Day, type DayCall, isWithin } from './planDay.ts';
+
+/** Who calls up in the middle of a meeting in a room. */
+const CALLER = 6;
+
+/** Each number stands for one use of the microphone, or one sound, of a program. */
+const numberOf = ({ program, n }: DayCall, use: number) => (program ?? 0) + n / 100 + use / 10_000;
+
+export const isJoined = ({ joins, leaves }: DayCall, second: number): boolean =>
+  isWithin([joins, leaves], second);
+
+export const isRinging = ({ ringsFrom, joins }: DayCall, second: number): boolean =>
+  isWithin([ringsFrom, joins], second);
+
+/** Somebody has called him up out of a meeting in a room. */
+export const isCalledUp = ({ caller }: DayCall, second: number): boolean =>
+  caller !== null && isWithin(caller, second);
+
+export const isMuted = ({ muted }: DayCall, second: number): boolean =>
+  muted.some((stretch) => isWithin(stretch, second));
+
+/** What other programs have the microphone for. */
+export const usesAt = ({ calls }: Day, second: number): number[] =>
+  calls.flatMap((call) => {
+    const { program, opens, joins, leaves, how, joinsAnew, letsGo, muted } = call;
+    if (isCalledUp(call, second)) return CALLER;
+    const takesFrom = how === 'after pressing record' ? joins : opens;
+    if (program === null || !isWithin([takesFrom, leaves], second)) return [];
+    if (second < joins) return numberOf(call, 0);
+    if (letsGo && isMuted(call, second)) return [];
+    const spells = letsGo ? muted.filter(([, to]) => to <= second).length : 0;
+    return numberOf(call, spells + Number(joinsAnew && opens < joins));
+  });
+
+/** What other programs play. Null where the system doesn't tell. */
+export function soundsAt({ calls, tellsSounds }: Day, second: number): number[] | null {
+  if (!tellsSounds) return null;
+  return calls.flatMap((call) => {
+    if (isRinging(call, second)) return numberOf(call, 60);
+    if (isCalledUp(call, second)) return CALLER;
+    const isOpen = isJoined(call, second) && (call.playsOn || call.talk[second]);
+    return isOpen && call.program !== null ? numberOf(call, 50) : [];
+  });
+}
