@@ -4,7 +4,7 @@ import type { RecordedCall } from './recordedCall.ts';
 /** A call falls silent as it is left, and its browser may play the next one a second later. */
 const LEFT_AT_ONCE_MS = 5000;
 /** Each look starts a program. */
-const LOOK_AGAIN_MS = 2000;
+const LOOK_AGAIN_MS = 3000;
 const LOOK_FOR_PROGRAM_MS = 15_000;
 
 /**
