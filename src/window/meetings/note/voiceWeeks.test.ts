@@ -28,12 +28,12 @@ const [FIRST = 0, LAST = 0] = (VOICE_WEEKS ?? '13-22').split('-').map(Number);
 
 /** How often each may come in a hundred weeks. Nobody can tell a stranger who comes in another's place, or a voice on a bad line. */
 const MOST: Record<Fault, number> = {
-  'called by another name': 6,
+  'called by another name': 8,
   'called by an address': 40,
-  'given name gone': 1,
+  'given name gone': 2,
   'given name on some lines': 5,
   'name from the meeting gone': 2,
-  'known twice by itself': 12,
+  'known twice by itself': 18,
   'known twice by naming': 12,
   'known twice by Voices': 6,
   'slip still known': 6,

@@ -1,4 +1,3 @@
-import { isDeepStrictEqual } from 'node:util';
 import { resolveSegmentSpeakerName } from '../../../../shared/meetings/transcript/transcriptSegments.ts';
 import type { TranscriptTurn } from '../../../../shared/meetings/transcript/transcriptTurns.ts';
 import type { speakersTestBed } from '../../../speakers/testing/speakersTestBed.ts';
@@ -127,7 +126,12 @@ export class NameGiver {
     if (dice.falls(0.5) && (await page.undo())) {
       await bed.settle();
       check.tell('Undone');
-      if (!isDeepStrictEqual(check.snapshot(), before)) check.find('undone in part', `${check.story.length}`);
+      const now = check.snapshot();
+      const changed = [
+        ...before.filter((one) => !now.includes(one)),
+        ...now.filter((one) => !before.includes(one)),
+      ];
+      if (changed.length > 0) check.find('undone in part', changed.join(' | '));
       return;
     }
     if (dice.falls(0.2)) bed.restart();
