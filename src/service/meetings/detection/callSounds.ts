@@ -23,8 +23,8 @@ export class CallSounds {
     this.#call = call;
   }
 
-  /** Called at each change of the microphone, and about once a second. */
-  async look(): Promise<void> {
+  /** Called at each change of the microphone, perhaps with what was played then, and about once a second. */
+  async look(known: readonly number[] | null = null): Promise<void> {
     const { changedAt } = this.#microphone;
     const now = Date.now();
     const isFree = this.#call.endedAt !== null;
@@ -32,7 +32,7 @@ export class CallSounds {
     const restMs = now - changedAt < LEFT_AT_ONCE_MS ? 0 : LOOK_AGAIN_MS;
     if (now - this.#lookedAt < (isFree ? restMs : LOOK_FOR_PROGRAM_MS)) return;
     this.#lookedAt = now;
-    const playing = await this.#microphone.listPlaying();
+    const playing = known ?? (await this.#microphone.listPlaying());
     if (!playing || changedAt !== this.#microphone.changedAt) return;
     const isHeard = playing.some((program) => this.#call.uses.isOf(program));
     if (isFree) this.#call.hearProgram(this.#isProgramHeard ? isHeard : playing.length > 0);

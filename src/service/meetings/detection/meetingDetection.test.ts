@@ -659,6 +659,16 @@ describe('a call that begins while the one before is still recorded', () => {
     expect(prompt()).toBe(card);
   });
 
+  test('in the same program is another one where it is heard by the time that the end of the first is known', async () => {
+    const { engine, use, facts, prompt } = await recordCall();
+    facts.playing = [7, 9];
+    await use([7], 60);
+    engine.recordMeetingAudioChunk('system', SPEECH);
+    await use([], 0, { playing: [9] });
+    await use([7.2], 5);
+    expect(prompt()).toBe('next-call:7.2');
+  });
+
   test.each(['before', 'after'])(
     'by its reminder begins also where the user stops the recording just %s he leaves the first',
     async (order) => {

@@ -345,7 +345,7 @@ export class MeetingDetectionEngine implements RecordingWatcher {
     this.#tracked.call.follow(audio, audio.changedAt);
     this.#log('Other programs and the microphone during a recording', { microphone: audio.ownership });
     this.#next.microphoneChanged(audio.changedAt);
-    void this.#tracked.sounds.look();
+    void this.#tracked.sounds.look(audio.playing);
   }
 
   /** While another call is recorded, it waits until the user has left that one, or says that its recording may end. */

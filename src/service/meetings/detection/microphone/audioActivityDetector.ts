@@ -38,6 +38,7 @@ export class AudioActivityDetector extends EventEmitter<{
   #ownership: MicOwnership = 'unknown';
   #uses: readonly CurrentUse[] = [];
   #changedAt = 0;
+  #playing: readonly number[] | null = null;
   /** Uses that have gone on without anybody wanting them recorded. */
   #lasting: readonly number[] = [];
   #passing: NodeJS.Timeout | undefined;
@@ -65,6 +66,11 @@ export class AudioActivityDetector extends EventEmitter<{
   /** When that became so. */
   get changedAt(): number {
     return this.#changedAt;
+  }
+
+  /** The other programs that played something then. Null where nobody has asked at once. */
+  get playing(): readonly number[] | null {
+    return this.#playing;
   }
 
   start(): void {
@@ -123,9 +129,10 @@ export class AudioActivityDetector extends EventEmitter<{
     const watch = this.#watch;
     return this.#reports
       .run(async () => {
-        const { uses, isComplete, unnamed } = await read();
-        const own = uses.length > 0 ? await getExcludedProcessIds() : [];
+        const { uses, isComplete, unnamed, playing } = await read();
+        const own = uses.length > 0 || playing?.length ? await getExcludedProcessIds() : [];
         if (watch !== this.#watch) return;
+        this.#playing = playing?.filter((program) => !own.includes(program)) ?? null;
         const others = this.#withoutLasting(uses.filter(({ program }) => !own.includes(program)));
         const isHeld = others.length > 0;
         if (isComplete && !isSample) this.#setOwnership(isHeld ? 'held' : 'free', others, changedAt);

@@ -4,6 +4,8 @@ import type { MicrophoneUse } from './callUses.ts';
 interface UsesSince {
   uses: readonly MicrophoneUse[];
   changedAt: number;
+  /** What was played as one of them ended. */
+  playing?: Promise<readonly number[] | null>;
 }
 
 /**
@@ -13,11 +15,11 @@ interface UsesSince {
  */
 export class MicrophoneCourse {
   #uses: readonly MicrophoneUse[] = [];
-  #changes: Array<{ id: number; isBegun: boolean; at: number }> = [];
+  #changes: Array<{ id: number; isBegun: boolean; at: number; playing?: UsesSince['playing'] }> = [];
 
-  change(id: number, isBegun: boolean, at: number): void {
+  change(id: number, isBegun: boolean, at: number, playing?: UsesSince['playing']): void {
     const isListed = this.#uses.some((use) => use.id === id);
-    if (!isBegun || !isListed) this.#changes.push({ id, isBegun, at });
+    if (!isBegun || !isListed) this.#changes.push({ id, isBegun, at, playing });
   }
 
   /** Its answer takes the list, once that is there. What changes meanwhile is left to the next look. */
@@ -33,12 +35,12 @@ export class MicrophoneCourse {
         ...listed.filter(({ id }) => !isChanged(id, true)),
       ];
       const changes = this.#changes.splice(0, told);
-      const course = [{ uses: this.#uses, changedAt: changes[0]?.at ?? now }];
-      for (const { id, isBegun, at } of changes) {
+      const course: UsesSince[] = [{ uses: this.#uses, changedAt: changes[0]?.at ?? now }];
+      for (const { id, isBegun, at, playing } of changes) {
         const uses = isBegun
           ? [...this.#uses, ...listed.filter((use) => use.id === id)]
           : this.#uses.filter((use) => use.id !== id);
-        if (uses.length !== this.#uses.length) course.push({ uses, changedAt: at });
+        if (uses.length !== this.#uses.length) course.push({ uses, changedAt: at, playing });
         this.#uses = uses;
       }
       return course;

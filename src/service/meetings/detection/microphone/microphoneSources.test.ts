@@ -129,6 +129,31 @@ test('a call that is joined before the last is left is told of, also where no li
   await expect.poll(() => [...new Set(seen)], { timeout: 10_000 }).toEqual(['2', '2,3', '3']);
 });
 
+test('with the end of a call comes what was played then, however late it is known whose that was', async () => {
+  const pactl = join(scratchFolder(), 'pactl');
+  writeFileSync(pactl, '#!/bin/sh\necho "Event \'remove\' on source-output #2"\nexec cat\n', { mode: 0o700 });
+  const listed = (id: number) => `[{"index":${id},"properties":{"application.process.id":"${id}"}}]`;
+  let playing = listed(9);
+  const printedBy = vi.fn<MicrophoneSourceNeeds['printedBy']>(async (_program, ...args) => {
+    if (args.includes('sink-inputs')) return playing;
+    if (args.includes('sources')) return '';
+    if (printedBy.mock.calls.length === 1) return listed(2);
+    await delay(300);
+    // By then the next call can be heard
+    playing = listed(2);
+    return '[]';
+  });
+  const reports: Captures[] = [];
+  const listener = linuxSource(printedBy, pactl).listen({
+    onCaptures: (captures) => void reports.push(captures),
+    onGone: () => undefined,
+  });
+  onTestFinished(() => listener?.stop());
+  await expect
+    .poll(() => reports.at(-1), { timeout: 10_000 })
+    .toEqual({ uses: [], isComplete: true, playing: [9] });
+});
+
 test('a sound server that is too busy to answer is asked again, and its streams are nobody else’s meanwhile', async () => {
   const pactl = join(scratchFolder(), 'pactl');
   writeFileSync(pactl, '#!/bin/sh\necho "Event \'new\' on source-output #5"\nexec cat\n', { mode: 0o700 });

@@ -17,6 +17,8 @@ export interface Captures {
   isComplete: boolean;
   /** Something records that no process is named for. A `device` may also be merely playing. */
   unnamed?: 'stream' | 'device';
+  /** The programs that played something as the last use ended, our own among them. Null where nobody knows. */
+  playing?: readonly number[] | null;
 }
 
 export interface CaptureListener {
@@ -143,7 +145,9 @@ function listenOnLinux(
       else if (captures !== null && !is('over')) {
         const steps = follow(captures.uses);
         if (!captures.isComplete) onCaptures(captures);
-        else for (const { uses, changedAt } of steps) onCaptures({ ...captures, uses }, changedAt);
+        else
+          for (const { uses, changedAt, playing } of steps)
+            onCaptures({ ...captures, uses, playing: await playing }, changedAt);
       }
       await spacing;
     } while (is('outdated'));
@@ -158,7 +162,9 @@ function listenOnLinux(
       if (!line.includes('source-output')) return;
       const change = Number(line.includes("'new'")) - Number(line.includes("'remove'"));
       streams = Math.max(0, streams + change);
-      if (change !== 0) course.change(Number(/#(\d+)/.exec(line)?.[1]), change > 0, Date.now());
+      // The next call may play a second later, before a busy computer has found out whose the microphone is
+      const playing = change < 0 ? listPlaying(needs).catch(() => null) : undefined;
+      if (change !== 0) course.change(Number(/#(\d+)/.exec(line)?.[1]), change > 0, Date.now(), playing);
       void reconcile();
     },
     onGone() {
