@@ -16,6 +16,8 @@ export const keyOfCall = (uses: readonly MicrophoneUse[]): string =>
 
 /** A call that changes its microphone, or is joined from its own preview, has two for a moment. */
 const CHANGES_WITHIN_MS = 2000;
+/** A program that asks for the microphone on another's behalf has it no longer. */
+const ASKS_WITHIN_MS = 30_000;
 
 /**
  * What has become of a call: it may have been left for another one, as in the next tab of the same browser. Whoever takes
@@ -26,6 +28,8 @@ export type CallCourse = 'on' | 'rests' | 'again' | 'another';
 /** Tells which uses of the microphone are one call. */
 export class CallUses {
   #uses: readonly MicrophoneUse[];
+  /** With what else there was beside them. */
+  #latest: readonly CurrentUse[] = [];
   #isResting = false;
 
   constructor(uses: readonly MicrophoneUse[]) {
@@ -51,13 +55,19 @@ export class CallUses {
     if (this.#isResting) return 'rests';
     const shares = (key: keyof MicrophoneUse) =>
       current.some((use) => this.#uses.some((own) => own[key] === use[key]));
-    if (!hadRest && shares('id')) return 'on';
+    const [latest, isSame] = [this.#latest, !hadRest && shares('id')];
+    this.#latest = current;
+    if (isSame) return 'on';
     const isFirst = this.#uses.length === 0;
     const isOfProgram = shares('program');
     const fresh = current.filter(({ since }) => now - since < CHANGES_WITHIN_MS);
+    // Joined in another program a moment before the first was left
+    const isNext =
+      latest.some(({ id, since }) => this.has(id) && now - since >= ASKS_WITHIN_MS) &&
+      fresh.every(({ id, program }) => !this.isOf(program) && latest.some((use) => use.id === id));
     this.#uses = fresh.length > 0 ? fresh : current;
     if (isFirst) return 'on';
     if (hadRest) return isOfProgram ? 'again' : 'another';
-    return fresh.length > 0 ? 'on' : 'another';
+    return fresh.length > 0 && !isNext ? 'on' : 'another';
   }
 }
