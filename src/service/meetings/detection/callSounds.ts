@@ -35,7 +35,8 @@ export class CallSounds {
     const playing = known ?? (await this.#microphone.listPlaying());
     if (!playing || changedAt !== this.#microphone.changedAt) return;
     const isHeard = playing.some((program) => this.#call.uses.isOf(program));
-    if (isFree) this.#call.hearProgram(this.#isProgramHeard ? isHeard : playing.length > 0);
+    if (isFree)
+      this.#call.hearProgram(this.#isProgramHeard ? isHeard : playing.length > 0, known ? changedAt : now);
     else this.#isProgramHeard = isHeard;
   }
 }

@@ -83,6 +83,18 @@ test.each<[string, Record<number, Hold>, heard: number[], number | null]>([
   expect(beginnings).toEqual([beganAt, beganAt, beganAt]);
 });
 
+test('the next call, joined muted, begins with the first voice after the program of the one before fell silent', () => {
+  const microphone = playMicrophone();
+  const call = new RecordedCall(microphone([7], 0), 0);
+  call.hearOthers(590_000);
+  call.follow(microphone('free', 600), 600_000);
+  call.hearProgram(true, 600_000);
+  call.hearProgram(false, 605_000);
+  for (const second of [602, 607, 612, 630]) call.hearOthers(second * 1000);
+  call.follow(microphone([8], 640), 640_000);
+  expect(call.next?.beganAt).toBe(607_000);
+});
+
 test.each<[string, Record<number, Hold>, joins: boolean, endedAt: number | null]>([
   ['a call to which nobody else came', { 0: [7.1], 10: 'free' }, false, 10],
   ['a call that is left before its recording runs', { 0: 'free' }, false, 0],
