@@ -23,6 +23,7 @@ function lay(
   lines: StoredTranscriptSegment[],
   segments?: StoredTranscriptSegment[],
   speakerEmbeddings: Record<string, number[]> = {},
+  isPastEvent = false,
 ) {
   const { notes } = bed.database;
   const noteId = notes.saveNote('Call', '').note.id;
@@ -38,6 +39,10 @@ function lay(
       push: fakeHub().hub.push,
     }),
     speakers: {
+      meeting: {
+        resolveOneOnOneAttendeeForNote: () =>
+          isPastEvent ? null : { displayName: 'Anna', email: 'anna@firm.test' },
+      },
       people: {
         saveNoteSpeakerEmbeddings: () => ({ success: true }),
         setSpeakerMapping: (naming) => {
@@ -133,13 +138,18 @@ it('takes a guessed voice for one where nobody tells them apart, so that a name 
   expect(lay([said('Hello.', 0, guess)]).stored.some(hasGuessedVoice)).toBe(false);
 });
 
-it.each([
-  ['gives way to a voice that tells who it is', { speaker: 'speaker_1' }, { speaker_1: [1] }, 'speaker_1'],
-  ['stands for one that is too short to tell', { speaker: 'speaker_1' }, {}, 'Anna'],
+const VOICE = { speaker: 'speaker_1' };
+const BO = { ...VOICE, suggestedName: 'Bo' };
+it.each<[string, object, Record<string, number[]>, string, boolean?]>([
+  ['gives way to a voice that tells who it is', VOICE, { speaker_1: [1] }, 'speaker_1'],
+  ['stands for one that is too short to tell', VOICE, {}, 'Anna'],
   ['stands where no voice was found', {}, {}, 'Anna'],
-])('the name of the one invitee %s', (_, found, fingerprints, label) => {
+  ['stands for the only voice of a meeting that outlasts its event', VOICE, { speaker_1: [1] }, 'Anna', true],
+  ['gives way there to one of two', VOICE, { speaker_1: [1], speaker_2: [1] }, 'speaker_1', true],
+  ['gives way there to somebody else who is known', BO, { speaker_1: [1] }, 'speaker_1', true],
+])('the name of the one invitee %s', (_, found, fingerprints, label, isPastEvent) => {
   const guess = { speaker: 'speaker_0', speakerName: 'Anna', speakerStatus: 'provisional' };
   const told = said('Hello.', 0, { ...found, speakerStatus: 'confirmed' });
-  const { lines, stored } = lay([said('Hello.', 0, guess)], [told], fingerprints);
+  const { lines, stored } = lay([said('Hello.', 0, guess)], [told], fingerprints, isPastEvent);
   expect([lines, stored.some(hasGuessedVoice)]).toEqual([[['Hello.', label]], false]);
 });
