@@ -98,6 +98,17 @@ describe('naming a voice', () => {
     await bed.settle();
   });
 
+  it('in full, with another address, leaves the namesake for whom it was taken', async () => {
+    const [first, here] = [bed.meeting([ANN]), bed.meeting([like(ANN, 0.9, 1)])];
+    await name(first, 'Ann', 'ann.berg@firm.test');
+    await name(here, 'Ann Lee', 'ann.lee@firm.test');
+    expect(mappingsOf(first, here).map(({ display_name }) => display_name)).toEqual(['Ann', 'Ann Lee']);
+    expect(await bed.ask('getSpeakerProfiles')).toMatchObject([
+      { display_name: 'Ann', email: 'ann.berg@firm.test' },
+      { display_name: 'Ann Lee', email: 'ann.lee@firm.test' },
+    ]);
+  });
+
   it('as somebody who is saved already makes the two one person, with one name everywhere', async () => {
     const [here, alsoHere] = [bed.meeting([ANN]), bed.meeting([ANN])];
     await name(here, 'Ann');

@@ -7,6 +7,7 @@ import type {
   SpeakerMapping,
   SpeakerRefusal,
 } from '../../../shared/bridge/speakerRecords.ts';
+import { normalizeEmail } from '../../../shared/calendar/attendeeKinds.ts';
 import { TRANSCRIPT_BUSY_REFUSAL } from '../../../shared/meetings/transcript/transcriptBusy.ts';
 import { messageOf } from '../../../shared/messageOf.ts';
 import { MAPPING_SOURCES } from '../../../shared/speakers/constants.ts';
@@ -297,7 +298,11 @@ export class SpeakerNaming {
       database.speakers
         .getProfileMappings(profile.id)
         .every((other) => other.note_id === prior.note_id || isAutomaticSource(mappingSource(other, null)));
-    return isNamedHereAlone || completesName(naming.displayName, profile.display_name) ? profile : null;
+    // Two addresses are two people
+    const [given, known] = [normalizeEmail(naming.email), normalizeEmail(profile.email)];
+    const isCompleted =
+      (!given || !known || given === known) && completesName(naming.displayName, profile.display_name);
+    return isNamedHereAlone || isCompleted ? profile : null;
   }
 
   /** Who was known by this voice alone, which is somebody else's after all. Later meetings would hear them in it. */
