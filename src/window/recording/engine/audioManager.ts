@@ -241,6 +241,10 @@ export class AudioManager {
   safePaste(text: string, dictation: Dictation, options?: DictationPasteOptions): Promise<boolean | null> {
     return this.#history.safePaste(text, dictation, options);
   }
+  /** For a text that the user wants after all, perhaps with others that have to be heard again first. */
+  pasteInTurn(text: string, dictation: Dictation, options?: DictationPasteOptions): void {
+    this.#core.work.inTurn(dictation, () => void this.safePaste(text, dictation, options));
+  }
   saveTranscription(dictation: DictationTranscriptionResult): Promise<boolean> {
     return this.#history.saveTranscription(dictation);
   }

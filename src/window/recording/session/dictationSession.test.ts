@@ -487,6 +487,39 @@ it('hears the same sound again when asked to, and forgets that it failed', async
   expect([audio.recorders.length, rows]).toEqual([1, 2]);
 });
 
+it.each([
+  ['came behind a locked screen', 'onScreenLockChanged', true],
+  ['was stopped by force', 'onDictationForceStopped', { reason: 'timeout' }],
+] as const)('writes a text that %s after one that is heard again', async (_, event, payload) => {
+  const answers = [
+    { success: false, message: 'The server died' },
+    { success: true, text: 'second' },
+  ];
+  const { push, toasts, audio, called, settle } = await openSession(
+    {},
+    {
+      async transcribeLocalWhisper() {
+        const answer = answers.shift();
+        if (answer) return answer;
+        await delay(1000);
+        return { success: true, text: 'first' };
+      },
+    },
+  );
+  await push('onStartDictation');
+  await push('onStopDictation');
+  await push('onStartDictation');
+  await push(event, payload as never);
+  await push('onStopDictation');
+  await vi.dynamicImportSettled();
+  for (const recorder of audio.recorders) recorder.finish('sound');
+  await settle();
+  await push('onScreenLockChanged', false as never);
+  toasts.at(-1)?.actions?.[0]?.onClick();
+  await vi.advanceTimersByTimeAsync(3000);
+  expect(called('pasteText')).toEqual(['pasteText first', 'pasteText second']);
+});
+
 it('tells of a lost microphone once, and when it is back', async () => {
   const { push, audio, toasts, shown, settle } = await openSession();
   await push('onStartDictation');

@@ -22,6 +22,7 @@ function openDelivery(changes: object = {}) {
   const engine = {
     shouldUseStreaming: () => false,
     warmupStreamingConnection: async () => true,
+    pasteInTurn: (text: string) => void engine.safePaste(text),
     safePaste: vi.fn(async (text: string): Promise<boolean | null> => {
       events.push(`paste ${text}`);
       return true;

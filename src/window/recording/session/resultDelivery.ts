@@ -35,7 +35,7 @@ const wordsOf = ({ text, selectionEdit }: DictationTranscriptionResult): string 
 export interface ResultDeliveryNeeds {
   engine: Pick<
     AudioManager,
-    'safePaste' | 'saveTranscription' | 'shouldUseStreaming' | 'warmupStreamingConnection'
+    'safePaste' | 'pasteInTurn' | 'saveTranscription' | 'shouldUseStreaming' | 'warmupStreamingConnection'
   >;
   bridge: Pick<Bridge, 'writeClipboard' | 'replaceSelectedText'>;
   getSettings(): Pick<
@@ -172,7 +172,7 @@ export class ResultDelivery {
       transcript: text,
       duration: AFTER_UNLOCK_MS,
     };
-    dictation.tryAgain = () => void engine.safePaste(text, dictation, this.#pasteOptions());
+    dictation.tryAgain = () => engine.pasteInTurn(text, dictation, this.#pasteOptions());
     notices.showDictationError(card, dictation);
   }
 
@@ -188,7 +188,7 @@ export class ResultDelivery {
       description: notices.text(`pushForceStopped.description${isKept ? '' : 'ClipboardFailed'}`),
       transcript: rawText ?? text,
     };
-    dictation.tryAgain = () => void engine.safePaste(text, dictation, this.#pasteOptions());
+    dictation.tryAgain = () => engine.pasteInTurn(text, dictation, this.#pasteOptions());
     notices.showDictationError(card, dictation);
   }
 
