@@ -146,7 +146,7 @@ test('another call that is joined while the muted one is still heard begins no s
   const call = new RecordedCall(microphone([7], 0), 0);
   call.follow(microphone('free', 600), 600_000);
   for (const second of [601, 607, 609]) call.hearOthers(second * 1000);
-  call.hearProgram(true);
+  call.hearProgram(true, 600_000);
   call.follow(microphone([8], 612), 612_000);
   expect(call.next?.beganAt).toBe(612_000);
 });
