@@ -10,6 +10,14 @@ export interface NamingOptions {
   isJoined?: boolean | undefined;
 }
 
+export interface NamedSpeaker {
+  success: true;
+  profileId: number | null;
+  correction?: SpeakerCorrection | null;
+  /** How many other meetings show the person's new name by now. */
+  renamedIn?: number;
+}
+
 /** Who picked the name of a speaker: the user in the note or on the Voices screen, a saved voice, or the calendar. */
 export type SpeakerMappingSource = 'user' | 'voices' | 'auto-profile' | 'auto-calendar';
 

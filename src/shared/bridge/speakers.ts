@@ -4,8 +4,8 @@ import { push, request } from './member.ts';
 import type {
   DiarizationDownloadProgress,
   DiarizationSegment,
+  NamedSpeaker,
   NamingOptions,
-  SpeakerCorrection,
   SpeakerCorrectionUndoResult,
   SpeakerMapping,
   SpeakerProfile,
@@ -50,7 +50,7 @@ export const speakerMembers = {
         email?: string | null,
         profileId?: number | null,
         options?: NamingOptions,
-      ) => { success: true; profileId: number | null; correction?: SpeakerCorrection | null } | SpeakerRefusal
+      ) => NamedSpeaker | SpeakerRefusal
     >(),
   removeSpeakerMapping:
     request<(noteId: number, speakerId: string) => { success: true } | TranscriptBusyRefusal>(),

@@ -47,7 +47,12 @@ describe('naming a voice', () => {
     const [here, other, reassigned] = [bed.meeting([ANN]), bed.meeting([ANN]), bed.meeting([ANN])];
     await name(here, 'Ann', 'ann@firm.test');
     bed.edit(reassigned, { speakerName: 'Cy' });
-    expect(await name(here, 'Ann Lee')).toEqual({ success: true, profileId: 1, correction: null });
+    expect(await name(here, 'Ann Lee')).toEqual({
+      success: true,
+      profileId: 1,
+      correction: null,
+      renamedIn: 1,
+    });
     expect([other, reassigned].map(bed.labels)).toEqual([['Ann Lee'], ['Cy']]);
 
     await name(other, 'ann@firm.test', 'ann@firm.test');

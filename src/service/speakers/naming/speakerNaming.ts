@@ -1,6 +1,7 @@
 import { isDeepStrictEqual } from 'node:util';
 import type { TranscriptBusyRefusal } from '../../../shared/bridge/meetingRecords.ts';
 import type {
+  NamedSpeaker,
   NamingOptions,
   SpeakerCorrection,
   SpeakerCorrectionUndoResult,
@@ -38,8 +39,6 @@ import { renamePerson } from './renamePerson.ts';
 /** A profile this close to a voice was made from it, not merely matched to it: a new name renames the person. */
 const SAME_VOICE_RENAME = 0.97;
 
-type Named = { success: true; profileId: number | null; correction: SpeakerCorrection | null };
-
 /** What the user does to the speakers of a note, with all that follows from it in other meetings. */
 export class SpeakerNaming {
   readonly #needs: NamingNeeds;
@@ -51,7 +50,7 @@ export class SpeakerNaming {
   }
 
   /** The window writes the name into the note's own lines once it has the answer. */
-  setSpeakerMapping(naming: SpeakerName, options?: NamingOptions): Named | SpeakerRefusal {
+  setSpeakerMapping(naming: SpeakerName, options?: NamingOptions): NamedSpeaker | SpeakerRefusal {
     const { database } = this.#needs;
     if (this.#needs.isTranscriptLocked(naming.noteId)) return TRANSCRIPT_BUSY_REFUSAL;
     const note = database.notes.getNote(naming.noteId);
@@ -182,7 +181,7 @@ export class SpeakerNaming {
     this.#name({ ...done, former });
   }
 
-  #name(naming: Naming): Named {
+  #name(naming: Naming): NamedSpeaker {
     const { database } = this.#needs;
     const { noteId, speakerId } = naming.naming;
     const prior = database.speakers.getSpeakerMapping(noteId, speakerId);
@@ -192,26 +191,28 @@ export class SpeakerNaming {
       );
       if (prior && prior.profile_id !== profileId) this.#forgetMisheard(prior);
       this.#learnCalendarGroupMembers(noteId);
-      if (person && formerNames.length > 0)
-        this.#announceSpeakerNotes(
-          renamePerson(database, { id: person.id, display_name: name }, formerNames, noteId),
-        );
-      return { profileId, name };
+      const renamed =
+        person && formerNames.length > 0
+          ? renamePerson(database, { id: person.id, display_name: name }, formerNames, noteId)
+          : [];
+      this.#announceSpeakerNotes(renamed);
+      return { profileId, name, renamedIn: renamed.length };
     });
-    const { profileId, name } = answer;
+    const { profileId, name, renamedIn } = answer;
     const correction =
       prior && naming.wasAutomatic ? this.#propagateSpeakerCorrection(prior, profileId) : null;
     const known = new Set(namedVoices(database.speakers, changes).map(keyOf));
     const done: DoneNaming = { ...naming, changes, known, correction };
     database.speakerNamings.set(noteId, speakerId, done);
-    return this.#tell({ ...naming.naming, displayName: name }, profileId, correction);
+    const told = this.#tell({ ...naming.naming, displayName: name }, profileId, correction);
+    return renamedIn > 0 ? { ...told, renamedIn } : told;
   }
 
   #tell(
     { noteId, speakerId, displayName }: SpeakerName,
     profileId: number | null,
     correction: SpeakerCorrection | null,
-  ): Named {
+  ): NamedSpeaker {
     this.#needs.liveVoicesOf(noteId)?.mapSpeaker(speakerId, profileId, displayName, noteId);
     this.#needs.namesChanged(noteId);
     return { success: true, profileId, correction };

@@ -13,7 +13,10 @@ export interface CorrectionNotice extends Omit<SpeakerCorrection, 'id'> {
 }
 
 const sumOf = (counts: number[]): number => counts.reduce((sum, count) => sum + count, 0);
-const counted = (count: number, locale: string) => ({ count, formatted: count.toLocaleString(locale) });
+export const counted = (count: number, locale: string) => ({
+  count,
+  formatted: count.toLocaleString(locale),
+});
 
 export function mergeSpeakerCorrections(
   answers: ReadonlyArray<SpeakerCorrection | null | undefined>,

@@ -260,6 +260,24 @@ test('a name that makes two speakers one is told, and can be taken back', async 
   await screen.findByText(/Jana’s saved voice has been used since/);
 });
 
+test('a name that is completed in other meetings, too, is told, and can be taken back', async () => {
+  const page = openNote(
+    {},
+    {
+      getSpeakerProfiles: () => [JANA],
+      setSpeakerMapping: () => ({ success: true, profileId: JANA.id, renamedIn: 2 }),
+      takeBackSpeakerMappings: () => ({ success: true, isJoinedForGood: true }),
+    },
+  );
+  await name('Rename Speaker 1', 'Jana Novak');
+  await screen.findByText('Also fixed in 2 other meetings');
+  await expect.poll(names).toEqual(['Jana Novak', 'Jana Novak', 'Jana Novak', 'Speaker 2']);
+  await press('Undo');
+  await expect.poll(names).toEqual(['Speaker 1', 'Speaker 1', 'Speaker 1', 'Speaker 2']);
+  expect(page.asked('takeBackSpeakerMappings')).toEqual([[['speaker_0']]]);
+  expect(screen.queryByText(/saved voice has been used since/)).toBeNull();
+});
+
 test('of two who are named, a turn under the wrong one is set right by itself, also by a first name', async () => {
   const page = openNote();
   await name('Rename Speaker 1', 'Kim Berg');
