@@ -14,7 +14,7 @@ const NO_AUDIO_MS = 4000;
 /** Whoever looks at his document while he speaks still finds the way to his words. */
 const FAILED_MS = 15_000;
 /** Whoever speaks on before that has not read it. */
-const READ_MS = 1500;
+const READ_MS = 5000;
 
 interface DictationNoticesNeeds {
   getOptions(): SessionOptions;

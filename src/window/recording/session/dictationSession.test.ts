@@ -241,8 +241,8 @@ it('tells of texts that failed while the next one was spoken, in one card that t
 });
 
 it.each([
-  ['again after the next dictation, which its user began before he could read it', 500, 2],
-  ['once to somebody who had time to read it', 2000, 1],
+  ['again after the next dictation, which its user began before he could read it', 3000, 2],
+  ['once to somebody who had time to read it', 6000, 1],
 ])('shows a failure %s', async (_how, ms, times) => {
   const { push, paste, toasts, finishRecording } = await openSession();
   paste.fails = true;
