@@ -7,7 +7,7 @@ import { openDetectionDesktop } from '../detectionDesktop.ts';
 import { DayRecorder } from './dayRecorder.ts';
 import { type Fault, faultsOf } from './faultsOf.ts';
 import { chance, type Day, type DayCall, isWithin } from './planDay.ts';
-import { isCalledUp, isJoined, isMuted, isRinging, soundsAt, usesAt } from './signsOfCalls.ts';
+import { callsHeardAt, isCalledUp, isJoined, isMuted, isRinging, soundsAt, usesAt } from './signsOfCalls.ts';
 
 /** Seconds until whoever clicks on a reminder's link is in that call's page. */
 const CLICK = 3;
@@ -95,7 +95,10 @@ class LivedDay {
     const kept = uses.filter((use) => this.#uses.includes(use));
     // The sound server tells one change after the other
     const isTaken = kept.length < uses.length;
-    if (kept.length < this.#uses.length) this.#desktop.take(kept, {}, Date.now() - (isTaken ? 200 : 0));
+    // What is played is asked for at once, before the next call takes the microphone
+    const playing = kept.length === 0 ? callsHeardAt(this.#day, this.#second)?.map(Math.floor) : null;
+    if (kept.length < this.#uses.length)
+      this.#desktop.take(kept, { playing: playing ?? null }, Date.now() - (isTaken ? 200 : 0));
     if (isTaken) this.#desktop.take(uses);
     this.#uses = uses;
     this.#desktop.facts.playing = soundsAt(this.#day, this.#second);

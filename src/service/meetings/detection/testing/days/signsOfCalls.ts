@@ -1,4 +1,4 @@
-import { type Day, type DayCall, isWithin } from './planDay.ts';
+import { BROWSER, type Day, type DayCall, isWithin } from './planDay.ts';
 
 /** Who calls up in the middle of a meeting in a room. */
 const CALLER = 6;
@@ -32,8 +32,8 @@ export const usesAt = ({ calls }: Day, second: number): number[] =>
     return numberOf(call, spells + Number(joinsAnew && opens < joins));
   });
 
-/** What other programs play. Null where the system doesn't tell. */
-export function soundsAt({ calls, tellsSounds }: Day, second: number): number[] | null {
+/** What is played in the calls themselves. Null where the system doesn't tell. */
+export function callsHeardAt({ calls, tellsSounds }: Day, second: number): number[] | null {
   if (!tellsSounds) return null;
   return calls.flatMap((call) => {
     if (isRinging(call, second)) return numberOf(call, 60);
@@ -41,4 +41,16 @@ export function soundsAt({ calls, tellsSounds }: Day, second: number): number[] 
     const isOpen = isJoined(call, second) && (call.playsOn || call.talk[second]);
     return isOpen && call.program !== null ? numberOf(call, 50) : [];
   });
+}
+
+/** A browser keeps its sound open for as long as any of its tabs has the microphone, also once a call is left. */
+export function soundsAt(day: Day, second: number): number[] | null {
+  const isHeld = (at: number) => usesAt(day, at).some((use) => Math.floor(use) === BROWSER);
+  const isKeptOpen = ({ program, leaves }: DayCall) => {
+    if (program !== BROWSER || second < leaves) return false;
+    for (let at = leaves; at <= second; at++) if (!isHeld(at)) return false;
+    return true;
+  };
+  const left = day.calls.filter(isKeptOpen).map((call) => numberOf(call, 50));
+  return callsHeardAt(day, second)?.concat(left) ?? null;
 }
