@@ -27,10 +27,9 @@ export class CallSounds {
   async look(known: readonly number[] | null = null): Promise<void> {
     const { changedAt } = this.#microphone;
     const now = Date.now();
-    const isAtOnce = now - changedAt < LEFT_AT_ONCE_MS;
-    const isFree = this.#call.endedAt !== null || (this.#call.isUnsure && isAtOnce);
+    const isFree = this.#call.endedAt !== null;
     if (!isFree && (this.#isProgramHeard || !this.#call.isHeld)) return;
-    const restMs = isAtOnce ? 0 : LOOK_AGAIN_MS;
+    const restMs = now - changedAt < LEFT_AT_ONCE_MS ? 0 : LOOK_AGAIN_MS;
     if (now - this.#lookedAt < (isFree ? restMs : LOOK_FOR_PROGRAM_MS)) return;
     this.#lookedAt = now;
     const playing = known ?? (await this.#microphone.listPlaying());

@@ -669,20 +669,6 @@ describe('a call that begins while the one before is still recorded', () => {
     expect(prompt()).toBe('next-call:7.2');
   });
 
-  test.each<[string, playing: number[], card?: string]>([
-    ['is another one where its program falls silent', [9], 'next-call:7.2'],
-    ['is the same one with another microphone where it is heard on', [7, 9]],
-  ])('a moment before the first lets go of the microphone %s', async (_, playing, card) => {
-    const { engine, use, facts, prompt } = await recordCall();
-    facts.playing = [7, 9];
-    await use([7], 60);
-    engine.recordMeetingAudioChunk('system', SPEECH);
-    await use([7, 7.2], 1);
-    facts.playing = playing;
-    await use([7.2], 5);
-    expect(prompt()).toBe(card);
-  });
-
   test.each(['before', 'after'])(
     'by its reminder begins also where the user stops the recording just %s he leaves the first',
     async (order) => {

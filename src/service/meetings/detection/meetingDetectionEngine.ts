@@ -345,17 +345,7 @@ export class MeetingDetectionEngine implements RecordingWatcher {
     this.#tracked.call.follow(audio, audio.changedAt);
     this.#log('Other programs and the microphone during a recording', { microphone: audio.ownership });
     this.#next.microphoneChanged(audio.changedAt);
-    void this.#listen(this.#tracked, audio.playing);
-  }
-
-  /** What is played may tell that the microphone was taken for the next call. */
-  async #listen(
-    { call, sounds }: TrackedRecordingSession,
-    playing?: readonly number[] | null,
-  ): Promise<void> {
-    const { next } = call;
-    await sounds.look(playing);
-    if (call.next !== next) this.#next.microphoneChanged(this.#needs.audio.changedAt);
+    void this.#tracked.sounds.look(audio.playing);
   }
 
   /** While another call is recorded, it waits until the user has left that one, or says that its recording may end. */
@@ -455,7 +445,7 @@ export class MeetingDetectionEngine implements RecordingWatcher {
     const ticker = setInterval(() => {
       const reason = controller.tick(Date.now());
       this.#planned.partIfLeft(tracked.noteId, tracked.call);
-      void this.#listen(tracked);
+      void tracked.sounds.look();
       if (!reason || this.#planned.isAwaited) return;
       clearInterval(ticker);
       this.#requestEnd(tracked, reason);
