@@ -140,7 +140,8 @@ it('records the meeting joined by its reminder once the last call is left, and e
   await started(() => latest.leave());
   await say(2, next);
   await next.leave();
-  await expect.poll(() => orvane.log, { timeout: 90_000 }).toContain("reason: 'mic-released'");
+  // Until a minute after its time he may come back
+  await expect.poll(() => orvane.log, { timeout: 150_000 }).toContain("reason: 'mic-released'");
 
   await expect.poll(() => heardIn(3)).toEqual([[0], [1], [2]]);
   expect(notes()[2]?.title).toBe('Review');
