@@ -16,7 +16,9 @@ export const keyOfCall = (uses: readonly MicrophoneUse[]): string =>
 
 /** A call that changes its microphone, or is joined from its own preview, has two for a moment. */
 const CHANGES_WITHIN_MS = 2000;
-/** A program that asks for the microphone on another's behalf has it no longer. */
+/** Browsers let go of the one microphone ten milliseconds after they have the other. A busy computer takes longer. */
+const CHANGES_MICROPHONE_MS = 500;
+/** A program that asks for the microphone on another's behalf has it no longer, nor does a preview last. */
 const ASKS_WITHIN_MS = 30_000;
 
 /**
@@ -61,10 +63,14 @@ export class CallUses {
     const isFirst = this.#uses.length === 0;
     const isOfProgram = shares('program');
     const fresh = current.filter(({ since }) => now - since < CHANGES_WITHIN_MS);
-    // Joined in another program a moment before the first was left
+    // Joined a moment before the first was left
     const isNext =
       latest.some(({ id, since }) => this.has(id) && now - since >= ASKS_WITHIN_MS) &&
-      fresh.every(({ id, program }) => !this.isOf(program) && latest.some((use) => use.id === id));
+      fresh.every(
+        ({ id, program, since }) =>
+          (!this.isOf(program) || now - since >= CHANGES_MICROPHONE_MS) &&
+          latest.some((use) => use.id === id),
+      );
     this.#uses = fresh.length > 0 ? fresh : current;
     if (isFirst) return 'on';
     if (hadRest) return isOfProgram ? 'again' : 'another';
