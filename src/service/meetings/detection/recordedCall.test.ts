@@ -55,6 +55,12 @@ test.each<[string, Record<number, Hold>, heard: number[], number | null]>([
     [],
     601,
   ],
+  [
+    'a call that is joined from its own preview after a minute',
+    { 0: [7.1], 60: [7.1, 7.2], 61: [7.2] },
+    [20],
+    null,
+  ],
   ['a call that changes its microphone', { 0: [7.1], 600: [7.1, 7.2], 600.1: [7.2] }, [], null],
   [
     'which it does while another call is open',
@@ -87,6 +93,18 @@ test.each<[string, Record<number, Hold>, heard: number[], number | null]>([
     return call.next && call.next.beganAt / 1000;
   });
   expect(beginnings).toEqual([beganAt, beganAt, beganAt]);
+});
+
+test('what is said in the room after a call belongs to no next one', () => {
+  const microphone = playMicrophone();
+  const call = new RecordedCall(microphone([7], 0), 0);
+  call.hearOthers(590_000);
+  call.follow(microphone('free', 600), 600_000);
+  call.hearProgram(false, 600_300);
+  // Its last words, or a chime
+  call.hearOthers(600_800, 599_800);
+  call.follow(microphone([7.2], 640), 640_000);
+  expect(call.next?.beganAt).toBe(640_000);
 });
 
 test('the next call, joined muted, begins with the first voice after the program of the one before fell silent', () => {

@@ -187,7 +187,8 @@ export class RecordedCall {
   }
 
   #heardSince(since: number, now: number): number | null {
-    return this.#heard.find(({ at }) => at >= since && at <= now)?.lastLookAt ?? null;
+    // What was heard in the look that found the silence was still the call before
+    return this.#heard.find(({ at, lastLookAt }) => lastLookAt > since && at <= now)?.lastLookAt ?? null;
   }
 
   /** How the others were silent from its end to that moment. */

@@ -18,7 +18,9 @@ export const keyOfCall = (uses: readonly MicrophoneUse[]): string =>
 const CHANGES_WITHIN_MS = 2000;
 /** Browsers let go of the one microphone ten milliseconds after they have the other. A busy computer takes longer. */
 const CHANGES_MICROPHONE_MS = 500;
-/** A program that asks for the microphone on another's behalf has it no longer, nor does a preview last. */
+/** Nobody waits in a call's preview for longer. The page may have both for a while as he joins. */
+const WAITS_WITHIN_MS = 5 * 60_000;
+/** A program that asks for the microphone on another's behalf has it no longer. */
 const ASKS_WITHIN_MS = 30_000;
 
 /**
@@ -64,11 +66,12 @@ export class CallUses {
     const isOfProgram = shares('program');
     const fresh = current.filter(({ since }) => now - since < CHANGES_WITHIN_MS);
     // Joined a moment before the first was left
+    const hasLasted = (ms: number) => latest.some(({ id, since }) => this.has(id) && now - since >= ms);
     const isNext =
-      latest.some(({ id, since }) => this.has(id) && now - since >= ASKS_WITHIN_MS) &&
+      hasLasted(ASKS_WITHIN_MS) &&
       fresh.every(
         ({ id, program, since }) =>
-          (!this.isOf(program) || now - since >= CHANGES_MICROPHONE_MS) &&
+          (!this.isOf(program) || (hasLasted(WAITS_WITHIN_MS) && now - since >= CHANGES_MICROPHONE_MS)) &&
           latest.some((use) => use.id === id),
       );
     this.#uses = fresh.length > 0 ? fresh : current;
