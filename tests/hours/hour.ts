@@ -1,4 +1,4 @@
-import { createHash } from 'node:crypto';
+import { numbersOf } from '../data/numbersOf.ts';
 
 /** Chance, clock and story of one hour. The seed decides everything. */
 export class Hour {
@@ -8,12 +8,11 @@ export class Hour {
   missing: number[] = [];
   /** Its text can't have failed yet, though a piece of it may be heard anew. */
   spoken: number | null = null;
-  readonly #seed: number;
+  readonly #random: () => number;
   readonly #startedAt = Date.now();
-  #drawn = 0;
 
   constructor(seed: number) {
-    this.#seed = seed;
+    this.#random = numbersOf(seed);
   }
 
   get now(): number {
@@ -46,10 +45,5 @@ export class Hour {
 
   pick<Item>(first: Item, ...others: Item[]): Item {
     return others[this.between(-1, others.length - 1)] ?? first;
-  }
-
-  #random(): number {
-    const drawn = createHash('sha256').update(`${this.#seed} ${this.#drawn++}`);
-    return drawn.digest().readUInt32BE() / 2 ** 32;
   }
 }
