@@ -13,6 +13,9 @@ export const KEY_LISTENER = helperPath('linux-key-listener');
 export const TEXT_MONITOR = helperPath('linux-text-monitor');
 export const LENT_KEYBOARD = helperPath('linux-lent-keyboard');
 
+/** A terminal loses what is typed before it shows what its program writes. This names its icon. */
+const TELL_THAT_IT_RUNS = String.raw`sh -c 'printf "\033]1;runs\007"; exec "$@"' sh `;
+
 /** Everything that brings text into other programs, and a desktop with such programs. */
 export interface TextDesktop {
   readonly desktop: VirtualDesktop;
@@ -55,13 +58,17 @@ export async function startTextDesktop(): Promise<TextDesktop> {
     async open(windowClass, command, file) {
       writeFileSync(file, '');
       const before = await windowInFront();
-      desktop.start('env', ['LANG=C.UTF-8', 'sh', '-c', `exec ${command}`, 'sh', file]);
+      const telling = command.replace(/(?<=xterm.* -e )/, TELL_THAT_IT_RUNS);
+      desktop.start('env', ['LANG=C.UTF-8', 'sh', '-c', `exec ${telling}`, 'sh', file]);
       // The one before it, of the same class, may still be closing
       const next = async () => (await windowInFront()).replace(before, '');
       await expect.poll(next).toContain(`CLASS ${windowClass}`);
-      if (command.includes('xterm')) return;
+      const [, window = '', pid] = /WINDOW (\d+)\n.*\nPID (\d+)/.exec(await windowInFront()) ?? [];
+      if (telling !== command) {
+        const iconName = () => desktop.run('xprop', ['-id', window, 'WM_ICON_NAME']);
+        return expect.poll(iconName).toContain('"runs"');
+      }
       // A moment later it shows its text field to other programs
-      const [, pid] = /PID (\d+)/.exec(await windowInFront()) ?? [];
       const shown = () => desktop.run(HELPER, ['--atspi-target']).catch(() => '');
       await expect.poll(shown).toBe(`TARGET ATSPI ${pid}\n`);
     },
