@@ -1,4 +1,4 @@
-import { numbersOf } from '../data/numbersOf.ts';
+import { type Chance, chance } from '../data/chance.ts';
 
 /** Chance, clock and story of one hour. The seed decides everything. */
 export class Hour {
@@ -8,11 +8,13 @@ export class Hour {
   missing: number[] = [];
   /** Its text can't have failed yet, though a piece of it may be heard anew. */
   spoken: number | null = null;
-  readonly #random: () => number;
+  readonly is: Chance['is'];
+  readonly between: Chance['between'];
+  readonly pick: Chance['pick'];
   readonly #startedAt = Date.now();
 
   constructor(seed: number) {
-    this.#random = numbersOf(seed);
+    ({ is: this.is, between: this.between, pick: this.pick } = chance(seed));
   }
 
   get now(): number {
@@ -32,18 +34,5 @@ export class Hour {
 
   arrives(dictation: number): void {
     this.missing = this.missing.filter((one) => one !== dictation);
-  }
-
-  /** With the likelihood of `share`. */
-  is(share: number): boolean {
-    return this.#random() < share;
-  }
-
-  between(low: number, high: number): number {
-    return Math.floor(low + this.#random() * (high - low + 1));
-  }
-
-  pick<Item>(first: Item, ...others: Item[]): Item {
-    return others[this.between(-1, others.length - 1)] ?? first;
   }
 }

@@ -1,4 +1,5 @@
 import { vi } from 'vitest';
+import { type Chance, chance } from '../../../../../../tests/data/chance.ts';
 import { silentLogger as logger } from '../../../../../shared/logger.ts';
 import { toCalendarEvent } from '../../../../calendar/apple/appleSnapshot.ts';
 import { CalendarReminderScheduler } from '../../../../calendar/calendarReminderScheduler.ts';
@@ -6,7 +7,7 @@ import type { DatabaseManager } from '../../../../storage/databaseManager.ts';
 import { openDetectionDesktop } from '../detectionDesktop.ts';
 import { DayRecorder } from './dayRecorder.ts';
 import { type Fault, faultsOf } from './faultsOf.ts';
-import { chance, type Day, type DayCall, isWithin } from './planDay.ts';
+import { type Day, type DayCall, isWithin } from './planDay.ts';
 import { callsHeardAt, isCalledUp, isJoined, isMuted, isRinging, soundsAt, usesAt } from './signsOfCalls.ts';
 
 /** Seconds until whoever clicks on a reminder's link is in that call's page. */
@@ -40,7 +41,7 @@ class LivedDay {
   readonly recorder: DayRecorder;
   readonly #day: Day;
   readonly #desktop: ReturnType<typeof openDetectionDesktop>;
-  readonly #choose: ReturnType<typeof chance>;
+  readonly #choose: Chance;
   #second = 0;
   #uses: readonly number[] = [];
   #card = { id: '', answeredAt: 0 };
