@@ -1,4 +1,4 @@
-import { expect, it } from 'vitest';
+import { expect, it, onTestFinished, vi } from 'vitest';
 import type { TranscriptSegment } from '../../../shared/bridge/meetingRecords.ts';
 import { nameSegments } from '../../../shared/meetings/view/index.ts';
 import { LiveSpeakerMemory } from './liveSpeakerMemory.ts';
@@ -37,6 +37,16 @@ it('takes every line of a meeting of two for the other one', () => {
     speakerName: 'Dana',
     speakerStatus: 'provisional',
   });
+});
+
+it('says so also of the line that they begin after a pause', () => {
+  const { memory, say } = meetingOf(2);
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  memory.expectOnly('Dana');
+  say(Date.now());
+  vi.advanceTimersByTime(20_000);
+  expect(memory.hearPartial()).toEqual({ speaker: 'speaker_0', speakerName: 'Dana' });
 });
 
 it("confirms guesses by a later identification, and carries the user's name through a merge", () => {
