@@ -32,11 +32,15 @@ interface ErrorCard {
   description: string;
   /** What the user can still read of a dictation that was not delivered. */
   transcript?: string;
+  /** Its text was left on the clipboard, as the description says. */
+  isCopied?: boolean;
   duration?: number;
 }
 
 interface Told extends ErrorCard {
   dictation: Dictation;
+  /** Its card has stood before, but not long enough to be read. */
+  comesAgain?: boolean;
 }
 
 /** What a dictation tells the user beside its text. */
@@ -86,7 +90,10 @@ export class DictationNotices {
     const description = sayFailure(explained(error), translate);
     this.tellDemo({ status: 'error', message: description || title });
     if (error.variant === 'default') getOptions().toast({ title, description, variant: 'default' });
-    else this.showDictationError({ title, description, transcript: error.transcript }, dictation);
+    else {
+      const isCopied = error.code === 'PASTE_FAILED';
+      this.showDictationError({ title, description, transcript: error.transcript, isCopied }, dictation);
+    }
   }
 
   /** A text that is missing waits until the user can read of it, and shares its card with those before it. */
@@ -101,10 +108,17 @@ export class DictationNotices {
     }
   }
 
-  /** To be called when the user has begun to speak. What he can't have read by then comes again. */
+  /** To be called when the user has begun to speak. */
   makeWay(): void {
-    if (this.#card && performance.now() - this.#card.shownAt < READ_MS) this.#card = null;
+    this.keepUnread();
     this.#needs.getOptions().dismissDictationError?.();
+  }
+
+  /** To be called when he can't read on. What he can't have read by then comes again. */
+  keepUnread(): void {
+    if (!this.#card || performance.now() - this.#card.shownAt >= READ_MS) return;
+    for (const text of this.#card.told) text.comesAgain = true;
+    this.#card = null;
   }
 
   /** To be called when he can read again. */
@@ -138,12 +152,15 @@ export class DictationNotices {
   }
 
   #textsOf(told: readonly Told[]): Pick<ToastOptions, 'title' | 'description'> {
-    const [title, ...others] = told.map((text) => text.title);
     const count = told.length;
+    const isCounted = count > 1 || told.some(({ comesAgain }) => comesAgain);
+    const descriptions = new Set(told.map(({ description }) => description));
+    if (count > 1 && told.some(({ isCopied }) => isCopied)) descriptions.add(this.text('onlyOneCopied'));
     return {
-      title:
-        others.length > 0 ? this.#needs.translate('hooks.audioRecording.missingTexts', { count }) : title,
-      description: [...new Set(told.map(({ description }) => description))].join('\n'),
+      title: isCounted
+        ? this.#needs.translate('hooks.audioRecording.missingTexts', { count })
+        : told[0]?.title,
+      description: [...descriptions].join('\n'),
     };
   }
 

@@ -259,6 +259,7 @@ export class DictationSession {
       bridge.onScreenLockChanged((isLocked) => {
         this.#isScreenLocked = isLocked;
         if (!isLocked) return this.#notices.showMissing();
+        this.#notices.keepUnread();
         // Nobody may tell any more that they are up
         this.#heldKeys.release();
         if (this.#spoken) this.performStopRecording();

@@ -187,6 +187,7 @@ export class ResultDelivery {
       title: notices.text('pushForceStopped.title'),
       description: notices.text(`pushForceStopped.description${isKept ? '' : 'ClipboardFailed'}`),
       transcript: rawText ?? text,
+      isCopied: isKept,
     };
     dictation.tryAgain = () => engine.pasteInTurn(text, dictation, this.#pasteOptions());
     notices.showDictationError(card, dictation);

@@ -35,6 +35,8 @@ export function DictationErrorToast({ toast, dismiss }: ToastViewProps) {
       ready={ready}
       onHeightChange={fitWindow}
       onAction={(action) => {
+        // It still stands for a moment while it leaves, and some people double-click every button
+        if (toast.isExiting) return;
         if (action.dismissOnClick !== false) dismiss();
         action.onClick();
       }}

@@ -50,7 +50,7 @@ test('a screen reader is told of the buttons that answer a notice, and of no oth
   expect(told()).toMatchObject({ buttons: ['Undo'] });
 });
 
-test('an action ends its error card unless it says otherwise', async () => {
+test('an action ends its error card unless it says otherwise, and a double click acts once', async () => {
   openPage();
   const onClick = vi.fn();
   const retry = { label: 'Retry', icon: 'retry', dismissOnClick: false, onClick } as const;
@@ -62,7 +62,9 @@ test('an action ends its error card unless it says otherwise', async () => {
     () =>
       void raise({ title: 'Failed', presentation: 'dictation-error', actions: [{ label: 'Ok', onClick }] }),
   );
-  await userEvent.click(screen.getByText('Ok'));
+  onClick.mockClear();
+  await userEvent.dblClick(screen.getByText('Ok'));
+  expect(onClick).toHaveBeenCalledOnce();
   expect(screen.queryByRole('alert')?.closest('[data-exiting]')).not.toBeNull();
 });
 
