@@ -13,6 +13,7 @@ import { i18nMain, translate } from '../core/i18nMain.ts';
 import { debugLogger as logger } from '../core/log/debugLogger.ts';
 import { getSafeTempDir } from '../core/processes/safeTempDir.ts';
 import { createTelemetry } from '../core/telemetry/createTelemetry.ts';
+import { databasePath as pathOf } from '../storage/openDatabase.ts';
 import type { Background } from './background.ts';
 import type { PageRoutes } from './pageRoutes.ts';
 
@@ -34,10 +35,11 @@ export function layGround({ background, scope: _scope, ...given }: GroundNeeds) 
   const { userData, shell, environment } = given;
   const platform = process.platform as Platform;
   const audioPaths = new AudioPaths([tmpdir(), getSafeTempDir(), userData]);
-  const hub = new IPCHandlers({ logger, shell, audioPaths });
+  const databasePath = pathOf(userData);
+  const hub = new IPCHandlers({ logger, shell, audioPaths, databasePath });
   environment.onUnwritten = (failure) => {
     const trouble = storageTroubleOf(failure);
-    if (trouble) hub.push.broadcastToWindows('onStorageTrouble', trouble);
+    if (trouble) hub.push.broadcastToWindows('onStorageTrouble', { trouble, databasePath });
   };
   environment.onKeysOpened = () => hub.push.broadcastToWindows('onSecretKeysOpened');
   const telemetry = createTelemetry({ userData, version, hub, shell, sidecars: background.sidecars, logger });

@@ -30,7 +30,7 @@ export const applicationMembers = {
   /** The browser had ended by itself. */
   onStartedAgain: push<Record<string, never>>(),
   /** What this window has just wanted to store was not, and why. */
-  onStorageTrouble: push<StorageTrouble>(),
+  onStorageTrouble: push<{ trouble: StorageTrouble; databasePath: string }>(),
 };
 
 export const acknowledgementMembers = {

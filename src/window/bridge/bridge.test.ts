@@ -30,6 +30,7 @@ function startService() {
     logger: silentLogger,
     shell: shell as never,
     audioPaths: { approveAudioPath },
+    databasePath: '/home/ada/transcriptions.db',
   });
   shell.windows.push(window as unknown as ShellWindow);
   events.emit('opened', window);

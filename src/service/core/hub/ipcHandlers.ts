@@ -17,6 +17,7 @@ interface Needs {
   logger: Logger;
   shell: Pick<Shell, 'windows' | 'on'>;
   audioPaths: Pick<AudioPaths, 'approveAudioPath'>;
+  databasePath: string;
 }
 
 function unpacked(values: unknown[], fields: readonly string[] | undefined): unknown[] {
@@ -95,8 +96,9 @@ export class IPCHandlers implements Hub {
 
   /** Most callers have no words for a full disk, and the user would believe that all is stored. */
   #tellOfTrouble(from: ShellWindow, outcome: unknown): void {
+    const { databasePath } = this.#needs;
     const trouble = storageTroubleOf(outcome);
-    if (trouble) this.push.to(from, 'onStorageTrouble', trouble);
+    if (trouble) this.push.to(from, 'onStorageTrouble', { trouble, databasePath });
   }
 
   #push(windows: readonly ShellWindow[], name: PushName, values: unknown[]): void {

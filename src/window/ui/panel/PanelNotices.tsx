@@ -82,7 +82,7 @@ function useAccessibilityMissingToast(): void {
 const STORAGE_TROUBLES = {
   'disk-full': 'controlPanel.storageTrouble.diskFull',
   locked: 'controlPanel.storageTrouble.locked',
-  damaged: 'startup.reasons.databaseDamaged',
+  damaged: 'controlPanel.storageTrouble.damaged',
   unwritable: 'controlPanel.storageTrouble.unwritable',
 } satisfies Record<StorageTrouble, string>;
 
@@ -96,10 +96,10 @@ function useStorageTroubleToast(): void {
   useEffect(() => {
     let shown: string | undefined;
     let stored: ReturnType<typeof setTimeout> | undefined;
-    const stop = bridge.onStorageTrouble((trouble) => {
+    const stop = bridge.onStorageTrouble(({ trouble, databasePath }) => {
       shown ??= toast({
         title: t('controlPanel.storageTrouble.title'),
-        secondaryDescription: t(STORAGE_TROUBLES[trouble]),
+        secondaryDescription: t(STORAGE_TROUBLES[trouble], { path: databasePath }),
         variant: 'destructive',
         duration: 0,
       });

@@ -26,7 +26,9 @@ import { useSidebarCollapse } from '../../panel/useSidebarCollapse.ts';
 import { useSettingsStore } from '../../settings/index.ts';
 import { ErrorBoundary } from '../ErrorBoundary.tsx';
 import { lazyPart } from '../kit/lazyPart.tsx';
+import { ToastProvider } from '../kit/toasts/index.ts';
 import { ControlPanel } from './ControlPanel.tsx';
+import { PanelNotices } from './PanelNotices.tsx';
 import { CommandSearch } from './search/CommandSearch.tsx';
 import { PANEL_VIEWS } from './views.ts';
 
@@ -49,6 +51,18 @@ test('a view whose code cannot be loaded shows the error screen', async () => {
   );
   await screen.findByText('The file is gone');
   expect(screen.getByRole('button').textContent).toBe('Reload');
+});
+
+test('whoever has a damaged database learns where it lies, and that he first has to quit', () => {
+  service = fakeService();
+  render(
+    <ToastProvider>
+      <PanelNotices />
+    </ToastProvider>,
+  );
+  const databasePath = '/home/ada/transcriptions.db';
+  act(() => service?.push('onStorageTrouble', { trouble: 'damaged', databasePath }));
+  screen.getByText(/Quit Orvane first\. Then move \/home\/ada\/transcriptions\.db away/);
 });
 
 test('a view that throws leaves the way to the others open', async () => {
