@@ -155,6 +155,13 @@ it('says in a box why it cannot start, here with the database of a newer version
   await nothingLeft();
 });
 
+it.each(['', ':4711'])('says where it can start when there is no display (%j)', async (DISPLAY) => {
+  const application = startApplication(desktop, [], { DISPLAY });
+  expect(await application.ended()).toBe(1);
+  expect(application.log).toContain('Orvane cannot reach a desktop');
+  expect(application.log).not.toContain('Please report');
+});
+
 it.each([
   ['ro', 'Orvane cannot write into its folder'],
   ['size=4m', 'The disk is full'],

@@ -10,6 +10,7 @@ function remedyFor(error: unknown): string | null {
   if (code === 'ENOSPC') return translate('startup.reasons.diskFull');
   if (code === 'EROFS' || code === 'EACCES')
     return `${translate('startup.reasons.folderReadOnly')}\n${path ?? ''}`;
+  if (code === 'NO_DESKTOP') return translate('startup.reasons.noDesktop');
   if (code === 'NO_SANDBOX') return translate('startup.reasons.noSandbox');
   return code === 'NO_BROWSER' ? translate('startup.reasons.noBrowser', { version: String(version) }) : null;
 }

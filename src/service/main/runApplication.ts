@@ -1,6 +1,7 @@
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { Scope } from '../../shared/async/scope.ts';
+import { codedError } from '../../shared/codedError.ts';
 import { createShell } from '../../shell/chromium/createShell.ts';
 import type { Shell } from '../../shell/index.ts';
 import { bundledEnvPaths } from '../core/environment/bundledEnv.ts';
@@ -81,7 +82,7 @@ async function prepareApp() {
 let preparing: ReturnType<typeof prepareApp> | undefined;
 try {
   if (process.platform === 'linux' && !process.env.DISPLAY) {
-    throw new Error('There is no desktop to open a window on (DISPLAY is not set)');
+    throw codedError('DISPLAY is not set', { code: 'NO_DESKTOP' });
   }
   await makePrivateFolder(userData);
   const shell = await createShell(

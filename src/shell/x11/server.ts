@@ -29,7 +29,8 @@ const WHILE_OTHERS_WAIT: RetryOptions = {
 const openDisplay = () =>
   new Promise<Display>((resolve, reject) => {
     x11.createClient({ shm: false }, (error, value) => {
-      if (error) reject(new Error(`The display ${process.env.DISPLAY} does not answer`, { cause: error }));
+      const refusal = `The display ${process.env.DISPLAY} does not answer`;
+      if (error) reject(Object.assign(new Error(refusal, { cause: error }), { code: 'NO_DESKTOP' }));
       else resolve(value);
     });
   });
