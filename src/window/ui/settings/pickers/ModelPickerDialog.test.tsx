@@ -85,6 +85,37 @@ it('stores a cloud speech model when it is picked, and the mode only with the bu
   });
 });
 
+it('leaves dictation where it works until another provider can do it, too', async () => {
+  const { press, user } = showSettings('dictation', {
+    settings: { transcriptionMode: 'providers', useLocalWhisper: false, openaiApiKey: 'k' },
+    answers: { saveGroqKey: () => ({ success: true }) },
+  });
+  const route = () => jobRoute(getSettings(), 'dictation');
+  const before = route();
+  const pickTurbo = async () => {
+    await press('Change Transcribe');
+    await press('Groq', 'radio');
+    await press(/Turbo/, 'radio');
+  };
+  await pickTurbo();
+  await press('Cancel');
+  expect(route()).toEqual(before);
+
+  // The model of a server that nobody has asked yet
+  await press('Change Transcribe');
+  await press('Custom', 'radio');
+  await user.type(screen.getByLabelText('Model'), 'ears');
+  expect(screen.getByLabelText<HTMLInputElement>('Model').value).toBe('ears');
+  await press('Cancel');
+  expect(route()).toEqual(before);
+
+  await pickTurbo();
+  await press(/Add API key/);
+  await user.keyboard('secret{Enter}');
+  await press('Use Groq');
+  expect(route()).toMatchObject({ provider: 'groq', model: 'whisper-large-v3-turbo', lacks: null });
+});
+
 it('moves a job to a server under the address that answers, and to a silent one only when told twice', async () => {
   const { press, user } = showSettings('dictation', {
     answers: {

@@ -17,6 +17,7 @@ import {
 } from '../../../settings/index.ts';
 import { chooseOrvaneCloudForScope, releaseLocalLanguageModel } from '../../../settings/jobs/pickerModes.ts';
 import { SPEECH_JOB_FIELDS, setJobSpeechMode } from '../../../settings/jobs/speechRoutes.ts';
+import { SPEECH_JOBS } from '../../../settings/offeredModels.ts';
 import {
   getCloudModel,
   getProviderDisplayName,
@@ -33,7 +34,7 @@ import {
   type ScopeDraft,
   type ScopeDraftProps,
 } from './ReasoningModelSelector.tsx';
-import { SelfHostedServerFields, SpeechModelPicker } from './SpeechModelPicker.tsx';
+import { type LookedAt, SelfHostedServerFields, SpeechModelPicker } from './SpeechModelPicker.tsx';
 import { useServerTest } from './useServerTest.ts';
 
 interface PaneProps {
@@ -51,14 +52,15 @@ const ServerError = ({ message }: { message: string }) => (
 
 export function CloudSpeechPane({ job, isCurrent, onClose }: PaneProps & { job: SpeechModelJob }) {
   const { t } = useTranslation();
-  const [lookedAt, look] = useState<string | null>(null);
+  const [lookedAt, look] = useState<LookedAt | null>(null);
   const state = useSettingsStore();
   const {
     cloudTranscriptionProvider: stored,
     cloudTranscriptionModel: model,
     cloudTranscriptionBaseUrl: baseUrl,
   } = speechChoicesOf(state, job);
-  const provider = lookedAt ?? stored;
+  const provider = lookedAt?.provider ?? stored;
+  const picked = lookedAt?.model ?? '';
   const isServer = provider === 'custom';
   const name =
     getTranscriptionProvider(provider)?.name ??
@@ -67,10 +69,11 @@ export function CloudSpeechPane({ job, isCurrent, onClose }: PaneProps & { job: 
   const { context, cloudBaseUrl: addressField } = SPEECH_JOB_FIELDS[job];
   function use(): void {
     if (provider !== stored) state.switchCloudTranscriptionProvider(context, provider);
+    if (picked) setStringSetting(SPEECH_JOBS[context].model, picked);
     setJobSpeechMode(job, 'providers');
   }
   const server = useServerTest(
-    { baseUrl, model: provider === stored ? model : '', apiKey: state.customTranscriptionApiKey },
+    { baseUrl, model: provider === stored ? model : picked, apiKey: state.customTranscriptionApiKey },
     label,
     (address) => {
       use();
