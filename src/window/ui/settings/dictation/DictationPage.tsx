@@ -195,7 +195,7 @@ export function DictationPage({ active }: { active: boolean }) {
   const steps = [
     runStep(
       t('settingsView.dictation.steps.press'),
-      slot.keys[0],
+      slot.held[0],
       isHeld ? t('settingsView.dictation.holdShort') : t('settingsView.dictation.tapShort'),
       t,
       () => navigate({ page: 'dictation', anchor: 'shortcut' }),

@@ -1,15 +1,34 @@
 import { useEffect, useId, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
-import { formatHotkeyLabel } from '../../../hotkeys/index.ts';
+import { normalizeHotkey } from '../../../../shared/hotkeys/normalizeHotkey.ts';
+import { bridge } from '../../../bridge/index.ts';
+import { formatHotkeyLabel, formatHotkeyListLabel } from '../../../hotkeys/index.ts';
 import { CardRow, type CardRowProps } from '../../kit/cards/index.ts';
 import { PlusIcon } from '../../kit/icons/index.ts';
 import { HotkeyCaps } from '../../kit/texts/HotkeyCaps.tsx';
 import { TextLink } from '../../kit/texts/index.ts';
-import { SettingsButton } from '../shared/index.ts';
+import { RichTranslation } from '../../kit/texts/RichTranslation.tsx';
+import { SettingsButton, SettingsWarningStrip } from '../shared/index.ts';
 import { ShortcutCapturePanel } from './ShortcutCapturePanel.tsx';
 import type { ShortcutSlot } from './useShortcutSlots.ts';
 
 const ADDING = -1;
+
+function TakenKeys({ slot: { keys, held, busy } }: { slot: ShortcutSlot }) {
+  const normalized = (hotkey: string) => normalizeHotkey(hotkey, bridge.getPlatform());
+  const taken = keys.filter((hotkey) => !held.map(normalized).includes(normalized(hotkey)));
+  // The service tells of a new hotkey before it is stored
+  if (busy || taken.length === 0) return null;
+  const label = (hotkeys: readonly string[]) => <bdi dir="ltr">{formatHotkeyListLabel(hotkeys.join())}</bdi>;
+  return (
+    <SettingsWarningStrip>
+      <RichTranslation
+        text="settingsView.shortcuts.standIn"
+        nodes={{ taken: label(taken), held: label(held) }}
+      />
+    </SettingsWarningStrip>
+  );
+}
 
 interface ShortcutSlotRowProps extends Pick<CardRowProps, 'id' | 'title' | 'description' | 'lead'> {
   slot: ShortcutSlot;
@@ -80,6 +99,7 @@ export function ShortcutSlotRow({ slot, addAs = 'square', title, ...row }: Short
           )}
         </fieldset>
       </CardRow>
+      <TakenKeys slot={slot} />
       {index !== null && <ShortcutCapturePanel key={index} slot={slot} index={index} onClose={close} />}
     </>
   );

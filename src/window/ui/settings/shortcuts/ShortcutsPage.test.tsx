@@ -6,6 +6,23 @@ import { showSettings } from '../testing/showSettings.tsx';
 const capturing = () => waitFor(() => expect(document.querySelector('[data-capturing]')).not.toBeNull());
 const taken = () => ({ success: true, message: '' });
 
+it.each([
+  ['F8', 'F9', 'F8 isn’t available right now. F9 starts dictation.'],
+  ['F7,F10', 'F7', 'F10 isn’t available right now. F7 starts dictation.'],
+  ['Ctrl+K', 'Control+K', null],
+  ['F8', null, null],
+])('where %s is chosen and %s is held says "%s"', async (dictationKey, activeDictationKey, said) => {
+  const { press } = showSettings('shortcuts', {
+    settings: { dictationKey, activeDictationKey, useCleanupModel: false },
+  });
+  const strips = () => screen.queryAllByRole('status').map(({ textContent }) => textContent);
+  await screen.findByRole('group', { name: 'Dictate' });
+  expect(strips()).toEqual([said].filter(Boolean));
+  await press('Dictation settings');
+  await screen.findByRole('heading', { name: 'Dictation' });
+  expect(strips()).toEqual([said].filter(Boolean));
+});
+
 it('keeps recording after a hotkey that another slot holds, and stores one that the service takes', async () => {
   const { press, user, callsOf } = showSettings('shortcuts', {
     settings: { dictationKey: 'F8', meetingKey: 'Shift+Control+K' },

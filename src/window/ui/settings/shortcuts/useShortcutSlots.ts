@@ -21,7 +21,10 @@ const SLOT_SETTINGS = {
 type SlotId = keyof typeof SLOT_SETTINGS;
 
 export interface ShortcutSlot {
+  /** As the user has chosen them. */
   keys: readonly string[];
+  /** Those that the service holds: another program may have had one first. */
+  held: readonly string[];
   /** Its last hotkey cannot be removed. */
   required: boolean;
   max: number;
@@ -104,6 +107,7 @@ export function useShortcutSlots() {
 
   const slot = (id: SlotId): ShortcutSlot => ({
     keys: parseHotkeyList(state[SLOT_SETTINGS[id]]),
+    held: parseHotkeyList((id === 'dictation' && state.activeDictationKey) || state[SLOT_SETTINGS[id]]),
     required: id === 'dictation',
     max: modeInfo.isUsingNativeShortcut ? 1 : Number.POSITIVE_INFINITY,
     busy: registrations[id].busy,
