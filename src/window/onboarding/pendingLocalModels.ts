@@ -2,7 +2,7 @@
 import { create } from 'zustand';
 import { fieldsOf, parseJson } from '../../shared/looseJson.ts';
 import { readFlag, readPreference, removePreference, writePreference } from '../preferences.ts';
-import { applyLateAssistantModel, applyLateSpeechModel } from './applyChoices.ts';
+import { applyLateAssistantModel, applyLateSpeechModel, giveToJobsWithoutModel } from './applyChoices.ts';
 import { type PendingLocalModelSelection, parseLocalModelDraft } from './session.ts';
 import type { SetupJob } from './steps.ts';
 
@@ -13,9 +13,14 @@ const WENT_ON_KEY = 'localSetupPending';
 
 const useChanges = create(() => 0);
 
+function parseSelection(stored: unknown): PendingLocalModelSelection | undefined {
+  const draft = parseLocalModelDraft(stored);
+  return draft && { ...draft, fillsGaps: fieldsOf(stored).fillsGaps === true };
+}
+
 export function readPendingLocalModelSelections(): PendingLocalModelSelections {
   const { dictation, assistant } = fieldsOf(parseJson(readPreference(PENDING_KEY) ?? ''));
-  return { dictation: parseLocalModelDraft(dictation), assistant: parseLocalModelDraft(assistant) };
+  return { dictation: parseSelection(dictation), assistant: parseSelection(assistant) };
 }
 
 export function usePendingLocalModelSelections(): PendingLocalModelSelections {
@@ -60,6 +65,7 @@ export function endLocalSetup(): void {
 export function applyPendingLocalModelSelection(job: SetupJob, modelId: string): void {
   const choice = isLocalSetupPending() && takePendingLocalModelSelection(job, modelId);
   if (!choice) return;
-  if (job === 'assistant') applyLateAssistantModel(choice);
+  if (choice.fillsGaps) void giveToJobsWithoutModel(job, choice);
+  else if (job === 'assistant') applyLateAssistantModel(choice);
   else applyLateSpeechModel(choice);
 }

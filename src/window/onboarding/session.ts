@@ -23,7 +23,10 @@ export interface LocalModelStepDraft {
 }
 
 /** A model that was chosen while its download still ran. */
-export type PendingLocalModelSelection = LocalModelStepDraft;
+export interface PendingLocalModelSelection extends LocalModelStepDraft {
+  /** It was added in the settings: it goes to the jobs that have no model, and takes the place of none. */
+  fillsGaps?: boolean;
+}
 
 export interface CloudChoices {
   summaries: boolean;

@@ -1,3 +1,5 @@
+import { type JobTag, LLM_JOBS } from '../settings/jobs/jobs.ts';
+
 /** In their canonical order. Some are shown by no flow; a stored record may still name them. */
 export const ONBOARDING_STEP_IDS = [
   'auth',
@@ -27,6 +29,9 @@ export type SetupMode = 'byok' | 'local';
 
 /** What a model is chosen for. Each has one step in either mode. */
 export type SetupJob = 'dictation' | 'assistant';
+
+/** Which of the first run's models does a job. */
+export const setupJobOf = (job: JobTag): SetupJob => (job in LLM_JOBS ? 'assistant' : 'dictation');
 
 export interface OnboardingFlowInputs {
   setupMode: SetupMode | null;

@@ -47,7 +47,8 @@ export function setJobSpeechMode(job: SpeechModelJob, mode: InferenceMode): void
   settings.keep({ [fields.mode]: mode, [fields.useLocal]: mode === 'local', [fields.cloudMode]: 'byok' });
 }
 
-export function setJobLocalSpeechModel(
+/** What the job uses wherever it runs on this computer. */
+export function keepLocalSpeechModel(
   job: SpeechModelJob,
   family: LocalTranscriptionProvider,
   model: string,
@@ -58,7 +59,11 @@ export function setJobLocalSpeechModel(
     [fields.localProvider]: family,
     [fields[family]]: model,
   });
-  setJobSpeechMode(job, 'local');
+}
+
+export function setJobLocalSpeechModel(...choice: Parameters<typeof keepLocalSpeechModel>): void {
+  keepLocalSpeechModel(...choice);
+  setJobSpeechMode(choice[0], 'local');
 }
 
 export function setUploadEngine(engineId: string): void {

@@ -30,6 +30,10 @@ async function askService(): Promise<Partial<LocalEngines>> {
   }
 }
 
+/** As the disk is now. Empty where the service cannot say. */
+export const listLocalEngines = async (): Promise<readonly ReprocessEngine[]> =>
+  (await askService()).engines ?? [];
+
 /** The newest question to the service, until it is answered. */
 let reading: Promise<void> | null = null;
 
