@@ -111,11 +111,13 @@ async function giveToSpeechJobs({ provider, modelId }: LocalModelStepDraft): Pro
 /** For a model that was added in the settings: each job that runs on this computer and has none gets it. */
 export async function giveToJobsWithoutModel(job: SetupJob, choice: LocalModelStepDraft): Promise<void> {
   if (job === 'dictation') return giveToSpeechJobs(choice);
-  for (const scope of SCOPES) {
+  // All are found first: summaries would borrow what the clean-up gets, under the name of their own last maker
+  const idle = SCOPES.filter((scope) => {
     const { mode, model } = selectResolvedLLMConfig(getSettings(), scope);
-    if (scope === 'dictationAgentVision' || mode !== 'local' || model) continue;
-    setResolvedLLMConfig(scope, { mode, provider: choice.provider, model: choice.modelId });
-  }
+    return scope !== 'dictationAgentVision' && mode === 'local' && !model;
+  });
+  for (const scope of idle)
+    setResolvedLLMConfig(scope, { mode: 'local', provider: choice.provider, model: choice.modelId });
 }
 
 /** Whoever chose this computer sends no text to a provider that he had set up before, model or no model. */
