@@ -279,7 +279,10 @@ function trickle(address: RegExp, content: Uint8Array) {
       if (percent === 100) return body.close();
       const isShown = () => {
         send(sent + 1);
-        return panel.getByText(new RegExp(`^${percent}%`)).isVisible();
+        return panel
+          .getByText(new RegExp(`^${percent}%`))
+          .first()
+          .isVisible();
       };
       await expect.poll(isShown, { interval: 200 }).toBe(true);
     },
@@ -287,11 +290,22 @@ function trickle(address: RegExp, content: Uint8Array) {
   };
 }
 
-it('a download that is slow, cancelled, failed and resumed', async () => {
-  await start({ env: { ...server.env, ORVANE_DOWNLOAD_URL: server.localUrl } });
+const startDownloading = () => start({ env: { ...server.env, ORVANE_DOWNLOAD_URL: server.localUrl } });
+
+async function chooseThisComputer(): Promise<void> {
   await allowMicrophone();
   await press('Continue', 'Your setup');
   await press('Use this computer', 'Recommended');
+}
+
+async function failToDownload(): Promise<void> {
+  server.answerNext(/\/models\//, () => new Response(null, { status: 503 }));
+  await press('Download', /Download failed/i);
+}
+
+it('a download that is slow, cancelled, failed and resumed', async () => {
+  await startDownloading();
+  await chooseThisComputer();
   await see(/^Show all/);
   expect(
     await panel.getByRole('button', { name: /^(Continue|Skip for now)$/, disabled: false }).count(),
@@ -306,8 +320,7 @@ it('a download that is slow, cancelled, failed and resumed', async () => {
   await press(/^Cancel download of/);
   await panel.getByRole('progressbar').waitFor({ state: 'detached' });
 
-  server.answerNext(/\/models\//, () => new Response(null, { status: 503 }));
-  await press('Download', /Download failed/i);
+  await failToDownload();
   await look('download-failed');
   await press('OK');
   await press('Skip for now', 'The assistant tidies up');
@@ -320,7 +333,8 @@ it('a download that is slow, cancelled, failed and resumed', async () => {
   await second.upTo(60);
   expect((await second.from()) / model.length).toBeCloseTo(0.3);
   // There is no speech model to try
-  await press('Continue', 'Your models finish downloading in the background.');
+  await press('Continue', 'Almost there');
+  await see('Dictation still needs a model.');
   await look('still-downloading');
   await finish();
   const card = panel.getByRole('region', { name: 'Model downloads' });
@@ -339,6 +353,36 @@ it('a download that is slow, cancelled, failed and resumed', async () => {
     null,
     null,
   ]);
+});
+
+it('a model that is added only after the first run, and comes only after the next start', async () => {
+  await startDownloading();
+  await chooseThisComputer();
+  await failToDownload();
+  await press('OK');
+  await press('Skip for now', 'The assistant tidies up');
+  await press('Skip for now', /Add one in Settings › Models/);
+  await finish();
+
+  const model = makeLanguageModel('Tidied.');
+  const [first, second] = [trickle(/\.gguf$/, model), trickle(/\.gguf$/, model)];
+  await press('Settings');
+  await showPage('models');
+  await click(panel.locator('#add-language').getByRole('button', { name: 'Download' }).first());
+  await first.upTo(30);
+  await look('added-model');
+  await orvane.quit();
+
+  await startDownloading();
+  await orvane.waitFor('Ready for input');
+  await second.upTo(100);
+  await panel.getByRole('region', { name: 'Model downloads' }).waitFor({ state: 'detached' });
+  await press('Settings');
+  await showPage('models');
+  await panel.locator('#installed').getByText('Tidy up').waitFor();
+  const models = await stored('cleanupModel', 'dictationAgentModel', 'chatAgentModel');
+  expect(new Set(models).size).toBe(1);
+  await look('added-model-in-use');
 });
 
 it("the user's own server, by its bare address and with a key", async () => {
