@@ -198,4 +198,5 @@ it.each([
     'The Tide\n\n&#x20;   It comes at night,\n&#x20; and goes',
     'The Tide\n\n    It comes at night,\n  and goes',
   ],
+  ['**负责人：**李雷，3~5天，10~20万', '负责人：李雷，3~5天，10~20万'],
 ])('makes plain text of %j', async (markdown, text) => expect(await markdownToText(markdown)).toBe(text));

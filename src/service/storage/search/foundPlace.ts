@@ -1,5 +1,6 @@
 import type { FoundPlace, NoteItem } from '../../../shared/bridge/noteRecords.ts';
 import { isYouSegment } from '../../../shared/meetings/transcript/transcriptTurns.ts';
+import { readNumberedLetters } from '../../../shared/notes/numberedLetters.ts';
 import { findText } from '../../../shared/search/findText.ts';
 import { foldLetters } from '../../../shared/search/letters.ts';
 import { buildParticipants } from '../../../shared/transcripts/buildParticipants.ts';
@@ -110,7 +111,7 @@ export function findPlace(
     const stored = note[of];
     if (!stored || (best && best.worth >= wholeWorth)) continue;
     const place = densestPlace(
-      of === 'transcript' ? spokenText(stored, names && speakerOf(names)) : stored,
+      of === 'transcript' ? spokenText(stored, names && speakerOf(names)) : readNumberedLetters(stored),
       query,
       length,
     );

@@ -181,6 +181,7 @@ test('a meeting that is found by who took part shows what he said', async () => 
 test.each([
   ['预算会议', '我们讨论了预算问题。', '预算'],
   ['Große Straße', 'Die große Straße ist gesperrt.', 'große Straße'],
+  ['周五开会', '**决定：**&#x5468;五开会。', '周五'],
 ])('a word of the title is found in the text, too: %s', async (title, text, query) => {
   add(title, text);
   expect((await bed.database.noteSearch.searchNoteList(query))[0]?.found).toMatchObject({

@@ -1,5 +1,6 @@
 import { delay } from '../../../shared/async/delay.ts';
 import { singleFlight } from '../../../shared/async/singleFlight.ts';
+import { readNumberedLetters } from '../../../shared/notes/numberedLetters.ts';
 import { buildParticipants } from '../../../shared/transcripts/buildParticipants.ts';
 import { isUnspaced } from '../../../shared/unspaced.ts';
 import type { Store } from '../store.ts';
@@ -151,8 +152,8 @@ export class WordIndex {
       .run(
         id,
         this.#words(note.title),
-        this.#words(note.content),
-        this.#words(note.enhanced_content),
+        this.#words(readNumberedLetters(note.content)),
+        this.#words(readNumberedLetters(note.enhanced_content ?? '')),
         this.#words([spoken, ...people].join('\n')),
       );
   }

@@ -72,6 +72,19 @@ test.each([
   expect(rewritten(open(markdown))).toBe(markdown);
 });
 
+test.each([
+  '**负责人：**李雷',
+  '**“重点”**是预算，成本上升**20%**以上',
+  '**会议（线上）**改到~~周三（下午）~~周四',
+  '**担当者：**山田さん',
+  '**「見積もり」**を送る',
+  '**중요:**내일까지 **“초안”**을 보내기',
+])('marked words end without a blank where nobody writes one: %s', (markdown) => {
+  const editor = open(markdown);
+  expect(editor.getText()).toBe(markdown.replace(/\*\*|~~/g, ''));
+  expect(rewritten(editor)).toBe(markdown);
+});
+
 test.each<[string, JSONContent[], string]>([
   [
     'blanks at the ends of an emphasis',

@@ -5,6 +5,7 @@ import { fromMarkdown } from 'mdast-util-from-markdown';
 import { gfmFromMarkdown } from 'mdast-util-gfm';
 import { gfm } from 'micromark-extension-gfm';
 import { isTooKnotted } from '../../../shared/notes/isTooKnotted.ts';
+import { CROSSED_OUT, UNSPACED_MARKS } from '../../../shared/notes/markdownRules.ts';
 import { MENTION_HREF_PREFIX, parseMentionEmail } from '../../../shared/notes/mentionMarkdown.ts';
 
 /** A block of the document, and where it stands in the text. */
@@ -24,7 +25,8 @@ const BARE_BOX = /^\[([ xX])\]$/;
 const OPTIONS = {
   // Bare addresses stay text, as they were written
   extensions: [
-    gfm({ singleTilde: false }),
+    gfm(CROSSED_OUT),
+    ...UNSPACED_MARKS,
     { disable: { null: ['protocolAutolink', 'wwwAutolink', 'emailAutolink'] } },
   ],
   mdastExtensions: gfmFromMarkdown().map((extension) => ({ ...extension, transforms: [] })),

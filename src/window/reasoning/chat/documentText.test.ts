@@ -8,6 +8,7 @@ it.each([
     'The oak arrives on Thursday.\n\n- See the order (https://example.org/o)',
   ],
   ['Write an agenda', 'Here is an agenda for you:\n\n## Agenda\n\n1. Budget', 'Agenda\n\n1. Budget'],
+  ['负责人是谁？', '**负责人：**李雷', '负责人：李雷'],
   ['Write a greeting', '"Good morning, Anna!"', 'Good morning, Anna!'],
   ['List all text files', '```bash\nls *.txt # **all**\n```', 'ls *.txt # **all**'],
   ['Write a table in Markdown', '| **a** | b |', '| **a** | b |'],

@@ -3,7 +3,7 @@ import { withoutRemark } from '../../../shared/reasoning/withoutRemark.ts';
 
 const FENCE = /^[ \t]*```.*(?:\n|$)/m;
 // Not all that a parser would take for Markdown: the answer may be a command or a script
-const STRONG = /(?<![\p{L}\p{N}*])\*\*(?=\S)([^*\n]+)(?<=\S)\*\*(?![\p{L}\p{N}*])/gu;
+const STRONG = /(?<![\p{Ll}\p{Lu}\p{N}*])\*\*(?=\S)([^*\n]+)(?<=\S)\*\*(?![\p{Ll}\p{Lu}\p{N}*])/gu;
 const LINK = /(?<![\p{L}\p{N}!\])])\[([^\]\n]+)\]\(((?:https?:\/\/|mailto:)[^\s)]+)\)/gu;
 const HEADING = /^#{2,6} +(?=\S.*\n[ \t]*\n)/gm;
 

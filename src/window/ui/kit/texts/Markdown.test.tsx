@@ -25,6 +25,13 @@ it('keeps the lines of a paragraph apart', () => {
   ]);
 });
 
+it('ends bold words without a blank where nobody writes one, and crosses out no range', () => {
+  const { container } = render(<Markdown content="**负责人：**李雷，~~周三（下午）~~周四，3~5天，10~20万" />);
+  expect(container.querySelector('p')?.innerHTML).toBe(
+    '<strong>负责人：</strong>李雷，<del>周三（下午）</del>周四，3~5天，10~20万',
+  );
+});
+
 it('opens a web link outside, and keeps the footnotes of two answers apart', () => {
   const service = fakeService();
   onTestFinished(service.stop);
