@@ -86,6 +86,19 @@ it.each(['- [x] Call Ana|', '- [x] Call Ana'])(
   },
 );
 
+it.each([
+  ['below the table', '', '\n\nBen'],
+  ['its next row', '\n| Ben |', ''],
+])('leaves a writer in the row that he has begun while somebody else writes %s', (_what, row, below) => {
+  const table = '| Who |\n| --- |\n| Cid |';
+  const { editor, type, show, text } = writeIn(`${table}\n\nLast`);
+  editor.commands.setTextSelection(1 + table.length);
+  editor.commands.keyboardShortcut('Enter');
+  show(`${table}${row}\n\nLast${below}`);
+  type('| Ada |');
+  expect(text()).toBe(`${table}${row}\n| Ada |\n\nLast${below}`);
+});
+
 it('leaves the marked words marked, and no others', () => {
   const { editor, type, show, text } = writeIn('Call Ana|');
   editor.commands.setTextSelection({ from: 6, to: 9 });
@@ -103,6 +116,31 @@ it('takes back what its user has written, and nothing of what others have writte
   show('N\n\nA is here\n\nTheirs\n\nB');
   while (editor.can().undo()) editor.commands.undo();
   expect(text()).toBe('N\n\nA\n\nTheirs');
+});
+
+it.each([
+  ['words', 'Call Ana|', false, 'Call Ana tomorrow\n\nTheirs', 'Call Ana today\n\nTheirs'],
+  ['a line', 'Call Ana|', true, 'Call Ana\n\ntomorrow\n\nTheirs', 'Call Ana today\n\nTheirs'],
+  ['an entry', '- Call Ana|', true, '- Call Ana\n- tomorrow\n- Theirs', '- Call Ana today\n- Theirs'],
+])('goes on where it was after taking back %s, not behind what others have written below', (...story) => {
+  const [, before, isNewLine, shown, after] = story;
+  const { editor, type, show, text } = writeIn(before);
+  if (isNewLine) editor.commands.keyboardShortcut('Enter');
+  type(isNewLine ? 'tomorrow' : ' tomorrow');
+  expect(text()).toBe(shown.replace(/\n.*Theirs/, '').trim());
+  show(shown);
+  while (editor.can().undo()) editor.commands.undo();
+  type(' today');
+  expect(text()).toBe(after);
+});
+
+it('leaves the caret where it is when a tick elsewhere is taken back', () => {
+  const { editor, type, text } = writeIn('- [ ] Call Ana\n\nNow|\n\n- [ ] Ask');
+  editor.view.dom.querySelector<HTMLInputElement>('input')?.click();
+  expect(text()).toContain('[x]');
+  editor.commands.undo();
+  type(' or never');
+  expect(text()).toBe('- [ ] Call Ana\n\nNow or never\n\n- [ ] Ask');
 });
 
 it('lets an input method finish its word before it shows what came meanwhile', async () => {
