@@ -11,16 +11,18 @@ const TWINS: Readonly<Record<string, string>> = {
   ø: 'o',
   ł: 'l',
   đ: 'd',
+  ı: 'i',
   ى: 'ي',
   ة: 'ه',
 };
 const TWIN = new RegExp(`[${Object.keys(TWINS).join('')}]`, 'g');
 
-/** Latin, Greek, Cyrillic, Arabic, and the wide and narrow forms of East Asian keyboards. */
+/** Latin, Greek, Cyrillic, Arabic, Thai and Lao, and the wide and narrow forms of East Asian keyboards. */
 const ALPHABETS = [
   [0xc0, 0x24f],
   [0x370, 0x52f],
   [0x620, 0x6d3],
+  [0xe00, 0xeff],
   [0x1e00, 0x1fff],
   [0xff01, 0xff9f],
 ] as const;

@@ -136,9 +136,9 @@ test('a search finds titles and messages, each chat once', () => {
 test('a search finds words however their letters are written, and those that stand apart last', () => {
   const cafe = chat('Café');
   chats.addAgentMessage(cafe, 'user', 'Wie hoch ist das Budget für die Straße?');
-  chats.addAgentMessage(cafe, 'assistant', 'Бюджет — 40%');
+  chats.addAgentMessage(cafe, 'assistant', 'Бюджет — 40%, น้ำ');
   const found = (query: string) => titles(chats.searchAgentConversations(query));
-  for (const query of ['бюджет', 'cafe', 'strasse', 'STRASSE budget', '40%'])
+  for (const query of ['бюджет', 'cafe', 'strasse', 'STRASSE budget', '40%', 'น้ำ'])
     expect(found(query), query).toEqual(['Café']);
   expect([found('budget boat'), found('41%')]).toEqual([[], []]);
   letTimePass();

@@ -29,6 +29,15 @@ test('a file with an earlier index is read anew, newest first, and its notes are
   expect(bed.database.sql('SELECT * FROM unindexed_texts').all()).toEqual([]);
 });
 
+test('a file whose index tells more letters apart than a search is read anew', async () => {
+  const { id } = bed.database.notes.saveNote('', 'tent').note;
+  await bed.database.words.index.catchUpInTurns();
+  bed.database.db?.exec('ALTER TABLE word_index_form DROP COLUMN dotless_i');
+  bed.database.close();
+  bed.database = new DatabaseManager(bed);
+  expect(bed.database.sql('SELECT id FROM unindexed_texts').all()).toEqual([{ id }]);
+});
+
 test('a note is found by its present words, whatever writes them', async () => {
   const db = bed.database;
   const { id } = db.notes.saveNote('first', 'second').note;

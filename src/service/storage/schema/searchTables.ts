@@ -11,7 +11,10 @@ export const searchTables: TableGroup = {
     unread_notes: { columns: 'note_id INTEGER PRIMARY KEY, changed_at REAL NOT NULL' },
     traces_of_deleted: { columns: 'place TEXT PRIMARY KEY' },
     /** A column for each thing that the index of words has learned to find: once it joins, all texts are read anew. */
-    word_index_form: { columns: 'numbers_in_one_piece INTEGER', added: { people: 'INTEGER' } },
+    word_index_form: {
+      columns: 'numbers_in_one_piece INTEGER',
+      added: { people: 'INTEGER', dotless_i: 'INTEGER' },
+    },
   },
   indexes: `
     CREATE TRIGGER IF NOT EXISTS unread_notes_insert AFTER INSERT ON notes WHEN NEW.deleted_at IS NULL
@@ -30,7 +33,7 @@ export const searchTables: TableGroup = {
         INSERT INTO traces_of_deleted (place) VALUES ('word index'), ('free pages');
         INSERT OR IGNORE INTO unread_notes (note_id, changed_at) SELECT id, 0 FROM notes
           WHERE enhanced_content <> '' AND content <> '' AND deleted_at IS NULL`);
-    if (joined.has('word_index_form.people'))
+    if (joined.has('word_index_form.dotless_i'))
       db.exec(`
         INSERT OR IGNORE INTO unindexed_texts (of_table, id) SELECT 'notes', id FROM notes;
         INSERT OR IGNORE INTO unindexed_texts (of_table, id) SELECT 'transcriptions', id FROM transcriptions`);

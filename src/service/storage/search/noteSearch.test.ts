@@ -50,6 +50,7 @@ const HOME: ReadonlyArray<[title: string, text: string, spoken?: string]> = [
   ['プロジェクト', '来週の会議でサーバーの話をする'],
   ['周一', '今天的会议记录和预算'],
   ['董事', '下週的會議要討論預算'],
+  ['Toplantı', 'IŞIK ve Işıl geldi'],
 ];
 
 test.each([
@@ -70,6 +71,7 @@ test.each([
   ['pt', 'licao', 'Lição'],
   ['pt', 'informacao pao', 'Lição'],
   ['ru', 'елок', 'Рынок'],
+  ['tr', 'ışık', 'Toplantı'],
   ['ru', 'Бюджет', 'Звонок'],
   ['ar', 'ميزانية', 'الميزانية'],
   ['ar', 'مشروع', 'اجتماع'],
