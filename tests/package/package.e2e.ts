@@ -15,6 +15,10 @@ const inThisFolder = (name: string) => new URL(name, import.meta.url).pathname;
 const START = [inThisFolder('asUser'), SYSTEM, 'sh', '-c'];
 const FROM_ENTRY =
   'eval "exec $(sed -n s/^Exec=//p /usr/share/applications/ai.marrowfin.Orvane.desktop) \\"\\$@\\""';
+const ENTRY = 'share/applications/ai.marrowfin.Orvane.desktop';
+/** As the sources write it. */
+const HIDING_ENTRY = `/root/.local/${ENTRY}`;
+const HIDE_ENTRY = `install -D /usr/${ENTRY} ${HIDING_ENTRY} && sed -i s:/usr/.*orvane:/gone/scripts/start: ${HIDING_ENTRY}`;
 const GREETING = 'Good morning everybody.';
 const LONGER_THAN_IT_WAITS_MS = 15_000;
 let desktop: VirtualDesktop;
@@ -55,8 +59,10 @@ it.runIf(canRun)(
     const from = orvane.log.length;
     await desktop.key('F8');
     await orvane.waitFor('started with microphone', from);
+    await asRoot(`sh -c '${HIDE_ENTRY}'`);
     // Whoever reads along isn't held up until the old version ends
     await asRoot('dpkg --install /var/cache/next.deb | cat');
+    await asRoot(`test ! -e ${HIDING_ENTRY}`);
     await panel.getByRole('button', { name: 'Settings', exact: true }).click();
     await panel.getByRole('heading', { name: 'Settings' }).waitFor();
     const bringUp = async (name: string) =>
