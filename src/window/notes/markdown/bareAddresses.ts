@@ -11,6 +11,19 @@ const ADDRESS = new RegExp(
   String.raw`\b(?:https?:\/\/|www\.)[^${OUTSIDE}]*[^${OUTSIDE}.,;:!?،؛؟…'’)\]}*_](?:(?<=\/\S*\([^\s()]*)\))?`,
   'giu',
 );
+const MAILBOX = /^[^\s@/:]+@[\w.-]+\.[a-z]{2,}/i;
+
+const targetOf = (written: string): string => (/^www\./i.test(written) ? `https://${written}` : written);
+
+/** Where words lead that are an address, with no others behind it. */
+export function readAddress(words: string): string | null {
+  const [mailbox] = MAILBOX.exec(words) ?? [];
+  const [written = ''] = mailbox ? [mailbox] : (words.match(ADDRESS) ?? []);
+  if (!written || !words.startsWith(written) || /[\p{L}\p{N}]/u.test(words.slice(written.length)))
+    return null;
+  return mailbox ? `mailto:${mailbox}` : targetOf(written);
+}
+
 const OTHERWISE_USED = ['link', 'code', 'source'];
 
 interface Address {
@@ -29,8 +42,7 @@ function addressesIn(block: Node): Address[] {
   block.forEach(({ text, marks }, offset) => {
     if (!text || marks.some(({ type }) => OTHERWISE_USED.includes(type.name))) return;
     for (const { 0: written, index } of text.matchAll(ADDRESS)) {
-      const href = /^www\./i.test(written) ? `https://${written}` : written;
-      found.push({ from: offset + index, to: offset + index + written.length, href });
+      found.push({ from: offset + index, to: offset + index + written.length, href: targetOf(written) });
     }
   });
   known.set(block, found);

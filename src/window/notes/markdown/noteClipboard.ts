@@ -4,6 +4,7 @@ import { DOMSerializer, Fragment, type Mark, type Node, type Schema, Slice } fro
 import { type EditorState, Plugin, type Selection, TextSelection, type Transaction } from '@tiptap/pm/state';
 import type { EditorView } from '@tiptap/pm/view';
 import { addLines } from './addLines.ts';
+import { readAddress } from './bareAddresses.ts';
 import { renderCopiedTable } from './copiedTable.ts';
 import { writeCopiedText } from './copiedText.ts';
 import { isItem, itemAt } from './listNodes.ts';
@@ -175,7 +176,10 @@ function clipboardSerializer(schema: Schema): DOMSerializer {
   return new DOMSerializer({ ...nodes, sourceBlock: render }, marks);
 }
 
-/** An address that is pasted over marked words becomes their link. The next letter must not replace them. */
+/**
+ * An address that is pasted over marked words becomes their link, but takes the place of another. The next letter must not
+ * replace them.
+ */
 export function writeOnBehindLink(plugin: Plugin): Plugin {
   const { handlePaste: makeLink } = plugin.props;
   if (!makeLink) return plugin;
@@ -183,7 +187,9 @@ export function writeOnBehindLink(plugin: Plugin): Plugin {
     ...plugin.spec,
     props: {
       handlePaste(view, event, slice) {
-        if (!makeLink.call(plugin, view, event, slice)) return false;
+        const { from, to } = view.state.selection;
+        const isAddress = readAddress(view.state.doc.textBetween(from, to, ' ').trim()) !== null;
+        if (isAddress || !makeLink.call(plugin, view, event, slice)) return false;
         const { tr, selection, schema } = view.state;
         tr.setSelection(TextSelection.near(selection.$to, -1));
         view.dispatch(schema.marks.link ? tr.removeStoredMark(schema.marks.link) : tr);
