@@ -351,7 +351,7 @@ it('takes what is dictated into it on a machine so busy that its page comes late
   await expect.poll(() => desktop.run('xclip', ['-selection', 'clipboard', '-out'])).toBe('mine');
 });
 
-it('takes what is dictated right behind a click in the list, where its caret was or else below its text', async () => {
+it('takes what is dictated or pasted right behind a click in the list, where its caret was or else below its text', async () => {
   const { note } = await orvane.bridge.saveNote('Clicked', '# Kit');
   await orvane.bridge.updateNote(Number(note?.id), { enhanced_content: 'A kit.' });
   const clickRow = async () => {
@@ -368,6 +368,14 @@ it('takes what is dictated right behind a click in the list, where its caret was
   await clickRow();
   await orvane.bridge.pasteText('Two stoves.');
   await expect.poll(() => stored('Clicked')?.content).toBe('# Kit Two stoves.\n\nA tent.');
+  await clickRow();
+  await orvane.bridge.writeClipboard('Six pegs.');
+  await hands.keys('ctrl+v');
+  await expect.poll(() => stored('Clicked')?.content).toBe('# Kit Two stoves. Six pegs.\n\nA tent.');
+  // As a click beside the text does
+  await text().blur();
+  await hands.keys('ctrl+v');
+  await expect.poll(() => stored('Clicked')?.content).toBe('# Kit Two stoves. Six pegs.Six pegs.\n\nA tent.');
 
   await hands.click(row(/^Recently deleted/));
   await titleField().waitFor({ state: 'detached' });

@@ -112,6 +112,26 @@ export function typeInto(noteId: number, label: string): void {
   }
 }
 
+/** The same for what is being pasted there. */
+export function pasteInto(
+  noteId: number,
+  label: string,
+  event: Pick<ClipboardEvent, 'clipboardData' | 'preventDefault'>,
+): void {
+  const { clipboardData } = event;
+  // The browser would paste it once more, where the focus is by then
+  event.preventDefault();
+  typeInto(noteId, label);
+  const paste = new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true });
+  document.activeElement?.dispatchEvent(paste);
+}
+
+addEventListener('paste', (event) => {
+  // After a click beside the text
+  if (openText && document.activeElement === document.body && !document.querySelector(LAYER))
+    pasteInto(openText.noteId, '', event);
+});
+
 /** For a note that comes up by itself, and has the focus only if its user writes at once. */
 export function awaitLetters(noteId: number, label: string): void {
   awaited = openText?.noteId === noteId ? null : { noteId, label };

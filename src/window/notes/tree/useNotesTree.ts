@@ -1,11 +1,11 @@
-import { type KeyboardEvent, useMemo, useState } from 'react';
+import { type ClipboardEvent, type KeyboardEvent, useMemo, useState } from 'react';
 import { useShallow } from 'zustand/react/shallow';
 import type { ShowConfirmDialog } from '../../ui/kit/dialogs/index.ts';
 import { isLetterKey, isWritingKey } from '../../ui/kit/keys/isLetterKey.ts';
 import { pageDirection } from '../../ui/kit/pageDirection.ts';
 import { createNote } from '../createNote.ts';
 import * as store from '../store/index.ts';
-import { typeInto } from '../typedAhead.ts';
+import { pasteInto, typeInto } from '../typedAhead.ts';
 import type { NoteCommands } from '../useNoteCommands.ts';
 import { treeKeyAction } from './treeKeys.ts';
 import {
@@ -129,6 +129,12 @@ export function useNotesTree(notes: NoteCommands, confirm: ShowConfirmDialog) {
       setRenamingKey(row.key);
   }
 
+  function paste(event: ClipboardEvent, row: TreeRow): void {
+    const isOnRow = event.target === event.currentTarget;
+    if (isOnRow && row.kind === 'note' && row.note.id === store.getActiveNoteId())
+      pasteInto(row.note.id, row.note.title, event);
+  }
+
   return {
     rows,
     notes,
@@ -145,5 +151,6 @@ export function useNotesTree(notes: NoteCommands, confirm: ShowConfirmDialog) {
     setIsNamingFolder,
     activate,
     pressKey,
+    paste,
   };
 }

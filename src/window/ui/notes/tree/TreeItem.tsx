@@ -64,6 +64,7 @@ export function TreeItem({ row, tree, actions, className, children, ...props }: 
       onContextMenu={openMenu}
       onClick={() => tree.activate(row)}
       onKeyDown={(event) => isStop(row) && tree.pressKey(event, row)}
+      onPaste={(event) => tree.paste(event, row)}
       {...props}
     >
       {children}
