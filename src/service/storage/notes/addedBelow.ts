@@ -46,6 +46,10 @@ function addedLines(lines: Lines, earlier: Lines, lost?: LostInTranscript): Adde
   return { text: serializeTranscriptSegments(all), isBelow: missing.length > 0 };
 }
 
+/** Those of an item, a task or a heading, also where somebody has only begun to type them. A number may begin with one of them. */
+const MARKS_BEFORE = /^(?:[\s\\>#*+]|-(?!\d)|\[[ xX]?\]?)+/gm;
+const unmarked = (text: string): string => text.replace(MARKS_BEFORE, '');
+
 /** All that stands in a text now, and below it what only an earlier version held. Null where no line of a transcript comes back. */
 export function addedBelow(
   name: NoteText,
@@ -56,7 +60,10 @@ export function addedBelow(
   if (now === earlier) return { text: now, isBelow: false };
   if (name === 'transcript' && [now, earlier].some((transcript) => transcript.startsWith('[')))
     return addedLines(linesOf(now), linesOf(earlier), lost);
-  const paragraphs = earlier.split(/\n\s*\n/).filter((paragraph) => !stillStands(paragraph, now));
+  const standing = unmarked(now);
+  const paragraphs = earlier
+    .split(/\n\s*\n/)
+    .filter((paragraph) => !stillStands(unmarked(paragraph), standing));
   const isBelow = paragraphs.length > 0;
   return { text: isBelow ? [now.trimEnd(), ...paragraphs].join('\n\n') : now, isBelow };
 }

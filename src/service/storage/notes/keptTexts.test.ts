@@ -148,6 +148,16 @@ test('what was written since stays, with the old texts below it', () => {
   expect(kept()).toMatchObject([{ content: '', enhanced_content: 'Rain', transcript: null }]);
 });
 
+test.each([
+  ['- [ ] Call Ana', '- \\[Call Ana', '- [ ] Call Ana'],
+  ['5 degrees', '-5 degrees', '5 degrees\n\n-5 degrees'],
+])('no line comes twice of which only the mark before it was another: "%s"', (now, before, after) => {
+  const { notes } = bed.database;
+  const { note } = notes.saveNote('Diary', now);
+  const keptId = notes.kept.keep({ ...note, content: before }, ['content'], 'sync', {});
+  expect(notes.takeBackTexts(keptId).note).toMatchObject({ content: after });
+});
+
 test('what was written since beside a change stays in its place when that is taken back', () => {
   const id = madeDiary();
   const { notes } = bed.database;
