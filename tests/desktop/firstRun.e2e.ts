@@ -361,7 +361,10 @@ it('a model that is added only after the first run, and comes only after the nex
   await failToDownload();
   await press('OK');
   await press('Skip for now', 'The assistant tidies up');
-  await press('Skip for now', /Add one in Settings › Models/);
+  // A second press at one place would be a double click
+  await button('Skip for now').focus();
+  await hands.keys('Return');
+  await see(/Add one in Settings › Models/);
   await finish();
 
   const model = makeLanguageModel('Tidied.');
