@@ -4,25 +4,44 @@ import type { SeenRequest, Session, SocketRoute, World } from './routes.ts';
 
 type Message = ReturnType<typeof JSON.parse>;
 
+/** Seconds of the session's sound. */
+interface Stretch {
+  start: number;
+  end: number;
+}
+
+const secondsOf = ({ audio, url }: Session): number =>
+  audio.reduce((sum, { length }) => sum + length, 0) / (Number(url.searchParams.get('sample_rate')) * 2);
+
+/** When each word was said. */
+function timedWords(text: string, { start, end }: Stretch): Array<Stretch & { word: string }> {
+  const words = text.split(' ').filter(Boolean);
+  const length = (end - start) / words.length;
+  return words.map((word, at) => ({ word, start: start + at * length, end: start + (at + 1) * length }));
+}
+
 /** One turn of speech: its first word is a partial as soon as there is sound, the whole comes when it is ended. */
 function turnOf(
   session: Session,
   world: World,
-  tell: { partial(text: string): void; final(text: string): void },
+  tell: { partial(text: string): void; final(text: string, spoken: Stretch): void },
 ) {
   let isOpen = false;
+  let start = 0;
   return {
     take(frame: Buffer) {
+      const before = secondsOf(session);
       session.audio.push(frame);
       if (isOpen || frame.every((byte) => byte === 0)) return;
       isOpen = true;
+      start = before;
       if (world.heard) tell.partial(world.heard.split(' ')[0] ?? '');
     },
     /** Answers whether there was a turn. */
     end(): boolean {
       if (!isOpen) return false;
       isOpen = false;
-      tell.final(world.heard);
+      tell.final(world.heard, { start, end: secondsOf(session) });
       return true;
     },
   };
@@ -73,13 +92,19 @@ function serveAssemblyAi(session: Session, world: World): void {
   const { send, socket, url } = session;
   const bytesPerMs = (Number(url.searchParams.get('sample_rate')) * 2) / 1000;
   let order = 0;
-  const tell = (transcript: string, end_of_turn: boolean, turn_is_formatted: boolean) =>
-    send({ type: 'Turn', turn_order: order, transcript, end_of_turn, turn_is_formatted, words: [] });
+  const tell = (transcript: string, end_of_turn: boolean, turn_is_formatted: boolean, spoken?: Stretch) => {
+    const words = (spoken ? timedWords(transcript, spoken) : []).map(({ word, start, end }) => ({
+      text: word,
+      start: Math.round(start * 1000),
+      end: Math.round(end * 1000),
+    }));
+    send({ type: 'Turn', turn_order: order, transcript, end_of_turn, turn_is_formatted, words });
+  };
   const turn = turnOf(session, world, {
     partial: (text) => tell(text, false, false),
-    final: (text) => {
-      tell(text.toLowerCase().replace(/[.,!?]/g, ''), true, false);
-      tell(text, true, true);
+    final: (text, spoken) => {
+      tell(text.toLowerCase().replace(/[.,!?]/g, ''), true, false, spoken);
+      tell(text, true, true, spoken);
       order += 1;
     },
   });
@@ -122,18 +147,16 @@ function deepgramFault({ url }: SeenRequest): string | undefined {
 /** Says nothing until there is audio. */
 function serveDeepgram(session: Session, world: World): void {
   const { send, socket, url } = session;
-  const tell = (transcript: string, is_final: boolean) =>
-    send({
-      type: 'Results',
-      is_final,
-      start: 0.25,
-      duration: 1,
-      channel: { alternatives: [{ transcript }] },
-    });
-  const turn = turnOf(session, world, {
-    partial: (text) => tell(text, false),
-    final: (text) => tell(text, true),
-  });
+  /** Until here it has told all. A result begins there, whatever silence lies before its first word. */
+  let told = 0;
+  const tell = (transcript: string, spoken?: Stretch) => {
+    const [start, end] = [told, secondsOf(session)];
+    const words = spoken ? timedWords(transcript, spoken) : [];
+    if (spoken) told = end;
+    const channel = { alternatives: [{ transcript, words }] };
+    send({ type: 'Results', is_final: spoken !== undefined, start, duration: end - start, channel });
+  };
+  const turn = turnOf(session, world, { partial: tell, final: tell });
   const foreignTerms = url.searchParams.get('model') === 'nova-3' ? 'keywords' : 'keyterm';
   if (url.searchParams.has(foreignTerms)) world.complaints.push(`Deepgram got ${foreignTerms}`);
   if (!url.searchParams.has('language')) world.complaints.push('Deepgram hears English, whatever is spoken');
@@ -146,7 +169,7 @@ function serveDeepgram(session: Session, world: World): void {
       socket.close(1000);
     },
     (frame) => {
-      if (session.audio.length < 2) tell('', false);
+      if (session.audio.length < 2) tell('');
       turn.take(frame);
     },
   );

@@ -36,7 +36,7 @@ type FakeClient = StreamingClient & {
   isConnected: boolean;
   options?: ConnectOptions;
   audio: Uint8Array[];
-  say(text: string, startedAt: number): void;
+  say(text: string, startedAt: number, endedAt?: number): void;
   drop(): void;
 };
 
@@ -62,9 +62,9 @@ function fakeClient(network: { isUp: boolean }): FakeClient {
       client.cleanup();
       return { text: completedSegments.join(' '), incomplete };
     },
-    say(text, startedAt) {
+    say(text, startedAt, endedAt = Date.now()) {
       completedSegments.push(text);
-      client.onFinalTranscript?.(completedSegments.join(' '), startedAt);
+      client.onFinalTranscript?.(completedSegments.join(' '), startedAt, endedAt);
     },
     drop() {
       client.cleanup();

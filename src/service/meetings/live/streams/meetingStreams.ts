@@ -19,7 +19,7 @@ import { ReconnectAudio, sendMeetingStreamingAudio } from './reconnectAudio.ts';
 export interface StreamListener {
   push: PushToOwner;
   onPartial(source: MeetingTrackKind, text: string): void;
-  onFinal(source: MeetingTrackKind, text: string, startedAt: number): void;
+  onFinal(source: MeetingTrackKind, text: string, startedAt: number, endedAt: number): void;
 }
 
 export interface MeetingStreamsNeeds {
@@ -168,9 +168,9 @@ export class MeetingStreams {
       if (this.#clients.get(source) === client && this.#listener) void this.#recoverConnection();
     };
     client.onPartialTranscript = (text) => this.#listener?.onPartial(source, text);
-    client.onFinalTranscript = (text, startedAt) => {
+    client.onFinalTranscript = (text, startedAt, endedAt) => {
       this.#unwritten.delete(source);
-      this.#listener?.onFinal(source, client.completedSegments.at(-1) ?? text, startedAt);
+      this.#listener?.onFinal(source, client.completedSegments.at(-1) ?? text, startedAt, endedAt);
     };
     client.onError = ({ message }) => !this.#isClosed && this.#push('onMeetingTranscriptionError', message);
     client.onConnectionLost = recover;

@@ -9,6 +9,8 @@ interface Message {
   configuration?: { model?: string };
   turn_order?: number;
   transcript?: string;
+  /** In milliseconds of the session's sound. */
+  words?: Array<{ start: number; end: number }>;
   end_of_turn?: boolean;
   turn_is_formatted?: boolean;
   audio_duration_seconds?: number;
@@ -54,10 +56,9 @@ export class AssemblyAiStreaming extends SocketClient<Message> {
   protected readonly label = 'AssemblyAI';
   /** Too little for a frame. */
   #rest: Uint8Array = new Uint8Array();
-  #speechStartedAt: number | null = null;
   #lastFinalOrder = -1;
   /** Ended, and still waiting for its formatted form. */
-  #bareTurn: { order: number; text: string; startedAt: number } | null = null;
+  #bareTurn: { order: number; text: string; startedAt: number; endedAt: number } | null = null;
   #audioDuration: number | undefined;
   #isTerminated = false;
 
@@ -67,7 +68,6 @@ export class AssemblyAiStreaming extends SocketClient<Message> {
 
   protected prepare(options: SessionOptions): Handshake<Message> {
     this.#rest = new Uint8Array();
-    this.#speechStartedAt = null;
     this.#lastFinalOrder = -1;
     this.#bareTurn = null;
     this.#audioDuration = undefined;
@@ -82,6 +82,7 @@ export class AssemblyAiStreaming extends SocketClient<Message> {
   }
 
   protected began(connection: Connection<Message>): void {
+    this.sessionStartedAt = Date.now();
     connection.keepAlive();
   }
 
@@ -99,9 +100,6 @@ export class AssemblyAiStreaming extends SocketClient<Message> {
     switch (message.type) {
       case 'Begin':
         this.#hearBegin(message);
-        break;
-      case 'SpeechStarted':
-        this.#speechStartedAt = Date.now();
         break;
       case 'Turn':
         this.#hearTurn(message);
@@ -145,21 +143,21 @@ export class AssemblyAiStreaming extends SocketClient<Message> {
     }
   }
 
-  #hearTurn({ turn_order: order = this.#lastFinalOrder + 1, transcript = '', ...turn }: Message): void {
+  #hearTurn({
+    turn_order: order = this.#lastFinalOrder + 1,
+    transcript = '',
+    words = [],
+    ...turn
+  }: Message): void {
     if (order <= this.#lastFinalOrder || !/[\p{L}\p{N}]/u.test(transcript)) return;
     if (this.#bareTurn?.order !== order) this.#settleBareTurn();
     if (turn.end_of_turn) {
-      const startedAt = this.#bareTurn?.startedAt ?? this.#takeSpeechStart();
-      this.#bareTurn = { order, text: transcript, startedAt };
+      const timeOf = (milliseconds?: number) => this.timeOf(milliseconds && milliseconds / 1000);
+      const [startedAt, endedAt] = [timeOf(words[0]?.start), timeOf(words.at(-1)?.end)];
+      this.#bareTurn = { order, text: transcript, startedAt, endedAt };
     }
     if (turn.end_of_turn && turn.turn_is_formatted) this.#settleBareTurn();
     else this.onPartialTranscript?.(transcript);
-  }
-
-  #takeSpeechStart(): number {
-    const startedAt = this.#speechStartedAt ?? Date.now();
-    this.#speechStartedAt = null;
-    return startedAt;
   }
 
   #settleBareTurn(): void {
@@ -167,6 +165,6 @@ export class AssemblyAiStreaming extends SocketClient<Message> {
     if (!turn) return;
     this.#bareTurn = null;
     this.#lastFinalOrder = turn.order;
-    this.addFinal(turn.text, turn.startedAt);
+    this.addFinal(turn.text, turn.startedAt, turn.endedAt);
   }
 }

@@ -8,7 +8,7 @@ interface Message {
   sessionId?: string;
   /** Of a refused configuration. */
   reason?: string;
-  data?: { text?: string; isFinal?: boolean; start?: number };
+  data?: { text?: string; isFinal?: boolean; start?: number; end?: number };
   error?: { title?: string; details?: string };
 }
 
@@ -62,7 +62,7 @@ export class CortiStreaming extends SocketClient<Message> {
     if (type === 'flushed') this.#isFlushed = true;
     if (type === 'error') this.reportError(error?.title || error?.details || 'Corti error');
     if (type !== 'transcript' || !data?.text) return;
-    if (data.isFinal) this.addFinal(data.text, this.timeOf(data.start));
+    if (data.isFinal) this.addFinal(data.text, this.timeOf(data.start), this.timeOf(data.end));
     else this.onPartialTranscript?.(data.text);
   }
 

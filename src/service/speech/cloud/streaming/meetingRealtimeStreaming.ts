@@ -36,6 +36,8 @@ function holdsSpeech(frame: Uint8Array): boolean {
 export class MeetingRealtimeStreaming extends OpenAIRealtimeStreaming {
   #turn: Turn | null = null;
   #committedAt: number | null = null;
+  /** Of the turn that is committed. */
+  #speechEndedAt: number | undefined;
 
   protected override began(connection: Connection<RealtimeEvent>): void {
     this.#turn = null;
@@ -61,11 +63,20 @@ export class MeetingRealtimeStreaming extends OpenAIRealtimeStreaming {
     if (endsTurn) this.#committedAt = null;
     super.hear(event);
     if (!endsTurn) return;
+    this.#speechEndedAt = undefined;
     // The next final is that of the turn which has been collected meanwhile.
     this.speechStartedAt = this.#turn?.firstSpeechAt ?? null;
     if (isRefusedCommit && !isEmptyBuffer(event) && this.onConnectionLost && this.isConnected) {
       this.reportLoss(new Error(event.error?.message || `${this.label} commit failed`));
     }
+  }
+
+  protected override addFinal(
+    transcript: string | undefined,
+    startedAt: number,
+    endedAt = this.#speechEndedAt,
+  ): void {
+    super.addFinal(transcript, startedAt, endedAt);
   }
 
   protected override async endInOrder(connection: Connection<RealtimeEvent>): Promise<boolean> {
@@ -92,6 +103,7 @@ export class MeetingRealtimeStreaming extends OpenAIRealtimeStreaming {
   #commit(): void {
     if (!this.#turn || !this.connection?.send(COMMIT)) return;
     this.#committedAt = Date.now();
+    this.#speechEndedAt = this.#turn.lastSpeechAt;
     this.#turn = null;
   }
 }

@@ -173,13 +173,14 @@ export abstract class SocketClient<Message> implements DictationClient {
     else this.connection?.close(error);
   }
 
-  protected addFinal(transcript: string | undefined, startedAt: number): void {
+  /** Where nobody tells when its speech ended, that may be now. */
+  protected addFinal(transcript: string | undefined, startedAt: number, endedAt = Date.now()): void {
     const text = transcript?.trim();
     // The turn was no speech after all, and nobody is to wait for it or to keep its partial text.
     if (text === '') this.onPartialTranscript?.('');
     if (!text) return;
     this.completedSegments.push(text);
-    this.onFinalTranscript?.(this.completedSegments.join(' '), startedAt);
+    this.onFinalTranscript?.(this.completedSegments.join(' '), startedAt, endedAt);
   }
 
   /** A moment that the provider gives in seconds of its session, in epoch milliseconds. */

@@ -33,8 +33,8 @@ export interface SessionText {
 export interface StreamingCallbacks {
   /** The whole text of the turn in progress, never a delta. */
   onPartialTranscript?: ((text: string) => void) | null;
-  /** All final text of the session so far, and when the newest turn's speech began, in epoch milliseconds. */
-  onFinalTranscript?: ((text: string, startedAt: number) => void) | null;
+  /** All final text of the session so far, and when the newest turn's speech began and ended, in epoch milliseconds. */
+  onFinalTranscript?: ((text: string, startedAt: number, endedAt: number) => void) | null;
   /** Does not by itself mean that the session has ended. */
   onError?: ((error: Error) => void) | null;
   onSessionEnd?: ((end: SessionText) => void) | null;

@@ -290,18 +290,20 @@ it('does not wait out the handshake when Corti refuses the language', async () =
   await expect(connect('corti-realtime', { language: 'xx' })).rejects.toThrow('language unavailable');
 });
 
-it.each(['deepgram-realtime', 'corti-realtime'] as const)(
-  '%s dates a final by the clock that its owner sets',
-  async (provider) => {
-    const { client } = await connect(provider);
-    const starts: number[] = [];
-    client.onFinalTranscript = (_text, startedAt) => starts.push(startedAt);
-    client.sessionStartedAt = 5000;
-    client.sendAudio(speechOf(4800));
-    await client.disconnect();
-    expect(starts).toEqual([5250]);
-  },
-);
+it.each([
+  ['deepgram-realtime', 5350],
+  ['assemblyai-realtime', 5350],
+  ['corti-realtime', 6000],
+] as const)('%s dates what was said by the clock that its owner sets', async (provider, endedAt) => {
+  const { client } = await connect(provider);
+  const times: number[][] = [];
+  client.onFinalTranscript = (_text, ...spoken) => times.push(spoken);
+  client.sessionStartedAt = 5000;
+  client.sendAudio(new Uint8Array(12_000));
+  client.sendAudio(speechOf(4800));
+  await client.disconnect();
+  expect(times).toEqual([[5250, endedAt]]);
+});
 
 it('does not wait for Gemini when it has ended the turn and only the room was heard since', async () => {
   const { client, session, events } = await connect('gemini-realtime', { model: 'whisper-1' });
