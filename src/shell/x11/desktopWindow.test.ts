@@ -1,5 +1,6 @@
 import { expect, it, onTestFinished } from 'vitest';
 import { startVirtualDesktop } from '../../../tests/desktop/virtualDesktop.ts';
+import type { Rect } from '../index.ts';
 import { DesktopWindow } from './desktopWindow.ts';
 import { XServer } from './server.ts';
 
@@ -8,7 +9,7 @@ const [LARGE, SMALL] = [
   { x: 560, y: 138, width: 480, height: 624 },
 ];
 
-it('keeps the bounds that it was given last when a busy machine hears late of those before', async () => {
+async function open(bounds: Rect) {
   const desktop = await startVirtualDesktop({ compositor: false });
   onTestFinished(() => desktop.stop());
   desktop.enter();
@@ -16,12 +17,34 @@ it('keeps the bounds that it was given last when a busy machine hears late of th
   onTestFinished(() => server.stop());
   const id = server.x.AllocID();
   server.x.CreateWindow(id, server.root, 0, 0, 1, 1, 0, 0, 1, 0, {});
-  const window = await DesktopWindow.adopt(server, id, LARGE);
+  const window = await DesktopWindow.adopt(server, id, bounds);
   onTestFinished(() => window.stop());
   await server.sync();
+  return { desktop, server, window };
+}
+
+it('keeps the bounds that it was given last when a busy machine hears late of those before', async () => {
+  const { window } = await open(LARGE);
 
   const moved = [window.setBounds(LARGE), window.setBounds(SMALL)];
   Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, 300);
   await Promise.all(moved);
   expect(window.bounds).toEqual(SMALL);
+});
+
+it('takes the pointer as a whole, also in a frame that has kept what it was told before the window grew', async () => {
+  const { desktop, server, window } = await open(SMALL);
+  const frame = server.x.AllocID();
+  const { x, y, width, height } = LARGE;
+  server.x.CreateWindow(frame, server.root, x, y, width, height, 0, 0, 1, 0, { overrideRedirect: true });
+  server.x.MapWindow(frame);
+  window.setInputRegion(null);
+  const shape = await server.extension('shape');
+  const [replace, input] = [0, 2];
+  shape.Combine(replace, input, input, frame, 0, 0, window.id);
+  await server.sync();
+  const corner = [x + width - 1, y + height - 1].map(String);
+  expect(await desktop.run('xdotool', ['mousemove', ...corner, 'getmouselocation'])).toContain(
+    `window:${frame}`,
+  );
 });

@@ -81,6 +81,15 @@ declare module 'x11' {
       rectangles: number[][],
     ): void;
     Mask(operation: number, kind: number, wid: number, x: number, y: number, bitmap: number): void;
+    Combine(
+      operation: number,
+      kind: number,
+      sourceKind: number,
+      wid: number,
+      x: number,
+      y: number,
+      source: number,
+    ): void;
   }
   export interface XineramaExtension {
     QueryScreens(done: Done<Rectangle[]>): void;
