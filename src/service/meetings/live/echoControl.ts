@@ -25,7 +25,10 @@ interface EchoControlNeeds {
 }
 
 /** What the transcribers ask about the echo. */
-export type EchoEvidence = Pick<EchoControl, 'mayHearEcho' | 'gateMic' | 'isMicMostlyEcho' | 'judgeMicLine'>;
+export type EchoEvidence = Pick<
+  EchoControl,
+  'mayHearEcho' | 'gateMic' | 'isMicMostlyEcho' | 'judgeMicLine' | 'judgeMicTurn'
+>;
 
 const MEETING_MIC_REFERENCE_ALIGNMENT_MS = 320;
 const MEETING_MIC_BLEED_LOOKBACK_MS = 500;
@@ -117,6 +120,12 @@ export class EchoControl {
     return this.#isCancelling ? { ...verdict, suppress: false } : verdict;
   }
 
+  /** The same for what was said without a pause. It is either the user's or an echo. */
+  judgeMicTurn(start: number, end: number): MicSegmentSuppression {
+    const verdict = this.#detector.judgeTurn(start, end);
+    return this.#isCancelling ? { ...verdict, suppress: false } : verdict;
+  }
+
   /** It may have waited for the others' sound, and then comes all at once: what was said before they spoke is no echo. */
   #takeCleaned(bytes: Uint8Array): void {
     for (let start = 0; start < bytes.byteLength; start += CLEANED_BYTES) {
@@ -140,23 +149,24 @@ export class EchoControl {
   ): void {
     for (let next = this.#waiting[0]; next && next.chunk.capturedAt <= until; next = this.#waiting[0]) {
       this.#waiting.shift();
-      if (next.analysisOnly) this.#findEchoes(next.chunk.bytes);
+      if (next.analysisOnly) this.#findEchoes(next.chunk);
       else this.#passOn(next.chunk);
     }
   }
 
   /** Has every piece judged, and answers where those begin that are nothing but echo. */
-  #findEchoes(bytes: Uint8Array): number[] {
+  #findEchoes({ bytes, capturedAt }: HeardChunk): number[] {
     const starts: number[] = [];
     for (let start = 0; start < bytes.byteLength; start += PIECE_BYTES) {
       const piece = bytes.subarray(start, start + PIECE_BYTES);
-      if (this.#detector.analyzeMicChunk(piece, this.#needs.now())?.shouldMute) starts.push(start);
+      const judged = this.#detector.analyzeMicChunk(piece, this.#needs.now(), capturedAt + msOf(start));
+      if (judged?.shouldMute) starts.push(start);
     }
     return starts;
   }
 
   #passOn({ bytes, capturedAt }: HeardChunk): void {
-    const echoes = this.#findEchoes(bytes);
+    const echoes = this.#findEchoes({ bytes, capturedAt });
     if (echoes.length * PIECE_BYTES >= bytes.byteLength) {
       this.#needs.onMuted(bytes.byteLength);
       return;

@@ -813,6 +813,37 @@ describe('a meeting over a streaming provider', () => {
     expect(bed.lines()).toEqual(['final system: We ship on Friday.']);
   });
 
+  it.each([
+    ['headphones', silence],
+    ['loudspeakers', echoOfOthers],
+  ])('has both who say a thing and who read it back at once, with %s', async (_how, meanwhile) => {
+    const bed = liveMeetingTestBed();
+    await bed.start(STREAMING);
+    const [mic, system] = bed.clients;
+    await bed.play(2000, { mic: silence, system: silence });
+    await bed.play(1000, { mic: user, system: silence });
+    await bed.play(1500, { mic: meanwhile, system: others });
+    mic?.say('Thursday at ten.', STARTED_AT + 2000, STARTED_AT + 3000);
+    await bed.play(500, { mic: silence, system: silence });
+    system?.say('Thursday at ten, okay.', STARTED_AT + 3000);
+    await bed.play(4000);
+    expect(bed.lines().toSorted()).toEqual([
+      'final mic: Thursday at ten.',
+      'final system: Thursday at ten, okay.',
+    ]);
+  });
+
+  it('counts the time of its lines from the first sound, which comes after the connection', async () => {
+    const bed = liveMeetingTestBed();
+    await bed.start(STREAMING);
+    await bed.play(1000);
+    await bed.play(500, { mic: user, system: others });
+    expect(bed.clients.map(({ sessionStartedAt }) => sessionStartedAt)).toEqual([
+      STARTED_AT + 1000,
+      STARTED_AT + 1000,
+    ]);
+  });
+
   it('comes back when the network does, with the sound of the meantime', async () => {
     const bed = liveMeetingTestBed();
     await bed.start(STREAMING);

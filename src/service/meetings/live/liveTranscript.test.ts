@@ -7,6 +7,7 @@ const CLEAN: MicSegmentSuppression = { suppress: false, reason: 'mixed_signal' }
 const VERDICTS = {
   clean: CLEAN,
   overOthers: { ...CLEAN, systemSpeaking: true },
+  ownBesideOthers: { ...CLEAN, systemSpeaking: true, sampleCount: 30 },
   bleeding: { ...CLEAN, hasBleedEvidence: true },
   doubleTalk: { ...CLEAN, reason: 'double_talk' },
   echo: { suppress: true, reason: 'render_bleed' },
@@ -44,6 +45,11 @@ it.each<[string, Step[], string[]]>([
     'drops a held line when the others turn out to have said it',
     [2000, ['overOthers', SAID], 2900, ['system', SAID]],
     ['system'],
+  ],
+  [
+    'keeps a held line without an echo when the others read it back',
+    [2000, ['ownBesideOthers', SAID], 2900, ['system', SAID]],
+    ['system', 'mic'],
   ],
   [
     'releases a held line that nobody repeats',

@@ -40,7 +40,7 @@ export class StreamingTranscriber implements MeetingTranscriber {
       push,
       onPartial: (source, text) =>
         transcript.showPartial(source, source === 'mic' && echo.isMicMostlyEcho() ? '' : text),
-      onFinal: (source, text, timestamp) => this.#takeFinal(source, text, timestamp),
+      onFinal: (source, text, startedAt, endedAt) => this.#takeFinal(source, text, startedAt, endedAt),
     });
   }
 
@@ -64,14 +64,14 @@ export class StreamingTranscriber implements MeetingTranscriber {
     await this.#needs.streams.close({ inOrder: false });
   }
 
-  #takeFinal(source: MeetingTrackKind, text: string, timestamp: number): void {
+  #takeFinal(source: MeetingTrackKind, text: string, startedAt: number, endedAt: number): void {
     const { transcript, echo, clock } = this.#needs;
-    const line = { text, timestamp: clock.ofWall(timestamp) };
+    const line = { text, timestamp: clock.ofWall(startedAt) };
     if (source === 'system') transcript.addSystemFinal(line);
     else if (
       transcript.addMicFinal(
         line,
-        echo.judgeMicLine(line.timestamp),
+        echo.judgeMicTurn(line.timestamp, clock.ofWall(endedAt)),
         STREAMING_RISKY_MIC_SEGMENT_HOLDBACK_MS,
       ) !== 'committed'
     ) {
