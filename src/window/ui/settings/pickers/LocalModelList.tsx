@@ -2,6 +2,7 @@ import { type ReactNode, useEffect, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { ReprocessEngine } from '../../../../shared/bridge/postMeetingRecords.ts';
 import { bridge } from '../../../bridge/index.ts';
+import { useModelsForIdleJobs } from '../../../onboarding/useModelsForIdleJobs.ts';
 import {
   type SettingsFields,
   selectResolvedLLMConfig,
@@ -83,7 +84,9 @@ function currentModelKey(state: SettingsFields, job: LocalJob): string | null {
 
 function useCatalogChoices(job: LocalJob, jobTag?: JobTag): { choices: LocalChoice[]; loaded: boolean } {
   const { t } = useTranslation();
-  const models = useInstalledModels(useSettingsNavigation().alert);
+  const installed = useInstalledModels(useSettingsNavigation().alert);
+  // Whoever has closed the sheet before a model arrives had none to go on with
+  const models = useModelsForIdleJobs(isSpeechJob(job) ? 'dictation' : 'assistant', installed);
   const usedBy = modelsInUseByJob(useSettingsStore(), useLocalEngines().engines);
   const recommendedSpeech = models.parakeetUnsupported
     ? RECOMMENDED_WHISPER_MODELS

@@ -38,6 +38,37 @@ it('switches a job to a model once it has arrived, and offers the download again
   });
 });
 
+it('gives a job that has no model the one that arrives after the sheet was closed', async () => {
+  let arrive = (): void => undefined;
+  const { press } = showSettings('dictation', {
+    answers: {
+      listReprocessEngines: () => [
+        {
+          id: 'whisper:base',
+          provider: 'whisper',
+          model: 'base',
+          label: 'Base',
+          downloaded: false,
+          wordTimings: true,
+        },
+      ],
+      listParakeetModels: () => listOf(),
+      async downloadParakeetModel(model) {
+        await new Promise<void>((resolve) => {
+          arrive = resolve;
+        });
+        return { success: true, model, downloaded: true };
+      },
+    },
+  });
+  await press('Change Transcribe');
+  await press(/Parakeet TDT/, 'radio');
+  await press('Download and use');
+  await press('Cancel');
+  arrive();
+  await expect.poll(() => jobRoute(getSettings(), 'dictation').model).toBe('parakeet-tdt-0.6b-v3');
+});
+
 it('offers no download that must fail, and never calls the small recogniser Whisper', async () => {
   const qwen = {
     id: 'qwen:qwen3-asr-0.6b',
