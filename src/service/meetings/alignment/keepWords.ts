@@ -4,11 +4,14 @@ import { TimeIndex } from '../../../shared/meetings/timeIndex.ts';
 import { isEpochStamp } from '../../../shared/meetings/transcript/segmentFields.ts';
 import { matchWords } from '../../../shared/meetings/words/retimeWords.ts';
 import type { TimedWord } from '../../../shared/meetings/words/timedWords.ts';
+import { joinWords } from '../../../shared/meetings/words/unspacedWords.ts';
+import { endsUnspaced } from '../../../shared/unspaced.ts';
 import { lostLines } from './lostLines.ts';
 import { withOwnWords } from './ownWords.ts';
 import { paragraphsOf, phrasesOf } from './paragraphs.ts';
 import { LATE_STAMP_SECONDS, type PlacedLine, sourceOf, writtenWords } from './placeLines.ts';
 import type { AlignedSegment, AlignedTranscript, SpokenWord } from './records.ts';
+import { samePlaces } from './samePlaces.ts';
 import { type SpeakerOf, unheardSpeakers } from './unheardSpeakers.ts';
 
 /** One recording, in seconds of the note's audio, and which words that the note has there a pass must leave. */
@@ -143,7 +146,10 @@ function retell(
   isLost: (placed: PlacedLine) => boolean,
 ): SpokenWord[] {
   const written = lines.map(writtenWords);
-  const matches = new Map(matchWords(written.flat(), heard, LATE_STAMP_SECONDS));
+  const places = samePlaces(written.flat(), heard, LATE_STAMP_SECONDS);
+  // Words like は and 的 stand in every sentence
+  const told = places.filter(({ match, isSure }) => isSure || !endsUnspaced(heard[match]?.word ?? ''));
+  const matches = new Map(told.map(({ word, match }) => [word, match]));
   const voices = new TimeIndex(heard);
   let first = 0;
   return lines.flatMap((placed, index) => {
@@ -194,7 +200,7 @@ function piecesOf(
     const start = Math.max(open?.start ?? 0, time.start + shift);
     const end = Math.max(start, match?.end ?? time.end + shift);
     if (open?.speaker === speaker)
-      Object.assign(open, { word: `${open.word} ${word}`, end: Math.max(open.end, end) });
+      Object.assign(open, { word: joinWords([open, { word }]), end: Math.max(open.end, end) });
     else pieces.push({ ...line, speaker, word, start, end });
   }
   return pieces;

@@ -1,4 +1,5 @@
 import { endsSentence } from '../../../shared/meetings/words/timedWords.ts';
+import { joinWords } from '../../../shared/meetings/words/unspacedWords.ts';
 import type { AlignedSegment, SpokenWord } from './records.ts';
 
 const PARAGRAPH_GAP_SECONDS = 4;
@@ -54,7 +55,7 @@ function inReadableLines(paragraph: Paragraph): AlignedSegment[] {
       ...paragraph,
       timestamp: words[0]?.start ?? paragraph.timestamp,
       end: words.reduce((latest, { end }) => Math.max(latest, end), 0),
-      text: words.map(({ word }) => word).join(' '),
+      text: joinWords(words),
       words,
     });
   }

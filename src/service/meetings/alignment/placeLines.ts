@@ -4,6 +4,7 @@ import {
   type StoredTranscriptSegment,
 } from '../../../shared/meetings/transcript/segmentFields.ts';
 import type { TimedWord } from '../../../shared/meetings/words/timedWords.ts';
+import { wordsIn } from '../../../shared/meetings/words/unspacedWords.ts';
 import type { AlignedSegment } from './records.ts';
 
 /** Tells about how long a live line took, which has no end. */
@@ -57,7 +58,7 @@ export function placeEveryLine(
 
 /** Before the pass has told their times they are spread evenly over their line. */
 export function writtenWords({ line, start, end }: PlacedLine): TimedWord[] {
-  const texts = (line.text ?? '').split(/\s+/).filter(Boolean);
+  const texts = wordsIn(line.text ?? '');
   const step = (end - start) / texts.length;
   return texts.map((word, index) => ({ word, start: start + index * step, end: start + (index + 1) * step }));
 }

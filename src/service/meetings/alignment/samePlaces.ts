@@ -12,8 +12,12 @@ export interface SamePlace {
   isSure: boolean;
 }
 
-export function samePlaces(written: readonly TimedWord[], heard: readonly TimedWord[]): SamePlace[] {
-  const pairs = matchWords(written, heard);
+export function samePlaces(
+  written: readonly TimedWord[],
+  heard: readonly TimedWord[],
+  reach?: number,
+): SamePlace[] {
+  const pairs = matchWords(written, heard, reach);
   return pairs.map(([word, match], index) => {
     const isSure = [pairs[index - 1], pairs[index + 1]].some(
       (beside) => beside && Math.abs(beside[0] - word) === 1 && Math.abs(beside[1] - match) === 1,

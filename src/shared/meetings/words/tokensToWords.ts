@@ -1,4 +1,5 @@
 import { finishWords, type TimedWord } from './timedWords.ts';
+import { splitUnspaced } from './unspacedWords.ts';
 
 const TRANSDUCER_FRAME_SECONDS = 0.08;
 /** Whisper tells only where a piece begins; the ends that it reports wander at pauses. */
@@ -23,6 +24,31 @@ interface WhisperResponse {
   segments?: Array<{ words?: WhisperToken[] }>;
 }
 
+/** What stands between two blanks, with the token that each of its letters came in. */
+interface Piece extends TimedWord {
+  letters: TimedWord[];
+}
+
+const pieceOf = (token: TimedWord): Piece => ({ ...token, letters: Array(token.word.length).fill(token) });
+
+function addToken(piece: Piece, token: TimedWord): void {
+  piece.word += token.word;
+  piece.end = Math.max(piece.end, token.end);
+  piece.letters.push(...pieceOf(token).letters);
+}
+
+/** Without blanks a piece may be all that was said in half a minute. */
+function inWords({ letters, ...piece }: Piece): TimedWord[] {
+  const words = splitUnspaced(piece.word);
+  if (words.length === 1) return [piece];
+  let end = 0;
+  return words.map((word) => {
+    const own = letters.slice(end, end + word.length);
+    end += word.length;
+    return { word, start: own[0]?.start ?? piece.start, end: Math.max(...own.map((token) => token.end)) };
+  });
+}
+
 const isPunctuation = (text: string) => /^[\p{P}\p{S}]+$/u.test(text);
 /** Some models put a space before it all the same. Before "$", "&" and "–" it belongs there. */
 const closesWord = (text: string) =>
@@ -32,7 +58,7 @@ export function sherpaTokensToWords(
   { tokens, timestamps, durations }: SherpaResult,
   offset = 0,
 ): TimedWord[] {
-  const words: TimedWord[] = [];
+  const pieces: Piece[] = [];
   let followsSpace = false;
   for (const [index, token] of (tokens ?? []).entries()) {
     const time = timestamps?.[index];
@@ -41,15 +67,15 @@ export function sherpaTokensToWords(
     const text = piece.trim();
     const duration = durations?.[index] ?? 0;
     const end = time + (duration > 0 ? duration : TRANSDUCER_FRAME_SECONDS) + offset;
-    const current = words.at(-1);
+    const current = pieces.at(-1);
     const opensWord = (followsSpace || piece.startsWith(' ')) && !closesWord(text);
     followsSpace = text === '';
     if (text === '') continue;
-    if (current && !opensWord)
-      Object.assign(current, { word: current.word + text, end: Math.max(current.end, end) });
-    else words.push({ start: time + offset, end, word: text });
+    const heard = { start: time + offset, end, word: text };
+    if (current && !opensWord) addToken(current, heard);
+    else pieces.push(pieceOf(heard));
   }
-  return finishWords(words);
+  return finishWords(pieces.flatMap(inWords));
 }
 
 function timeOf({ t_dtw: aligned = -1, start }: WhisperToken): number | null {
@@ -77,24 +103,27 @@ export const withoutSoundNotes = (text: string): string =>
 
 /** What the server calls words are tokens. */
 export function whisperTokensToWords({ segments }: WhisperResponse): TimedWord[] {
-  const words: Array<{ start: number; lastPiece: number; word: string }> = [];
+  const pieces: Piece[] = [];
   for (const token of (segments ?? []).flatMap((segment) => segment.words ?? [])) {
     const piece = token.word ?? '';
     const text = piece.trim();
     const time = timeOf(token);
     if (text === '' || time === null || WHISPER_SPECIAL_TOKEN.test(text)) continue;
-    const current = words.at(-1);
-    if (current && (!piece.startsWith(' ') || closesWord(text))) {
-      current.word += text;
-      if (!isPunctuation(text)) current.lastPiece = Math.max(current.lastPiece, time);
-    } else words.push({ start: time, lastPiece: time, word: text });
+    const current = pieces.at(-1);
+    if (current && (!piece.startsWith(' ') || closesWord(text)))
+      addToken(current, {
+        start: time,
+        end: isPunctuation(text) ? Number.NEGATIVE_INFINITY : time,
+        word: text,
+      });
+    else pieces.push(pieceOf({ start: time, end: time, word: text }));
   }
   let start = Number.NEGATIVE_INFINITY;
   return finishWords(
-    withoutNotes(words).map(({ word, ...times }) => {
+    withoutNotes(pieces.flatMap(inWords)).map(({ word, ...times }) => {
       // At the edge of a window a time may fall behind the one before it.
       start = Math.max(start, times.start);
-      return { start, end: Math.max(start, times.lastPiece) + WHISPER_LAST_PIECE_SECONDS, word };
+      return { start, end: Math.max(start, times.end) + WHISPER_LAST_PIECE_SECONDS, word };
     }),
   );
 }

@@ -4,6 +4,7 @@ import { loudnessFrames } from './loudness.ts';
 import { matchWords, retimeWords } from './retimeWords.ts';
 import { type TimedWord, toAlignerClock } from './timedWords.ts';
 import { sherpaTokensToWords, whisperTokensToWords } from './tokensToWords.ts';
+import { joinWords, wordsIn } from './unspacedWords.ts';
 
 const words = (...list: Array<[string, number, number]>): TimedWord[] =>
   list.map(([word, start, end]) => ({ start, end, word }));
@@ -48,6 +49,37 @@ test('whisper’s pieces become words; what is no speech is dropped', () => {
     ),
   );
 });
+
+test('words without blanks between them are found, each with the time of its pieces', () => {
+  const heard = ['夜', 'は', '寒', 'い', 'です', '。', '明', '日', 'の', '10', '時', ' OK', '？'];
+  const pieces = heard.map((word, at) => ({ word, t_dtw: at * 50 }));
+  const found = whisperTokensToWords({ segments: [{ words: pieces }] });
+  expect(found.map(({ word, start }) => [word, start])).toEqual([
+    ['夜', 0],
+    ['は', 0.5],
+    ['寒い', 1],
+    ['です。', 2],
+    ['明日', 3],
+    ['の10時', 4],
+    ['OK？', 5.5],
+  ]);
+  expect(joinWords(found)).toBe('夜は寒いです。明日の10時 OK？');
+  const tokens = heard.slice(0, 6);
+  const timestamps = [...tokens.keys()].map((at) => at / 2);
+  expect(sherpaTokensToWords({ tokens, timestamps }).map(({ word }) => word)).toEqual([
+    '夜',
+    'は',
+    '寒い',
+    'です。',
+  ]);
+});
+
+test.each(['明日、山田 太郎さんと 「会議」です。 OK で', '我们 Monday 见，好吗？', 'See you on Monday.'])(
+  'a written text stays as it was: %s',
+  (text) => {
+    expect(joinWords(wordsIn(text).map((word) => ({ word })))).toBe(text);
+  },
+);
 
 test('only Qwen’s words are moved, and only once', () => {
   const heard = words(['a', 1, 2]);
