@@ -152,7 +152,7 @@ test.each([
   ['untitled', 'Oak[[1]](https://a.example#1) and [ash](b)', 'Oak[1] and ash'],
   ['untitled', '&#x20;       Leeds, 4 May\n\nDear Anna,', 'Leeds, 4 May'],
   ['untitled', '~20 people, ~~and~~ **Mei**', '~20 people, and Mei'],
-  ['untitled', '우리 **프로젝트**는 **중요:**&#x32;026', '우리 프로젝트는 중요:2026'],
+  ['untitled', '~~周三~~周四，好~~谢谢 **중요:**&#x32;026', '周三周四，好~~谢谢 중요:2026'],
   ['untitled', 'Two things:\\\n1\\. keys', 'Two things'],
   ['untitled', 'See <https://a.example/b> of \\<b> first', 'See https://a.example/b of <b> first'],
   ['untitled', `${'word '.repeat(20)}`, `${'word '.repeat(12).trim()}…`],
