@@ -20,7 +20,7 @@ export function useModelsForIdleJobs(job: SetupJob, models: InstalledModels): In
     (tag) => setupJobOf(tag) === job && lanes[tag].where.kind === 'local' && lacksModel(lanes[tag].warning),
   );
 
-  async function download(model: LocalModelOption): Promise<void> {
+  async function download(model: LocalModelOption, onSuccess?: () => void): Promise<void> {
     const choice = { ...choiceOf(model), fillsGaps: true };
     const isAwaited = areSomeIdle && !readPendingLocalModelSelections()[job];
     if (isAwaited) {
@@ -31,6 +31,7 @@ export function useModelsForIdleJobs(job: SetupJob, models: InstalledModels): In
     let hasCome = false;
     await models.download(model, () => {
       hasCome = true;
+      onSuccess?.();
     });
     if (hasCome) await giveToJobsWithoutModel(job, choice);
     if (isAwaited) takePendingLocalModelSelection(job, model.id);

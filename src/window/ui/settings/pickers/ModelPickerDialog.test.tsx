@@ -1,7 +1,9 @@
 import { screen, waitFor } from '@testing-library/react';
 import { expect, it } from 'vitest';
+import type { LocalLLMModelStatus } from '../../../../shared/bridge/reasoningRecords.ts';
 import { flushPendingSecretWrites, getSettings, jobRoute } from '../../../settings/index.ts';
 import { setJobSpeechMode } from '../../../settings/jobs/speechRoutes.ts';
+import { LOCAL_MODELS_CHANGED_EVENT } from '../../../settings/models/modelDownloads.ts';
 import type { Answers } from '../testing/showSettings.tsx';
 import { showSettings } from '../testing/showSettings.tsx';
 import { buildModelRows, nextOptionRow } from './modelRows.ts';
@@ -36,6 +38,37 @@ it('switches a job to a model once it has arrived, and offers the download again
     parakeetModel: 'parakeet-tdt-0.6b-v3',
     useLocalWhisper: true,
   });
+});
+
+it('switches a job to a model that has arrived, also where the list that shows it is late', async () => {
+  const arrived = 'qwen3.5-4b-q4_k_m';
+  const reads: Array<() => void> = [];
+  let isThere = false;
+  const { press } = showSettings('dictation', {
+    settings: { cleanupProvider: 'qwen', cleanupModel: 'own' },
+    answers: {
+      modelDownload() {
+        isThere = true;
+        return { success: true };
+      },
+      async modelGetAll() {
+        if (isThere) await new Promise<void>((resolve) => reads.push(resolve));
+        return [{ id: arrived, isDownloaded: isThere } as LocalLLMModelStatus];
+      },
+    },
+  });
+  await press('Change Tidy up');
+  await press(/Qwen3.5 4B/, 'radio');
+  await press('Download and use');
+  await waitFor(() => expect(reads).toHaveLength(2));
+  // Only the newest list counts, and the download ends with the one before it
+  window.dispatchEvent(new Event(LOCAL_MODELS_CHANGED_EVENT));
+  await waitFor(() => expect(reads).toHaveLength(3));
+  reads[0]?.();
+  reads[1]?.();
+  await screen.findByRole('button', { name: 'Download and use' });
+  reads[2]?.();
+  await expect.poll(() => getSettings().cleanupModel).toBe(arrived);
 });
 
 it('gives a job that has no model the one that arrives after the sheet was closed', async () => {
