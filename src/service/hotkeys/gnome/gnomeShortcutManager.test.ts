@@ -4,7 +4,9 @@ import { join } from 'node:path';
 import { Message, type MessageBus, sessionBus, Variant } from '@jellybrick/dbus-next';
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { startVirtualDesktop, type VirtualDesktop } from '../../../../tests/desktop/virtualDesktop.ts';
+import { delay } from '../../../shared/async/delay.ts';
 import { silentLogger } from '../../../shared/logger.ts';
+import { SessionBus } from '../../../shell/index.ts';
 import { openDesktopShortcuts } from '../desktop/openDesktop.ts';
 import type { DesktopShortcuts } from '../desktopShortcuts.ts';
 import { GnomeKeybindings } from './gnomeKeybindings.ts';
@@ -16,14 +18,21 @@ const GLOBAL_SHORTCUTS_INTERFACE = 'org.freedesktop.impl.portal.GlobalShortcuts'
 const AGREED_SCHEMA = 'org.gnome.settings-daemon.global-shortcuts.application';
 const AGREED = `${AGREED_SCHEMA}:/org/gnome/settings-daemon/global-shortcuts/ai.marrowfin.Orvane/`;
 const THEIRS = `${FOLDER}/custom0/`;
+/** On a slow disk, and what GNOME needs on a busy machine to give back a keybinding's keys. */
+const [WRITE_MS, LET_GO_MS] = [100, 200];
 
 let desktop: VirtualDesktop;
 let portal: MessageBus;
+let settings: SessionBus | null;
 /** What the user answers when the portal asks: 0 agrees, 1 refuses. */
 let answer = 0;
 let session = '';
 /** The keys of each session. */
 let bound: string[][] = [];
+/** When a keybinding was last added or removed: GNOME takes and gives back its keys a moment later. */
+let listedAt = 0;
+/** For how long that was past when the portal was asked for keys. */
+let restedMs = 0;
 /** Keys that the user has given a shortcut in place of those that it asks for. */
 const chosen = new Map<string, string>();
 let gnome: DesktopShortcuts;
@@ -42,13 +51,13 @@ function serveShortcuts(message: Message): boolean {
     return reply('ua{sv}', [0, {}]);
   }
   if (member !== 'BindShortcuts') return false;
+  restedMs = performance.now() - listedAt;
   const shortcuts = body[2] as Array<[string, Record<string, Variant>]>;
   const triggers = shortcuts.map(([id, { preferred_trigger }]) => [id, String(preferred_trigger?.value)]);
   bound.push(triggers.map((pair) => pair.join(' ')).sort());
-  void (answer === 0 ? keepAgreed(triggers) : Promise.resolve()).then(() =>
-    reply('ua{sv}', [answer, { shortcuts: new Variant('a(sa{sv})', shortcuts) }]),
-  );
-  return true;
+  // GNOME answers before it has written that down
+  if (answer === 0) void delay(WRITE_MS).then(() => keepAgreed(triggers));
+  return reply('ua{sv}', [answer, { shortcuts: new Variant('a(sa{sv})', shortcuts) }]);
 }
 
 /** As GNOME remembers them. */
@@ -105,6 +114,10 @@ beforeAll(async () => {
   await once(portal, 'connect');
   portal.addMethodHandler(serveShortcuts);
   await portal.requestName(BACKEND, 0);
+  settings = await SessionBus.connect({ address: desktop.env.DBUS_SESSION_BUS_ADDRESS as string });
+  await settings?.listen('ca.desrt.dconf.Writer', 'Notify', ({ body }) => {
+    if (body[0] === FOLDER) listedAt = performance.now();
+  });
   desktop.start('/usr/libexec/xdg-desktop-portal');
   await vi.waitFor(async () => expect(await portalOwner()).toContain('true'));
   await desktop.run('gsettings', ['set', SETTINGS, 'custom-keybindings', `['${THEIRS}']`]);
@@ -125,6 +138,7 @@ beforeAll(async () => {
 afterAll(async () => {
   await gnome?.close();
   portal?.disconnect();
+  settings?.stop();
   await desktop?.stop();
 });
 beforeEach(() => {
@@ -168,6 +182,7 @@ test('hotkeys are tapped until the user has agreed, and then tell both ends of a
   const both = ['dictation-F8 F8', 'meeting-CTRL+F7 CTRL+F7'];
   // The question, and what came of it
   expect([gnome.supportsPushToTalk(), bound, await list()]).toEqual([true, [both, both], `['${THEIRS}']`]);
+  expect(restedMs).toBeGreaterThan(LET_GO_MS);
 
   signal('Activated');
   signal('Activated'); // still held
@@ -269,6 +284,28 @@ test('what the user has agreed to holds where a login was too busy for the first
   await writeFile(join(tools, 'gsettings'), failingOnce, { mode: 0o755 });
   const next = await openGnome({ ...desktop.env, PATH: `${tools}:${desktop.env.PATH}` });
   expect(next.supportsPushToTalk()).toBe(true);
+  await next.close();
+});
+
+test('keybindings that a run has left take no keys from the portal, and come back where it hands out none', async () => {
+  const left = { orvane: 'F8', 'orvane-meeting': 'F7' };
+  await keepAgreed([
+    ['dictation-F8', 'F8'],
+    ['meeting-F7', 'F7'],
+  ]);
+  const paths = Object.keys(left).map((name) => `${FOLDER}/${name}/`);
+  for (const [index, key] of Object.values(left).entries())
+    await desktop.run('gsettings', ['set', `${SETTINGS}.custom-keybinding:${paths[index]}`, 'binding', key]);
+  const listed = `[${[THEIRS, ...paths].map((path) => `'${path}'`).join(', ')}]`;
+  await desktop.run('gsettings', ['set', SETTINGS, 'custom-keybindings', listed]);
+  const next = await openGnome();
+  const register = () => next.registerKeybinding('dictation', 'F8', vi.fn(), 'push');
+  await register();
+  expect([bound, await list()]).toEqual([[['dictation-F8 F8', 'meeting-F7 F7']], `['${THEIRS}']`]);
+  expect(restedMs).toBeGreaterThan(LET_GO_MS);
+  await next.suspend?.();
+  answer = 1;
+  expect([await register(), await list()]).toEqual(['bound', `['${THEIRS}', '${FOLDER}/orvane/']`]);
   await next.close();
 });
 
