@@ -28,9 +28,10 @@ it('shows the pill on the monitor where the user works', async () => {
   }
 });
 
-// Where several keys are held, GNOME tells of their end by no longer repeating them, which a busy machine does as well
+// Where several keys are held, GNOME tells of their end by no longer repeating them, which a busy machine does as well.
+// That they are heard at all needs no second try
 it('hears a dictation as long as its keys are held, and takes Escape together with them', {
-  retry: 2,
+  retry: { count: 2, condition: ({ message }) => !message.startsWith('No "started with microphone"') },
 }, async () => {
   const desktop = await startGnome();
   onTestFinished(() => desktop.stop());

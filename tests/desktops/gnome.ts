@@ -21,9 +21,7 @@ const NOW = 'imports.gi.GLib.get_monotonic_time()';
 export const CTRL_SHIFT = 5;
 
 interface GnomeDesktop extends WaylandDesktop {
-  /** Whether the shell takes this key for a program. */
   hasShortcut(name: string, modifiers?: number): Promise<boolean>;
-  /** Lets Orvane have the shortcuts that it asks for. */
   agreeToShortcuts(): Promise<void>;
 }
 
@@ -65,7 +63,15 @@ export async function startGnome({ monitors = 1 } = {}): Promise<GnomeDesktop> {
       const { x, y } = shown.get_frame_rect();
       return { title: shown.get_title() ?? '', x, y, isInFront: shown.has_focus() };
     })`);
-  const question = (about: string) => async () => (await windows()).find(({ title }) => title === about);
+  /** A click that comes with the question itself can go to the window beneath, which then hides it. */
+  const answer = async (about: string, ...buttons: Array<[right: number, down: number]>) => {
+    const find = async () => (await windows()).find(({ title }) => title === about);
+    await answerQuestion(find, async ({ x, y }) => {
+      await evaluate(`global.get_window_actors()
+        .find(({ meta_window: { title } }) => title === '${about}')?.meta_window.activate(0); null`);
+      for (const [right, down] of buttons) await click(x + right, y + down);
+    });
+  };
 
   try {
     await set('org.gnome.desktop.interface', 'enable-animations', 'false');
@@ -97,14 +103,8 @@ export async function startGnome({ monitors = 1 } = {}): Promise<GnomeDesktop> {
     click,
     hasShortcut,
     windows,
-    async agree() {
-      await answerQuestion(question('Remote Desktop'), async ({ x, y }) => {
-        await click(x + 574, y + 157); // "Allow Remote Interaction"
-        await click(x + 612, y + 22); // "Share"
-      });
-    },
-    agreeToShortcuts: () =>
-      answerQuestion(question('Add Keyboard Shortcuts'), ({ x, y }) => click(x + 440, y + 22)), // "Add"
+    agree: () => answer('Remote Desktop', [574, 157], [612, 22]), // "Allow Remote Interaction", "Share"
+    agreeToShortcuts: () => answer('Add Keyboard Shortcuts', [440, 22]), // "Add"
 
     setDark: async (isDark) =>
       void (await set('org.gnome.desktop.interface', 'color-scheme', isDark ? 'prefer-dark' : 'default')),
