@@ -38,6 +38,17 @@ test('a file whose index tells more letters apart than a search is read anew', a
   expect(bed.database.sql('SELECT id FROM unindexed_texts').all()).toEqual([{ id }]);
 });
 
+test('an earlier version, which tells ı from i, finds its words in the index, and what it has read is found', async () => {
+  const { id } = bed.database.notes.saveNote('', 'ışık').note;
+  await bed.database.words.index.catchUpInTurns();
+  const words = bed.database.sql<string>('SELECT term FROM notes_words').pluck();
+  expect(words.all()).toEqual(['isik', 'ısık']);
+  bed.database.db?.exec(`
+    DELETE FROM notes_fts;
+    INSERT INTO notes_fts (rowid, content) VALUES (${id}, 'ısık')`);
+  expect(await found('ışık')).toEqual([id]);
+});
+
 test('a note is found by its present words, whatever writes them', async () => {
   const db = bed.database;
   const { id } = db.notes.saveNote('first', 'second').note;

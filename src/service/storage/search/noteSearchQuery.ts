@@ -11,13 +11,18 @@ const pairsOf = (clause: string): string[] => {
   return letters.map((letter, at) => letter + (letters[at + 1] ?? ''));
 };
 
-/** The words of a text as the index has them, each once: a number in its groups, and in one piece. */
-export const indexedWords = (text: string): Set<string> =>
-  wordsOf([text, ...groupedNumbersOf(text).map(joinNumbers)].join('\n'));
+/** Earlier versions tell "ı" from "i", and read and write the same index whenever one is back. */
+const foldAsBefore = (text: string): string => text.split('ı').map(foldLetters).join('ı');
 
-function wordsOf(text: string): Set<string> {
+/** The words of a text as the index has them, each once: a number in its groups, and in one piece. */
+export function indexedWords(text: string): Set<string> {
+  const words = wordsOf([text, ...groupedNumbersOf(text).map(joinNumbers)].join('\n'));
+  return text.includes('ı') ? new Set([...words, ...wordsOf(text, foldAsBefore)]) : words;
+}
+
+function wordsOf(text: string, fold = foldLetters): Set<string> {
   const words = new Set<string>();
-  for (const [word] of foldLetters(text).matchAll(WORD)) {
+  for (const [word] of fold(text).matchAll(WORD)) {
     if (!isUnspaced(word)) words.add(word);
     else
       for (const part of word.split(UNSPACED))
@@ -50,10 +55,14 @@ function respelled(query: string): string[] {
   return [short, long].filter((spelling) => spelling !== query);
 }
 
-/** With numbers in one piece, or with other umlauts. */
+/** With numbers in one piece, with other umlauts, or as an earlier version has indexed it. */
 export function otherSpellings(query: string): string[] {
   const joined = joinNumbers(query);
-  return [...(joined === query ? [] : [matchWords(searchWords(joined))]), ...respelled(query).map(asTheyAre)];
+  return [
+    ...(joined === query ? [] : [matchWords(searchWords(joined))]),
+    ...respelled(query).map(asTheyAre),
+    ...(query.includes('ı') ? [matchWords([...wordsOf(query, foldAsBefore)])] : []),
+  ];
 }
 
 /** For each word by itself, in the language of the full-text index. */
