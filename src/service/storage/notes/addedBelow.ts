@@ -47,7 +47,7 @@ function addedLines(lines: Lines, earlier: Lines, lost?: LostInTranscript): Adde
 }
 
 /** Those of an item, a task or a heading, also where somebody has only begun to type them. A number may begin with one of them. */
-const MARKS_BEFORE = /^(?:[\s\\>#*+]|-(?!\d)|\[[ xX]?\]?)+/gm;
+const MARKS_BEFORE = /^(?:[\s\\]|[>#*+-](?!\d)|\[[ xX]?\]?)+/gm;
 const unmarked = (text: string): string => text.replace(MARKS_BEFORE, '');
 
 /** All that stands in a text now, and below it what only an earlier version held. Null where no line of a transcript comes back. */

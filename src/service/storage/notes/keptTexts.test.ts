@@ -151,6 +151,7 @@ test('what was written since stays, with the old texts below it', () => {
 test.each([
   ['- [ ] Call Ana', '- \\[Call Ana', '- [ ] Call Ana'],
   ['5 degrees', '-5 degrees', '5 degrees\n\n-5 degrees'],
+  ['49 170 5551234', '+49 170 5551234', '49 170 5551234\n\n+49 170 5551234'],
 ])('no line comes twice of which only the mark before it was another: "%s"', (now, before, after) => {
   const { notes } = bed.database;
   const { note } = notes.saveNote('Diary', now);
