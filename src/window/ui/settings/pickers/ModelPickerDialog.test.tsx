@@ -150,9 +150,19 @@ it('stores a cloud speech model when it is picked, and the mode only with the bu
 });
 
 it('leaves dictation where it works until another provider can do it, too', async () => {
+  let refuse = (): void => undefined;
   const { press, user } = showSettings('dictation', {
     settings: { transcriptionMode: 'providers', useLocalWhisper: false, openaiApiKey: 'k' },
-    answers: { saveGroqKey: () => ({ success: true }) },
+    answers: {
+      saveGroqKey: () => ({ success: true }),
+      saveMistralKey: () => ({ success: true }),
+      testProviderConnection: ({ provider }) =>
+        provider === 'mistral'
+          ? new Promise((resolve) => {
+              refuse = () => resolve({ success: false, errorCode: 'credentialsRejected' });
+            })
+          : { success: true },
+    },
   });
   const route = () => jobRoute(getSettings(), 'dictation');
   const before = route();
@@ -170,6 +180,17 @@ it('leaves dictation where it works until another provider can do it, too', asyn
   await press('Custom', 'radio');
   await user.type(screen.getByLabelText('Model'), 'ears');
   expect(screen.getByLabelText<HTMLInputElement>('Model').value).toBe('ears');
+  await press('Cancel');
+  expect(route()).toEqual(before);
+
+  // A key that its provider has not looked at yet
+  await press('Change Transcribe');
+  await press('Mistral', 'radio');
+  await press(/Add API key/);
+  await user.keyboard('wrong{Enter}');
+  await press(/Voxtral/, 'radio');
+  refuse();
+  await screen.findByText('The provider rejected these credentials.');
   await press('Cancel');
   expect(route()).toEqual(before);
 

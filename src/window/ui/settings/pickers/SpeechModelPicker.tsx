@@ -196,7 +196,8 @@ export function SpeechModelPicker({ job, lookedAt, onLook: setLookedAt }: Speech
   function commit(chosen: string): void {
     const worksNow =
       cloudProvider === 'custom' ? isOwnAddress(ownAddress) : isSureToWork(state, cloudProvider);
-    if (provider !== cloudProvider && worksNow && !isSureToWork(state, provider)) {
+    const willWork = isSureToWork(state, provider) && useRefusedKeys.getState()[provider] !== null;
+    if (provider !== cloudProvider && worksNow && !willWork) {
       setLookedAt({ provider, model: chosen });
       return;
     }

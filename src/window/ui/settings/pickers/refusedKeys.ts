@@ -5,8 +5,8 @@ import { connectionOf } from '../../../onboarding/providerForm.ts';
 import type { SetupJob } from '../../../onboarding/steps.ts';
 import { flushPendingSecretWrites, getSettings, providerHasKey } from '../../../settings/index.ts';
 
-/** The providers that refuse the key which was last entered here, by their ids. */
-export const useRefusedKeys = create<Readonly<Record<string, boolean>>>(() => ({}));
+/** Whether a provider refuses the key that was last entered here, by its id. Null until it has answered. */
+export const useRefusedKeys = create<Readonly<Record<string, boolean | null>>>(() => ({}));
 
 const checks = new Map<string, NewestRequest>();
 
@@ -15,7 +15,7 @@ export async function checkKey(provider: string, job: SetupJob): Promise<void> {
   const check = checks.get(provider) ?? new NewestRequest();
   checks.set(provider, check);
   const isNewest = check.begin();
-  useRefusedKeys.setState({ [provider]: false });
+  useRefusedKeys.setState({ [provider]: null });
   await flushPendingSecretWrites();
   // Corti's second half may be still to come
   if (!providerHasKey(getSettings(), provider)) return;
