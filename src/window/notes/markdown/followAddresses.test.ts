@@ -73,6 +73,14 @@ it('an address may be taken back letter by letter, written anew and parted for a
   expect(text()).toBe('<https://b.example/oak> grows');
 });
 
+it('an input method may spell out a word in Latin letters first, with which the sentence goes on behind an address', () => {
+  const { editor, text } = open('<https://a.example/oak>');
+  const start = editor.state.selection.from;
+  for (const word of ['q', 'qing', 'qingkan', '请看'])
+    editor.view.dispatch(editor.state.tr.insertText(word, start, editor.state.selection.from));
+  expect(text()).toBe('[https://a.example/oak请看](https://a.example/oak)');
+});
+
 it.each(['<https://a.example/oka> grows', 'https://a.example/oka grows'])(
   'an address that is pasted over another takes its place: %s',
   (before) => {

@@ -24,13 +24,15 @@ function linkAt(doc: Node, place: number, type: MarkType): LinkedWords | null {
   return mark ? { ...range, mark, words: doc.textBetween(range.from, range.to, '', '\ufffc') } : null;
 }
 
-/** Null where the words say nothing else than it does. */
+/** In Chinese it goes on behind an address without a blank, and an input method may spell it out in Latin letters first. */
+const REST_OF_SENTENCE = /(?<=[a-z\d])\p{Lo}.*$/isu;
+
+/** Null where the words are no address. */
 function correct(href: string, before: string, words: string): string | null {
-  // The sentence may go on right behind it, in Chinese without a blank
   const behind = before.startsWith(href) ? before.slice(href.length) : '';
   const own = behind && words.endsWith(behind) ? words.slice(0, -behind.length) : words;
-  if (own.startsWith(href) && /^\p{Lo}/u.test(own.slice(href.length)) && !/\p{Lo}$/u.test(href)) return null;
-  const address = readAddress(own);
+  const hadSuchLetters = /\p{Lo}/u.test(behind ? href : before);
+  const address = readAddress(hadSuchLetters ? own : own.replace(REST_OF_SENTENCE, ''));
   if (!address || address.startsWith('mailto:') !== href.startsWith('mailto:')) return null;
   return address;
 }
