@@ -1,4 +1,4 @@
-import { beforeEach, expect, test, vi } from 'vitest';
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import type { FolderItem } from '../../shared/bridge/noteRecords.ts';
 import { madeNote } from '../../shared/notes/testing/madeNote.ts';
 import { fakeService } from '../bridge/testing/fakeService.ts';
@@ -69,6 +69,14 @@ test('what is typed before the text of a new note stands goes into it, and the f
   );
   expect([written, hasFocus, field.isConnected]).toEqual([['Milk\n', '<b>bread</b>', ''], true, false]);
   expect(getNoteState().activeContext?.folderId).toBe(PERSONAL);
+});
+
+test('a text that can take no focus is asked for it once when something is pasted beside it', () => {
+  const awaitWords = vi.fn();
+  onTestFinished(offerText({ noteId, take: vi.fn(), awaitWords }));
+  const paste = { clipboardData: new DataTransfer(), bubbles: true };
+  document.body.dispatchEvent(new ClipboardEvent('paste', paste));
+  expect(awaitWords).toHaveBeenCalledOnce();
 });
 
 test('a menu that fades away takes no key that is meant for the new note', async () => {

@@ -122,8 +122,7 @@ export function pasteInto(
   // The browser would paste it once more, where the focus is by then
   event.preventDefault();
   typeInto(noteId, label);
-  const paste = new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true });
-  document.activeElement?.dispatchEvent(paste);
+  document.activeElement?.dispatchEvent(new ClipboardEvent('paste', { clipboardData, cancelable: true }));
 }
 
 addEventListener('paste', (event) => {
