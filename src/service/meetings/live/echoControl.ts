@@ -2,6 +2,7 @@ import type { Logger } from '../../../shared/logger.ts';
 import { MEETING_BYTES_PER_SECOND } from '../../../shared/speech/audioUtils.ts';
 import { MeetingEchoLeakDetector } from '../sound/meetingEchoLeakDetector.ts';
 import { computeChunkStats, resolveMicChunkAction } from '../sound/meetingMicGate.ts';
+import { mayBeEcho } from '../sound/meetingMicHoldback.ts';
 import type { MeetingAecManager } from '../systemAudio/meetingAecManager.ts';
 import type { MeetingChunk, MicSegmentSuppression } from './records.ts';
 
@@ -27,7 +28,7 @@ interface EchoControlNeeds {
 /** What the transcribers ask about the echo. */
 export type EchoEvidence = Pick<
   EchoControl,
-  'mayHearEcho' | 'gateMic' | 'isMicMostlyEcho' | 'judgeMicLine' | 'judgeMicTurn'
+  'mayHearEcho' | 'isUser' | 'gateMic' | 'isMicMostlyEcho' | 'judgeMicLine' | 'judgeMicTurn'
 >;
 
 const MEETING_MIC_REFERENCE_ALIGNMENT_MS = 320;
@@ -94,6 +95,11 @@ export class EchoControl {
   /** The loudspeakers played at that time, or just before. */
   mayHearEcho(at = this.#needs.now()): boolean {
     return this.#detector.isSystemSpeaking(at - MEETING_MIC_BLEED_LOOKBACK_MS, at);
+  }
+
+  /** What is loud behind the canceller, and was no echo before it. Known half a second later. */
+  isUser(start: number, end: number): boolean {
+    return this.#isCancelling && !mayBeEcho(this.#detector.judgeTurn(start, end));
   }
 
   /** Silence in the place of a chunk in which the user cannot have spoken. */

@@ -341,6 +341,41 @@ describe('a meeting on a local server', () => {
     expect(bed.lines()).toEqual(['final system: Send it to us.', 'final mic: Send it to us.']);
   });
 
+  it('has both who say a thing and who read it back at once, once the canceller has taken out the echo', async () => {
+    let helper: AecCallbacks | undefined;
+    const bed = liveMeetingTestBed(undefined, {
+      canceller: {
+        async start(callbacks) {
+          helper = callbacks;
+          return true;
+        },
+        stop: async () => undefined,
+        processSystemBuffer: () => true,
+        processMicBuffer: () => true,
+      },
+    });
+    bed.transcribe
+      .mockResolvedValueOnce(heard('Thursday at ten.'))
+      .mockResolvedValueOnce(heard('Thursday at ten, okay.'))
+      .mockResolvedValue(heard('okay.'));
+    await bed.start();
+    const hear = async (
+      milliseconds: number,
+      mic: typeof user,
+      system: typeof user,
+      cleaned: typeof user,
+    ) => {
+      for (let step = 0; step < milliseconds / 100; step++) {
+        await bed.play(100, { mic: () => mic(step), system: () => system(step) });
+        helper?.onMicChunk(cleaned(step));
+      }
+    };
+    await hear(1800, echoOfOthers, others, silence);
+    await hear(1500, user, silence, user);
+    await hear(2500, silence, silence, silence);
+    expect(bed.lines()).toEqual(['final system: Thursday at ten.', 'final mic: Thursday at ten, okay.']);
+  });
+
   it("keeps the user's words that share a batch with an echo, without a canceller", async () => {
     const bed = liveMeetingTestBed();
     const [question, answer] = ['Is Friday fine for all of you?', 'It works for me.'];

@@ -21,6 +21,18 @@ afterEach(() => void vi.useRealTimers());
 
 const SAID = 'the launch moves to March';
 
+/** Notes down what becomes of its lines. */
+const transcriptInto = (pushed: string[]) =>
+  new LiveTranscript({
+    logger: silentLogger,
+    now: () => Date.now(),
+    lines: {
+      showPartial: () => undefined,
+      add: (_line, source) => void pushed.push(source),
+      takeBack: () => void pushed.push('retract'),
+    },
+  });
+
 it.each<[string, Step[], string[]]>([
   [
     'shows a clean line at once, whatever the others say',
@@ -94,15 +106,7 @@ it.each<[string, Step[], string[]]>([
   ['lets go of a held line at the stop', [2000, ['overOthers', SAID]], ['mic']],
 ])('%s', (_case, steps, shown) => {
   const pushed: string[] = [];
-  const transcript = new LiveTranscript({
-    logger: silentLogger,
-    now: () => Date.now(),
-    lines: {
-      showPartial: () => undefined,
-      add: (_line, source) => void pushed.push(source),
-      takeBack: () => void pushed.push('retract'),
-    },
-  });
+  const transcript = transcriptInto(pushed);
   for (const step of steps) {
     if (typeof step === 'number') vi.advanceTimersByTime(step);
     else if (step[0] === 'system') transcript.addSystemFinal({ text: step[1], timestamp: Date.now() });
@@ -116,4 +120,26 @@ it.each<[string, Step[], string[]]>([
   transcript.addSystemFinal({ text: 'Too late.' });
   expect(pushed).toEqual(shown);
   expect(kept.length).toBe(shown.length - 2 * shown.filter((event) => event === 'retract').length);
+});
+
+it.each([
+  ['stays', true, ['system', 'mic', 'mic', 'system']],
+  ['goes', false, ['system', 'mic', 'mic', 'retract', 'system']],
+])('an answer in a line beside an echo %s if it is surely the user’s: %s', (_what, isUser, shown) => {
+  const pushed: string[] = [];
+  const transcript = transcriptInto(pushed);
+  vi.advanceTimersByTime(2000);
+  const timestamp = Date.now();
+  const answers = ['We have talked about the new rooms on the second floor.', SAID].map((text, at) => ({
+    text,
+    timestamp: timestamp + at * 3000,
+    isUser,
+  }));
+  const text = answers.map((answer) => answer.text).join(' ');
+  transcript.addSystemFinal({ text: SAID, timestamp: timestamp + 5000 });
+  transcript.addMicFinal({ text, timestamp, answers }, VERDICTS.bleeding, 1000);
+  vi.advanceTimersByTime(4000);
+  transcript.addSystemFinal({ text: 'And the price?', timestamp: Date.now() });
+  transcript.finish();
+  expect(pushed).toEqual(shown);
 });

@@ -15,11 +15,16 @@ import {
 import type { MeetingLines } from './meetingLines.ts';
 import type { LiveTranscriptEntry, MicSegmentSuppression } from './records.ts';
 
+export interface SpokenAnswer extends SpokenText {
+  /** Most of its sound is surely no echo, whatever the rest of the line is. */
+  isUser: boolean;
+}
+
 interface MicLine extends SpokenText {
   /** What of it was said while the others were silent. That stays if the line proves to be their echo. */
   own?: SpokenText | null;
   /** Where it is several answers with pauses between them, each at its time. */
-  answers?: readonly SpokenText[] | undefined;
+  answers?: readonly SpokenAnswer[] | undefined;
 }
 
 type WrittenLines = Pick<MeetingLines, 'showPartial' | 'add' | 'takeBack'>;
@@ -166,7 +171,8 @@ export class LiveTranscript {
     micSuppression?: MicSegmentSuppression,
   ): void {
     if (answers) {
-      for (const answer of answers) this.#sendMeetingFinalSegment(source, answer, micSuppression);
+      for (const { isUser, ...answer } of answers)
+        this.#sendMeetingFinalSegment(source, answer, isUser ? undefined : micSuppression);
       return;
     }
     const { text, timestamp, own } = line;

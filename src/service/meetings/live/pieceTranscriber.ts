@@ -15,10 +15,10 @@ import {
 import { mayPassByItself } from '../../../shared/speech/mayPassByItself.ts';
 import type { MeetingClock } from '../sound/meetingClock.ts';
 import { computeChunkStats, resolveMicChunkAction } from '../sound/meetingMicGate.ts';
-import { type SpokenText, showsEcho } from '../sound/meetingMicHoldback.ts';
+import { showsEcho } from '../sound/meetingMicHoldback.ts';
 import type { MeetingEar } from './ears.ts';
 import { type EchoEvidence, msOf } from './echoControl.ts';
-import type { LiveTranscript } from './liveTranscript.ts';
+import type { LiveTranscript, SpokenAnswer } from './liveTranscript.ts';
 import type { MeetingChunk, MeetingTranscriber, PushToOwner } from './records.ts';
 
 interface PieceTranscriberNeeds {
@@ -31,7 +31,7 @@ interface PieceTranscriberNeeds {
 }
 
 /** The sound of one source since its last pass. Times are epoch milliseconds. `speech` is its level, or 0 for none. */
-type Batch = Array<{ bytes: Uint8Array; at: number; speech: number; mayBeEcho: boolean }>;
+type Batch = Array<{ bytes: Uint8Array; at: number; speech: number; mayBeEcho: boolean; isUser?: boolean }>;
 
 /** So much sound waits for a provider that is out of reach. More would be too large for one request. */
 const LONGEST_WAITING_MS = 5 * 60_000;
@@ -60,7 +60,7 @@ const LONG_PAUSE_MS = 800;
 const SENTENCE_PAUSE_MS = 400;
 
 /** Puts the pauses between the sentences. Undefined where the sound has none that are long enough. */
-function answersIn(text: string, batch: Batch): SpokenText[] | undefined {
+function answersIn(text: string, batch: Batch): SpokenAnswer[] | undefined {
   const sentences = text.split(/(?<=[.!?…])\s+/);
   const spoken = batch.filter(({ speech }) => speech > 0);
   const pauses = spoken
@@ -70,7 +70,12 @@ function answersIn(text: string, batch: Batch): SpokenText[] | undefined {
   const [longest, shortest] = [pauses[0]?.length ?? 0, pauses.at(-1)?.length ?? 0];
   if (longest < LONG_PAUSE_MS || shortest < SENTENCE_PAUSE_MS) return undefined;
   const starts = [spoken[0], ...pauses.sort((one, other) => one.at - other.at)];
-  return sentences.map((sentence, index) => ({ text: sentence, timestamp: starts[index]?.at }));
+  return sentences.map((sentence, index) => {
+    const [start = 0, next = Number.POSITIVE_INFINITY] = [starts[index]?.at, starts[index + 1]?.at];
+    const own = spoken.filter(({ at }) => at >= start && at < next);
+    const isUser = own.filter((chunk) => chunk.isUser).length * 2 > own.length;
+    return { text: sentence, timestamp: starts[index]?.at, isUser };
+  });
 }
 
 const speechBytesOf = (batch: Batch): number =>
@@ -177,6 +182,10 @@ export class PieceTranscriber implements MeetingTranscriber {
     // The next pass may still bring the system's text for words that lay across two batches
     const holdbackMs = ear.pieceMs + 1000;
     const [system, mic] = [this.#takeBatch('system'), this.#takeBatch('mic')];
+    for (const chunk of mic) {
+      chunk.isUser = echo.isUser(chunk.at, chunk.at + msOf(chunk.bytes.byteLength));
+      chunk.mayBeEcho &&= !chunk.isUser;
+    }
     const [systemWav, micWav] = [this.#toWav('system', system), this.#toWav('mic', mic)];
     // What was said while the others were silent is no echo, whatever they said before and after.
     const verdict = mayBeEcho(mic) ? echo.judgeMicLine(mic[0]?.at) : undefined;
