@@ -24,7 +24,7 @@ export interface LocalModelStepDraft {
 
 /** A model that was chosen while its download still ran. */
 export interface PendingLocalModelSelection extends LocalModelStepDraft {
-  /** It was added in the settings: it goes to the jobs that have no model, and takes the place of none. */
+  /** It was added in the settings, or its step was skipped: it goes to the jobs without a model, and replaces none. */
   fillsGaps?: boolean;
 }
 

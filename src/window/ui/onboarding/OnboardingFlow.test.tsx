@@ -224,6 +224,25 @@ describe('local models', () => {
     });
   });
 
+  it("gives the assistant's model to the jobs also when its step was skipped while it came", async () => {
+    const modelId = 'lfm2.5-1.2b-instruct-q4_k_m';
+    const download = later<{ success: true }>();
+    const { press, service } = showFirstRun(
+      { ...LOCAL, currentStepId: 'local-assistant' },
+      { settings: { useCleanupModel: false }, answers: { modelDownload: download.ask } },
+    );
+    await press('Download');
+    await press('Skip for now');
+    await see('Try it now');
+    act(() => service.push('onModelDownloadProgress', { type: 'complete', modelId, progress: 100 }));
+    await download.answer({ success: true });
+    expect(getSettings()).toMatchObject({
+      chatAgentModel: modelId,
+      cleanupModel: modelId,
+      useCleanupModel: false,
+    });
+  });
+
   it.each([
     ['assistant', 'Almost there', 'Live meetings, Uploads'],
     ['dictation', 'You’re all set', 'Tidy up'],
