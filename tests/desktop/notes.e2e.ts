@@ -369,6 +369,9 @@ it('takes what is dictated or pasted right behind a click in the list, where its
   await orvane.bridge.pasteText('Two stoves.');
   await expect.poll(() => stored('Clicked')?.content).toBe('# Kit Two stoves.\n\nA tent.');
   await clickRow();
+  // It would paste what was marked last
+  await desktop.run('sh', ['-c', 'printf marked | xsel --input --primary']);
+  await hands.click(row('Clicked'), { button: 2 });
   await orvane.bridge.writeClipboard('Six pegs.');
   await hands.keys('ctrl+v');
   await expect.poll(() => stored('Clicked')?.content).toBe('# Kit Two stoves. Six pegs.\n\nA tent.');

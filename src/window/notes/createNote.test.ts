@@ -71,11 +71,17 @@ test('what is typed before the text of a new note stands goes into it, and the f
   expect(getNoteState().activeContext?.folderId).toBe(PERSONAL);
 });
 
-test('a text that can take no focus is asked for it once when something is pasted beside it', () => {
+test('what is pasted beside a text goes there by a key, not by a middle click, and only once where it can take no focus', () => {
   const awaitWords = vi.fn();
   onTestFinished(offerText({ noteId, take: vi.fn(), awaitWords }));
-  const paste = { clipboardData: new DataTransfer(), bubbles: true };
-  document.body.dispatchEvent(new ClipboardEvent('paste', paste));
+  const press = (event: Event) => {
+    document.body.dispatchEvent(event);
+    const paste = { clipboardData: new DataTransfer(), bubbles: true };
+    document.body.dispatchEvent(new ClipboardEvent('paste', paste));
+  };
+  press(new MouseEvent('mouseup', { button: 1, bubbles: true }));
+  expect(awaitWords).not.toHaveBeenCalled();
+  press(new KeyboardEvent('keydown', { key: 'v', ctrlKey: true, bubbles: true }));
   expect(awaitWords).toHaveBeenCalledOnce();
 });
 

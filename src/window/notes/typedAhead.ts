@@ -112,12 +112,24 @@ export function typeInto(noteId: number, label: string): void {
   }
 }
 
+/** On Linux it pastes what was marked last, wherever that was. Nobody means this beside a text. */
+let isMiddleClick = false;
+for (const type of ['mouseup', 'keydown'])
+  addEventListener(
+    type,
+    (event) => {
+      isMiddleClick = event instanceof MouseEvent && event.button === 1;
+    },
+    true,
+  );
+
 /** The same for what is being pasted there. */
 export function pasteInto(
   noteId: number,
   label: string,
   event: Pick<ClipboardEvent, 'clipboardData' | 'preventDefault'>,
 ): void {
+  if (isMiddleClick) return;
   const { clipboardData } = event;
   // The browser would paste it once more, where the focus is by then
   event.preventDefault();
