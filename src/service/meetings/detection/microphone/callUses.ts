@@ -22,6 +22,8 @@ const CHANGES_MICROPHONE_MS = 500;
 const WAITS_WITHIN_MS = 5 * 60_000;
 /** A program that asks for the microphone on another's behalf has it no longer. */
 const ASKS_WITHIN_MS = 30_000;
+/** Whoever opens the next call's tab and stays in this one for longer was only having a look. */
+const LEAVES_WITHIN_MS = 60_000;
 
 /**
  * What has become of a call: it may have been left for another one, as in the next tab of the same browser. Whoever takes
@@ -34,7 +36,10 @@ export class CallUses {
   #uses: readonly MicrophoneUse[];
   /** With what else there was beside them. */
   #latest: readonly CurrentUse[] = [];
-  #isResting = false;
+  #restsSince: number | null = null;
+  /** When another tab let go of the microphone beside it. */
+  #otherTabAt = -Infinity;
+  #againSince = -Infinity;
 
   constructor(uses: readonly MicrophoneUse[]) {
     this.#uses = uses;
@@ -43,6 +48,10 @@ export class CallUses {
   /** For whoever follows the call on his own. */
   copy(): CallUses {
     return new CallUses(this.#uses);
+  }
+
+  get isEmpty(): boolean {
+    return this.#uses.length === 0;
   }
 
   has(id: number): boolean {
@@ -54,15 +63,23 @@ export class CallUses {
   }
 
   follow(current: readonly CurrentUse[], now: number): CallCourse {
-    const hadRest = this.#isResting;
-    this.#isResting = current.length === 0;
-    if (this.#isResting) return 'rests';
+    const restedSince = this.#restsSince;
+    this.#restsSince = current.length === 0 ? (restedSince ?? now) : null;
+    if (current.length === 0) return 'rests';
     const shares = (key: keyof MicrophoneUse) =>
       current.some((use) => this.#uses.some((own) => own[key] === use[key]));
-    const [latest, isSame] = [this.#latest, !hadRest && shares('id')];
+    const [latest, isSame] = [this.#latest, restedSince === null && shares('id')];
     this.#latest = current;
-    if (isSame) return 'on';
-    const isFirst = this.#uses.length === 0;
+    if (isSame) {
+      const isGone = ({ id, program }: CurrentUse) =>
+        !this.has(id) && this.isOf(program) && !current.some((use) => use.id === id);
+      if (latest.some(isGone)) this.#otherTabAt = now;
+      return 'on';
+    }
+    const isInNextTab = this.#isInNextTab(restedSince, now);
+    this.#otherTabAt = -Infinity;
+    this.#againSince = -Infinity;
+    const { isEmpty: isFirst } = this;
     const isOfProgram = shares('program');
     const fresh = current.filter(({ since }) => now - since < CHANGES_WITHIN_MS);
     // Joined a moment before the first was left
@@ -76,7 +93,19 @@ export class CallUses {
       );
     this.#uses = fresh.length > 0 ? fresh : current;
     if (isFirst) return 'on';
-    if (hadRest) return isOfProgram ? 'again' : 'another';
-    return fresh.length > 0 && !isNext ? 'on' : 'another';
+    if (restedSince === null && !isInNextTab) return fresh.length > 0 && !isNext ? 'on' : 'another';
+    if (isInNextTab || !isOfProgram) return 'another';
+    this.#againSince = now;
+    return 'again';
+  }
+
+  /** Its program plays on there, and takes the microphone again, as if its user had only been muted. */
+  #isInNextTab(restedSince: number | null, now: number): boolean {
+    // He has joined the next call muted
+    if (restedSince !== null && restedSince - this.#otherTabAt < LEAVES_WITHIN_MS) return true;
+    // Or from its preview, which he had opened while he was muted here
+    const previewed = now - this.#againSince;
+    const isChanged = now - (restedSince ?? now) < CHANGES_MICROPHONE_MS;
+    return isChanged && previewed >= CHANGES_WITHIN_MS && previewed < ASKS_WITHIN_MS;
   }
 }
