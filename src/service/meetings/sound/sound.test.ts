@@ -12,7 +12,13 @@ describe('the echo detector', () => {
   const excerpt = played.subarray(-samplesOf(200) - 800, -samplesOf(200));
   const mix = (echo: number, voice: number) =>
     toPcm(excerpt.map((sample, at) => echo * sample + voice * (own[at] ?? 0)));
-  const SOUNDS = { echo: mix(0.5, 0), voice: mix(0, 1), both: mix(0.5, 0.6), faint: mix(0.02, 0) };
+  const SOUNDS = {
+    echo: mix(0.5, 0),
+    voice: mix(0, 1),
+    both: mix(0.5, 0.6),
+    blurred: mix(0.5, 0.9),
+    faint: mix(0.02, 0),
+  };
 
   function hear(sounds: Array<keyof typeof SOUNDS>, reference = played) {
     const detector = new MeetingEchoLeakDetector();
@@ -49,6 +55,14 @@ describe('the echo detector', () => {
       suppress: reason === 'render_bleed',
     });
     expect(detector.isMicProbablyRenderBleed(10_000)).toBe(isMostlyEcho);
+  });
+
+  it.each<[Array<keyof typeof SOUNDS>, string]>([
+    [['voice', 'voice', 'voice', 'both'], 'mixed_signal'],
+    [['blurred', 'blurred', 'blurred', 'both'], 'double_talk'],
+  ])('judges a turn of %j as %s, as a room blurs an echo', (sounds, reason) => {
+    const { detector } = hear(sounds);
+    expect(detector.judgeTurn(9900, 10_000).reason).toBe(reason);
   });
 
   it('hears the loudspeakers for 300 ms after their end', () => {
