@@ -18,3 +18,11 @@ test.each([
   const found = findText(TALK, query);
   expect(found.map(({ text, index, length }) => TALK[text]?.slice(index, index + length))).toEqual(marked);
 });
+
+test.each([
+  ['istanbul', 'İstanbul'],
+  ['İstanbul', 'İstanbul'],
+  ['ışık', 'IŞIK'],
+])('"%s" is found where "%s" stands', (query, text) => {
+  expect(findText([text], query)).toEqual([{ text: 0, index: 0, length: text.length }]);
+});

@@ -42,8 +42,9 @@ function readVariants(): ReadonlyMap<string, string> {
     for (let code = first; code <= last; code++) {
       const letter = String.fromCharCode(code);
       const folded = foldLetters(letter);
-      if (folded && folded !== letter && letter === letter.toLowerCase())
-        found.set(folded, (found.get(folded) ?? '') + letter);
+      // An expression finds other capitals by itself
+      const isLeft = letter === letter.toLowerCase() || letter === 'İ';
+      if (folded && folded !== letter && isLeft) found.set(folded, (found.get(folded) ?? '') + letter);
     }
   }
   // As they are written without such keys
