@@ -22,6 +22,17 @@ it('puts a last word onto its sound that is told when that is over, and leaves a
   for (const { start, end } of heard) expect(levelsBetween(levels, start, end).some(isAudible)).toBe(true);
 });
 
+it('keeps what a Japanese sentence without its mark goes on with after its sound', async () => {
+  const samples = new Int16Array(8 * SAMPLE_RATE).map((_, at) =>
+    at < 2 * SAMPLE_RATE ? 3000 * (at % 2) : 0,
+  );
+  const told = { 会議: 0.5, を: 1.3, 始め: 4.5, ます: 5 };
+  const hear = async () => Object.entries(told).map(([word, start]) => ({ word, start, end: start + 0.3 }));
+  const track = { samples, levels: loudnessFrames(samples, SAMPLE_RATE) };
+  const heard = await hearTrack(track, { missingLagSeconds: 0, hear });
+  expect(heard.map(({ word }) => word)).toEqual(Object.keys(told));
+});
+
 it('hears no piece again that it knows, and comes to the same words', async () => {
   const samples = new Int16Array(70 * SAMPLE_RATE).map((_, at) => 3000 * (at % 2));
   const track = { samples, levels: loudnessFrames(samples, SAMPLE_RATE) };

@@ -9,6 +9,7 @@ import {
   type TimedWord,
   toMillisecond,
 } from './timedWords.ts';
+import { standTogether } from './unspacedWords.ts';
 
 /** How far beside its sound a recogniser may place a word. */
 const SOUND_REACH_SECONDS = 0.6;
@@ -117,7 +118,10 @@ function unheardRest({ start, end, words }: HeardPiece, levels: readonly number[
 
 function longestDelay(word: TimedWord, before: TimedWord | undefined): number {
   if (!before || endsSentence(before)) return SOUND_REACH_SECONDS;
-  return endsSentence(word) ? SENTENCE_END_REACH_SECONDS : SENTENCE_REACH_SECONDS;
+  // Such a text often has no marks that would tell where its sentences end
+  return endsSentence(word) || standTogether(before.word, word.word)
+    ? SENTENCE_END_REACH_SECONDS
+    : SENTENCE_REACH_SECONDS;
 }
 
 /** Each word is put onto its sound, as the aligner drops what lies over silence as an invention. */

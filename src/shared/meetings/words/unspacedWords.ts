@@ -4,7 +4,7 @@ const HAS_WORD = /[\p{L}\p{N}]/u;
 const WORDS = new Intl.Segmenter('und', { granularity: 'word' });
 
 /** Between Chinese and Japanese words there is no blank. */
-const standTogether = (before: string, next: string): boolean =>
+export const standTogether = (before: string, next: string): boolean =>
   endsUnspaced(before.slice(-2)) && endsUnspaced(String.fromCodePoint(next.codePointAt(0) ?? 0));
 
 /** "今日は寒い。" as 今日, は and 寒い。 A text in which blanks part the words is one. */
