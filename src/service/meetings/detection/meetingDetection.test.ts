@@ -658,6 +658,8 @@ test('a call whose page was opened before a meeting in a room was stopped is ask
   const owner = new FakeWindow(9, { path: '/' });
   engine.beginRecordingSession({ sessionId: 's', autoEndEligible: true, owner, noteId: null });
   engine.setUserRecording(true);
+  engine.setRecordingSystemAudioAvailable('s', true);
+  engine.recordMeetingAudioChunk('mic', SPEECH);
   await pass(300);
   await use([7], 5);
   engine.setUserRecording(false);

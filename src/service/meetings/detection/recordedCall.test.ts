@@ -202,6 +202,7 @@ test.each<[string, heard: number[], isIts: boolean]>([
 ])('the microphone is taken in the third minute by %s', (_name, heard, isIts) => {
   const microphone = playMicrophone();
   const call = new RecordedCall(microphone('free', 0), 0);
+  call.listen();
   for (const second of heard) call.hearOthers(second * 1000);
   call.follow(microphone([7], 150), 150_000);
   expect(call.isHeld).toBe(isIts);
