@@ -96,6 +96,7 @@ export class LiveMeeting {
           this.#breaks += length;
           needs.watcher.computerSlept(options.sessionId, length);
         },
+        onGap: (track, seconds) => streams?.skip(track, seconds * 1000),
       },
     );
     this.#lines = new MeetingLines({ ...needs, noteId, push });

@@ -879,6 +879,31 @@ describe('a meeting over a streaming provider', () => {
     ]);
   });
 
+  it('gives both sides the same time after a break, also where a line comes late', async () => {
+    const bed = liveMeetingTestBed();
+    await bed.start(STREAMING);
+    await bed.play(1000, { mic: user, system: others });
+    await bed.stop();
+    await bed.play(15_000);
+    await bed.start({ ...STREAMING, sessionId: 'two' });
+    await bed.play(15_000, { mic: user, system: others });
+    for (const client of bed.clients.slice(2)) client.say('So we go on.', Number(client.sessionStartedAt));
+    await bed.play(4000);
+    const times = bed.notes.linesOf(7).map(({ timestamp = 0 }) => timestamp - STARTED_AT);
+    expect(times).toEqual([11_000, 11_000]);
+  });
+
+  it('counts the time in which a microphone was away', async () => {
+    const bed = liveMeetingTestBed();
+    await bed.start(STREAMING);
+    await bed.play(1000, { mic: user, system: others });
+    await bed.play(5000, { system: others });
+    bed.call('meetingCaptureEvent', 'one', { type: 'mic-restarted' });
+    await bed.play(1000, { mic: user, system: others });
+    const begins = bed.clients.map(({ sessionStartedAt }) => Number(sessionStartedAt) - STARTED_AT);
+    expect(begins).toEqual([5000, 0]);
+  });
+
   it('comes back when the network does, with the sound of the meantime', async () => {
     const bed = liveMeetingTestBed();
     await bed.start(STREAMING);

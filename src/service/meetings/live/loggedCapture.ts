@@ -48,6 +48,8 @@ interface LoggedCaptureNeeds {
   onSoundKept(isKept: boolean): void;
   /** Called once, with its length in milliseconds. */
   onSlept(length: number): void;
+  /** Before a chunk that comes so much later than the one before it ended. */
+  onGap(track: MeetingTrackKind, seconds: number): void;
 }
 
 /** A meeting's raw capture, with a line in the diagnostics log for all that is notable about it. */
@@ -89,7 +91,10 @@ export class LoggedCapture {
       this.#tracksHeard.add(track);
       this.#log('first-chunk', { track, afterStartMs: Date.now() - this.#startedAt });
     }
-    if (paddedSeconds > 0) this.#log('capture-gap', { track, seconds: roundTo(1, paddedSeconds) });
+    if (paddedSeconds > 0) {
+      this.#log('capture-gap', { track, seconds: roundTo(1, paddedSeconds) });
+      this.#needs.onGap(track, paddedSeconds);
+    }
     return written;
   }
 

@@ -114,6 +114,12 @@ export class MeetingStreams {
     if (this.#isRecovering || !client?.isConnected) this.#kept[source].keep(chunk);
   }
 
+  /** So much was not recorded, and a provider's times count only the sound that it gets. */
+  skip(source: MeetingTrackKind, milliseconds: number): void {
+    const client = this.#clients.get(source);
+    if (client?.sessionStartedAt) client.sessionStartedAt += milliseconds;
+  }
+
   async dropSystem(): Promise<void> {
     const client = this.#clients.get('system');
     this.#sources = ['mic'];

@@ -1,6 +1,5 @@
 import { MEETING_BYTES_PER_SECOND } from '../../../../shared/speech/audioUtils.ts';
 import type { StreamingClient } from '../../../speech/cloud/streaming/streamingClient.ts';
-import { msOf } from '../echoControl.ts';
 import type { MeetingChunk } from '../records.ts';
 
 const MEETING_RECONNECT_BUFFER_MAX_BYTES = MEETING_BYTES_PER_SECOND * 30;
@@ -8,11 +7,11 @@ const MEETING_RECONNECT_BUFFER_MAX_BYTES = MEETING_BYTES_PER_SECOND * 30;
 /** Replayed sound is older than its socket, and a provider's times count from the first sample that it got. */
 export function sendMeetingStreamingAudio(
   client: StreamingClient,
-  { bytes, capturedAt = Date.now() - msOf(bytes.byteLength) }: MeetingChunk,
+  { bytes, capturedAt }: MeetingChunk,
 ): boolean {
   const isFirst = client.audioBytesSent === 0;
   const wasTaken = client.sendAudio(bytes);
-  if (wasTaken && isFirst && client.sessionStartedAt !== null) {
+  if (wasTaken && isFirst && capturedAt !== undefined && client.sessionStartedAt !== null) {
     client.sessionStartedAt = capturedAt;
   }
   return wasTaken;

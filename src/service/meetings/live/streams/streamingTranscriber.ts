@@ -2,7 +2,7 @@ import type { MeetingTrackKind } from '../../../../shared/bridge/meetingRecords.
 import type { Logger } from '../../../../shared/logger.ts';
 import type { MeetingClock } from '../../sound/meetingClock.ts';
 import { computeChunkStats } from '../../sound/meetingMicGate.ts';
-import type { EchoEvidence } from '../echoControl.ts';
+import { type EchoEvidence, msOf } from '../echoControl.ts';
 import type { LiveTranscript } from '../liveTranscript.ts';
 import type { MeetingChunk, MeetingTranscriber, PushToOwner } from '../records.ts';
 import type { MeetingStreams } from './meetingStreams.ts';
@@ -44,8 +44,11 @@ export class StreamingTranscriber implements MeetingTranscriber {
     });
   }
 
-  take(source: MeetingTrackKind, chunk: MeetingChunk): void {
-    const { streams, echo, logger } = this.#needs;
+  /** Both sides' times are those of the meeting's clock, or a line that comes late would be taken for a later one. */
+  take(source: MeetingTrackKind, { bytes, capturedAt, ...rest }: MeetingChunk): void {
+    const { streams, echo, clock, logger } = this.#needs;
+    const at = capturedAt === undefined ? clock.now() - msOf(bytes.byteLength) : clock.ofWall(capturedAt);
+    const chunk = { ...rest, bytes, capturedAt: at };
     if (this.#chunkCounts[source]++ % CHUNKS_BETWEEN_LEVEL_LINES === 0) {
       logger.debug(LEVEL_LINES[source], computeChunkStats(chunk.bytes), 'meeting');
     }
