@@ -4,7 +4,7 @@ import { TimeIndex } from '../../../shared/meetings/timeIndex.ts';
 import { isEpochStamp } from '../../../shared/meetings/transcript/segmentFields.ts';
 import { matchWords } from '../../../shared/meetings/words/retimeWords.ts';
 import type { TimedWord } from '../../../shared/meetings/words/timedWords.ts';
-import { joinWords } from '../../../shared/meetings/words/unspacedWords.ts';
+import { blankBetween } from '../../../shared/meetings/words/unspacedWords.ts';
 import { endsUnspaced } from '../../../shared/unspaced.ts';
 import { lostLines } from './lostLines.ts';
 import { withOwnWords } from './ownWords.ts';
@@ -200,7 +200,10 @@ function piecesOf(
     const start = Math.max(open?.start ?? 0, time.start + shift);
     const end = Math.max(start, match?.end ?? time.end + shift);
     if (open?.speaker === speaker)
-      Object.assign(open, { word: joinWords([open, { word }]), end: Math.max(open.end, end) });
+      Object.assign(open, {
+        word: open.word + blankBetween(words[at - 1]?.word ?? '', word) + word,
+        end: Math.max(open.end, end),
+      });
     else pieces.push({ ...line, speaker, word, start, end });
   }
   return pieces;

@@ -4,7 +4,7 @@ import { TRACKS } from '../../../shared/meetings/audioMeta.ts';
 import { TimeIndex } from '../../../shared/meetings/timeIndex.ts';
 import { matchWords } from '../../../shared/meetings/words/retimeWords.ts';
 import type { TimedWord } from '../../../shared/meetings/words/timedWords.ts';
-import { joinWords } from '../../../shared/meetings/words/unspacedWords.ts';
+import { blankBetween } from '../../../shared/meetings/words/unspacedWords.ts';
 import { turnTaker } from '../../core/inTurns.ts';
 import { LATE_STAMP_SECONDS, type PlacedLine, sourceOf, writtenWords } from './placeLines.ts';
 import type { SpokenWord } from './records.ts';
@@ -158,7 +158,8 @@ function keepLine(
     speaker = match?.speaker ?? speaker;
     const open = pieces.at(-1);
     const end = Math.max(open?.end ?? -Infinity, placed(time.end));
-    if (open?.speaker === speaker) Object.assign(open, { word: joinWords([open, { word }]), end });
+    if (open?.speaker === speaker)
+      Object.assign(open, { word: open.word + blankBetween(words[at - 1]?.word ?? '', word) + word, end });
     else {
       const start = Math.max(open?.start ?? -Infinity, match && open ? match.start : placed(time.start));
       // Within a longer line, the next pass would find too little of this one lost

@@ -30,11 +30,13 @@ export function wordsIn(text: string): string[] {
   return words;
 }
 
+/** What has to be put between two words, of which the second may bring its own blank. */
+export const blankBetween = (before: string, next: string): string =>
+  next.startsWith(' ') || standTogether(before, next) ? '' : ' ';
+
 /** What `wordsIn` has parted, as it was written. */
 export const joinWords = (words: ReadonlyArray<{ word: string }>): string =>
   words
-    .reduce(
-      (text, { word }) => text + (word.startsWith(' ') || standTogether(text, word) ? '' : ' ') + word,
-      '',
-    )
+    .map(({ word }, at) => blankBetween(words[at - 1]?.word ?? '', word) + word)
+    .join('')
     .trimStart();
