@@ -2,6 +2,7 @@ import { lacksModel } from '../settings/jobs/jobLanes.ts';
 import type { JobTag } from '../settings/jobs/jobs.ts';
 import { useJobLanes } from '../settings/jobs/useJobLanes.ts';
 import type { LocalModelOption } from '../settings/models/modelCatalogs.ts';
+import { useStoodInModels } from '../settings/models/smallRecogniser.ts';
 import type { InstalledModels } from '../settings/models/useInstalledModels.ts';
 import { giveToJobsWithoutModel } from './applyChoices.ts';
 import {
@@ -16,13 +17,15 @@ import { choiceOf } from './useLocalModelChoice.ts';
 /** The same models, but what is downloaded here goes to the jobs that have none. */
 export function useModelsForIdleJobs(job: SetupJob, models: InstalledModels): InstalledModels {
   const lanes = useJobLanes();
+  // The small recogniser gives way to any model
+  const isStoodIn = useStoodInModels().length > 0 && job === 'dictation';
   const areSomeIdle = (Object.keys(lanes) as JobTag[]).some(
     (tag) => setupJobOf(tag) === job && lanes[tag].where.kind === 'local' && lacksModel(lanes[tag].warning),
   );
 
   async function download(model: LocalModelOption, onSuccess?: () => void): Promise<void> {
     const choice = { ...choiceOf(model), fillsGaps: true };
-    const isAwaited = areSomeIdle && !readPendingLocalModelSelections()[job];
+    const isAwaited = (areSomeIdle || isStoodIn) && !readPendingLocalModelSelections()[job];
     if (isAwaited) {
       // So that it is still put to use if this window is gone when it comes
       setPendingLocalModelSelection(job, choice);
