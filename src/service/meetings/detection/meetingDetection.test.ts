@@ -576,6 +576,18 @@ describe('a lecture that its user only hears', () => {
     expect(isEnded()).toBe(isOver);
   });
 
+  test.each([[[7]], [null]])(
+    'goes on while only the people in his room talk, where %j is played',
+    async (playing) => {
+      const { engine, isEnded } = await hearLecture(playing);
+      for (let second = 0; second < 1000; second++) {
+        engine.recordMeetingAudioChunk('mic', SPEECH);
+        await pass(1);
+      }
+      expect(isEnded()).toBe(false);
+    },
+  );
+
   test('goes on after a short break in which its page closes its sound', async () => {
     const { facts, play, isEnded } = await hearLecture([7]);
     facts.playing = [];

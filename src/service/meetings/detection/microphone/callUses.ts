@@ -39,6 +39,7 @@ export class CallUses {
   #restsSince: number | null = null;
   /** When another tab let go of the microphone beside it. */
   #otherTabAt = -Infinity;
+  /** Since when its program has the microphone once more. */
   #againSince = -Infinity;
 
   constructor(uses: readonly MicrophoneUse[]) {
