@@ -244,6 +244,12 @@ describe('a program that closes its sound whenever nobody speaks', () => {
     expect(call.next).toBeNull();
   });
 
+  test('goes on where it is heard again after a longer one', () => {
+    const { call } = muteInIt();
+    for (let second = 645; second < 700; second++) call.hearProgram(true, second * 1000);
+    expect(call.isOver(700_000)).toBe(false);
+  });
+
   test('has left the call after a minute of it, though music is heard', () => {
     const { call } = muteInIt();
     for (let second = 630; second < 700; second++) {

@@ -78,9 +78,8 @@ export class CallUses {
       return 'on';
     }
     const isInNextTab = this.#isInNextTab(restedSince, now);
-    this.#otherTabAt = -Infinity;
-    this.#againSince = -Infinity;
-    const { isEmpty: isFirst } = this;
+    [this.#otherTabAt, this.#againSince] = [-Infinity, -Infinity];
+    const isFirst = this.isEmpty;
     const isOfProgram = shares('program');
     const fresh = current.filter(({ since }) => now - since < CHANGES_WITHIN_MS);
     // Joined a moment before the first was left
