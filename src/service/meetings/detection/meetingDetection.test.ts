@@ -901,6 +901,9 @@ describe('a call that begins while the one before is still recorded', () => {
     const { engine, use, opened } = openDesktop();
     const owner = new FakeWindow(9, { path: '/' });
     engine.beginRecordingSession({ sessionId: 's', autoEndEligible: true, owner, noteId: null });
+    engine.setRecordingSystemAudioAvailable('s', true);
+    engine.recordMeetingAudioChunk('mic', SPEECH);
+    await pass(20);
     engine.handleCalendarReminder(storeEvent());
     await engine.handleNotificationResponse('calendar:e', 'join');
     await pass(20);
@@ -1023,6 +1026,14 @@ describe('a call that begins four minutes before a planned meeting', () => {
     await use([7.2], 250);
     expect(noteOf(1)).toMatchObject({ title: 'Plans', participants: event.attendees });
     expect(prompt()).toBeUndefined();
+  });
+
+  test('and is joined in another program, as nobody else was there yet, is that meeting', async () => {
+    const { use } = await recordEarly();
+    await use([7], 30);
+    await use([], 5);
+    await use([8], 250);
+    expect(noteOf(1)).toMatchObject({ title: 'Plans', calendar_event_id: 'e' });
   });
 
   test('and in which all wait in silence for that one, the user muted, is recorded on', async () => {
