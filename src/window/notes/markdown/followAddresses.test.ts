@@ -41,6 +41,7 @@ it.each([
   ],
   ['<https://a.example/oak> grows', '/oak', '/oak.', '[https://a.example/oak.](https://a.example/oak) grows'],
   ['<https://a.example/oak> 好', '/oak', '/oak请看', '[https://a.example/oak请看](https://a.example/oak) 好'],
+  ['<https://a.example/> 好', 'example/', 'example/请看', '[https://a.example/请看](https://a.example/) 好'],
   [
     '[https://a.example/oka请看](https://a.example/oka)',
     'ka',

@@ -31,6 +31,7 @@ const REST_OF_SENTENCE = /(?<=[a-z\d])\p{Lo}.*$/isu;
 function correct(href: string, before: string, words: string): string | null {
   const behind = before.startsWith(href) ? before.slice(href.length) : '';
   const own = behind && words.endsWith(behind) ? words.slice(0, -behind.length) : words;
+  if (own.startsWith(href) && /^\p{Lo}/u.test(own.slice(href.length)) && !/\p{Lo}$/u.test(href)) return null;
   const hadSuchLetters = /\p{Lo}/u.test(behind ? href : before);
   const address = readAddress(hadSuchLetters ? own : own.replace(REST_OF_SENTENCE, ''));
   if (!address || address.startsWith('mailto:') !== href.startsWith('mailto:')) return null;
