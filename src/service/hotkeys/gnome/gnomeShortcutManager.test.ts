@@ -306,6 +306,9 @@ test('keybindings that a run has left take no keys from the portal, and come bac
   await next.suspend?.();
   answer = 1;
   expect([await register(), await list()]).toEqual(['bound', `['${THEIRS}', '${FOLDER}/orvane/']`]);
+  // Nor does the next one take the first one's key away
+  await next.registerKeybinding('meeting', 'F7', vi.fn(), 'tap');
+  expect(await list()).toBe(listed);
   await next.close();
 });
 
