@@ -93,6 +93,7 @@ export class AutoEndController {
     if (!this.#hasHeard) this.#call.awaitTalk(now);
     if (system.isActive) this.#call.hearOthers(now, this.#lastLookAt);
     const hasSlept = now - this.#lastLookAt > TICK_GAP_MS;
+    if (mic.isActive && !system.isActive && !hasSlept) this.#call.hearRoom(now - this.#lastLookAt);
     this.#lastLookAt = now;
     // In a call nobody need speak
     if (this.#call.isHeld || hasSlept) {

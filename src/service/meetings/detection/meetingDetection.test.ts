@@ -565,6 +565,7 @@ describe('a lecture that its user only hears', () => {
       }
     };
     facts.playing = playing;
+    if (waits > 0) engine.recordMeetingAudioChunk('mic', SPEECH);
     await pass(waits);
     await play(seconds);
     const isEnded = () => desktop.pushed.some(([name]) => name === 'onMeetingAutoEndRequested');
@@ -583,16 +584,20 @@ describe('a lecture that its user only hears', () => {
     expect(isEnded()).toBe(isOver);
   });
 
-  test.each([
-    [310, 400],
-    [0, 100],
-  ])('is over a minute after it, where all waited for %d s and it took %d s', async (waits, seconds) => {
-    const { facts, play, isEnded } = await hearLecture([7], seconds, waits);
+  test('is over a minute after it, also where he coughed and all waited for long', async () => {
+    const { facts, play, isEnded } = await hearLecture([7], 400, 400);
     facts.playing = [];
     await pass(10);
     facts.playing = [9];
     await play(65);
     expect(isEnded()).toBe(true);
+  });
+
+  test('goes on where music has played until it began', async () => {
+    const { facts, play, isEnded } = await hearLecture([9], 60);
+    facts.playing = [7];
+    await play(100);
+    expect(isEnded()).toBe(false);
   });
 
   test('is still known where its user has stopped the recording for a moment', async () => {
