@@ -43,6 +43,12 @@ it.each([
   ['<https://a.example/oak> 好', '/oak', '/oak请看', '[https://a.example/oak请看](https://a.example/oak) 好'],
   ['<https://a.example/> 好', 'example/', 'example/请看', '[https://a.example/请看](https://a.example/) 好'],
   [
+    '[www.a.example/oak请看](https://www.a.example/oak)',
+    '看',
+    '看很好',
+    '[www.a.example/oak请看很好](https://www.a.example/oak)',
+  ],
+  [
     '[https://a.example/oka请看](https://a.example/oka)',
     'ka',
     'ak',
@@ -74,13 +80,16 @@ it('an address may be taken back letter by letter, written anew and parted for a
   expect(text()).toBe('<https://b.example/oak> grows');
 });
 
-it('an input method may spell out a word in Latin letters first, with which the sentence goes on behind an address', () => {
-  const { editor, text } = open('<https://a.example/oak>');
-  const start = editor.state.selection.from;
-  for (const word of ['q', 'qing', 'qingkan', '请看'])
-    editor.view.dispatch(editor.state.tr.insertText(word, start, editor.state.selection.from));
-  expect(text()).toBe('[https://a.example/oak请看](https://a.example/oak)');
-});
+it.each(['https://a.example/oak', 'https://a.example/'])(
+  'an input method may spell out a word in Latin letters first, with which the sentence goes on behind %s',
+  (address) => {
+    const { editor, text } = open(`<${address}>`);
+    const start = editor.state.selection.from;
+    for (const word of ['q', 'qing', 'qingkan', '请看'])
+      editor.view.dispatch(editor.state.tr.insertText(word, start, editor.state.selection.from));
+    expect(text()).toBe(`[${address}请看](${address})`);
+  },
+);
 
 it.each(['<https://a.example/oka> grows', 'https://a.example/oka grows'])(
   'an address that is pasted over another takes its place: %s',

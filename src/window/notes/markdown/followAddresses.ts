@@ -25,13 +25,13 @@ function linkAt(doc: Node, place: number, type: MarkType): LinkedWords | null {
 }
 
 /** In Chinese it goes on behind an address without a blank, and an input method may spell it out in Latin letters first. */
-const REST_OF_SENTENCE = /(?<=[a-z\d])\p{Lo}.*$/isu;
+const REST_OF_SENTENCE = /(?<=[a-z\d][/)]?)\p{Lo}.*$/isu;
 
 /** Null where the words are no address. */
 function correct(href: string, before: string, words: string): string | null {
-  const behind = before.startsWith(href) ? before.slice(href.length) : '';
+  const shown = before.startsWith(href) ? href : href.replace(/^https?:\/\//, '');
+  const behind = before.startsWith(shown) ? before.slice(shown.length) : '';
   const own = behind && words.endsWith(behind) ? words.slice(0, -behind.length) : words;
-  if (own.startsWith(href) && /^\p{Lo}/u.test(own.slice(href.length)) && !/\p{Lo}$/u.test(href)) return null;
   const hadSuchLetters = /\p{Lo}/u.test(behind ? href : before);
   const address = readAddress(hadSuchLetters ? own : own.replace(REST_OF_SENTENCE, ''));
   if (!address || address.startsWith('mailto:') !== href.startsWith('mailto:')) return null;
