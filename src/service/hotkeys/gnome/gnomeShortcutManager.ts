@@ -244,7 +244,9 @@ export class GnomeShortcutManager implements DesktopShortcuts {
         const accelerator = convertToGnomeFormat(this.#slots.get(slot)?.hotkey ?? '');
         if (accelerator === null) continue;
         this.#written.add(slot);
-        await this.#parts.keybindings.set(slot, accelerator);
+        await this.#parts.keybindings.set(slot, accelerator).catch((failure: unknown) => {
+          this.#logger.warn('A keybinding did not come back', { slot, error: String(failure) }, 'hotkey');
+        });
       }
     }
   }
