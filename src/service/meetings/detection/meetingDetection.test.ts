@@ -555,17 +555,17 @@ async function joinByReminder() {
 }
 
 describe('a lecture that its user only hears', () => {
-  async function hearLecture(playing: number[] | null, seconds = 400, waits = 0) {
+  async function hearLecture(playing: number[] | null, seconds = 400, { talks = 0, waits = 0 } = {}) {
     const desktop = await joinByReminder();
     const { engine, facts } = desktop;
-    const play = async (seconds: number) => {
+    const play = async (seconds: number, source: 'mic' | 'system' = 'system') => {
       for (let second = 0; second < seconds; second++) {
-        engine.recordMeetingAudioChunk('system', SPEECH);
+        engine.recordMeetingAudioChunk(source, SPEECH);
         await pass(1);
       }
     };
     facts.playing = playing;
-    if (waits > 0) engine.recordMeetingAudioChunk('mic', SPEECH);
+    await play(talks, 'mic');
     await pass(waits);
     await play(seconds);
     const isEnded = () => desktop.pushed.some(([name]) => name === 'onMeetingAutoEndRequested');
@@ -584,8 +584,11 @@ describe('a lecture that its user only hears', () => {
     expect(isEnded()).toBe(isOver);
   });
 
-  test('is over a minute after it, also where he coughed and all waited for long', async () => {
-    const { facts, play, isEnded } = await hearLecture([7], 400, 400);
+  test.each([
+    { talks: 1, waits: 400 },
+    { talks: 60, waits: 60 },
+  ])('is over a minute after it, also where all waited for it: %j', async (before) => {
+    const { facts, play, isEnded } = await hearLecture([7], 400, before);
     facts.playing = [];
     await pass(10);
     facts.playing = [9];
