@@ -23,6 +23,24 @@ const echoOfOthers = voice(1, 0.1);
 const heard = (text: string) => ({ success: true as const, text });
 const STREAMING = { provider: 'deepgram-realtime' } as const;
 
+/** What the meeting hears of a canceller whose part the test plays. */
+interface PlayedCanceller {
+  helper: AecCallbacks | undefined;
+}
+
+const bedWithCanceller = (played: PlayedCanceller, processMicBuffer: (bytes: Uint8Array) => boolean) =>
+  liveMeetingTestBed(undefined, {
+    canceller: {
+      async start(callbacks) {
+        played.helper = callbacks;
+        return true;
+      },
+      stop: async () => undefined,
+      processSystemBuffer: () => true,
+      processMicBuffer,
+    },
+  });
+
 describe('a meeting on a local server', () => {
   it('gives lines of both sides at the times they began, and hands all on at its stop', async () => {
     const bed = liveMeetingTestBed();
@@ -317,18 +335,8 @@ describe('a meeting on a local server', () => {
 
   it('takes nothing for an echo that was said before the others spoke, also when the canceller kept it for long', async () => {
     const kept: Uint8Array[] = [];
-    let helper: AecCallbacks | undefined;
-    const bed = liveMeetingTestBed(undefined, {
-      canceller: {
-        async start(callbacks) {
-          helper = callbacks;
-          return true;
-        },
-        stop: async () => undefined,
-        processSystemBuffer: () => true,
-        processMicBuffer: (bytes) => kept.push(bytes) > 0,
-      },
-    });
+    const played: PlayedCanceller = { helper: undefined };
+    const bed = bedWithCanceller(played, (bytes) => kept.push(bytes) > 0);
     bed.transcribe
       .mockResolvedValueOnce(heard('Send it to us.'))
       .mockResolvedValueOnce(heard('Send it to us.'));
@@ -336,24 +344,14 @@ describe('a meeting on a local server', () => {
     await bed.play(2500, { mic: quietUser, system: silence });
     await bed.play(400, { mic: silence, system: silence });
     await bed.play(1500, { mic: silence, system: others });
-    helper?.onMicChunk(Buffer.concat(kept));
+    played.helper?.onMicChunk(Buffer.concat(kept));
     await bed.play(600, { mic: silence, system: others });
     expect(bed.lines()).toEqual(['final system: Send it to us.', 'final mic: Send it to us.']);
   });
 
   it('has both who say a thing and who read it back at once, once the canceller has taken out the echo', async () => {
-    let helper: AecCallbacks | undefined;
-    const bed = liveMeetingTestBed(undefined, {
-      canceller: {
-        async start(callbacks) {
-          helper = callbacks;
-          return true;
-        },
-        stop: async () => undefined,
-        processSystemBuffer: () => true,
-        processMicBuffer: () => true,
-      },
-    });
+    const played: PlayedCanceller = { helper: undefined };
+    const bed = bedWithCanceller(played, () => true);
     bed.transcribe
       .mockResolvedValueOnce(heard('Thursday at ten.'))
       .mockResolvedValueOnce(heard('Thursday at ten, okay.'))
@@ -367,7 +365,7 @@ describe('a meeting on a local server', () => {
     ) => {
       for (let step = 0; step < milliseconds / 100; step++) {
         await bed.play(100, { mic: () => mic(step), system: () => system(step) });
-        helper?.onMicChunk(cleaned(step));
+        played.helper?.onMicChunk(cleaned(step));
       }
     };
     await hear(1800, echoOfOthers, others, silence);
@@ -414,26 +412,16 @@ describe('a meeting on a local server', () => {
   });
 
   it("keeps the user's answer to an echo that the canceller took out, and goes on when that dies", async () => {
-    let helper: AecCallbacks | undefined;
-    const bed = liveMeetingTestBed(undefined, {
-      canceller: {
-        async start(callbacks) {
-          helper = callbacks;
-          return true;
-        },
-        stop: async () => undefined,
-        processSystemBuffer: () => true,
-        processMicBuffer: (bytes) => helper?.onMicChunk(bytes) === undefined,
-      },
-    });
+    const played: PlayedCanceller = { helper: undefined };
+    const bed = bedWithCanceller(played, (bytes) => played.helper?.onMicChunk(bytes) === undefined);
     bed.transcribe
       .mockResolvedValueOnce(heard('Is Friday fine?'))
       .mockResolvedValueOnce(heard('It works for me.'));
     await bed.start();
     await bed.play(3000, { mic: echoOfOthers, system: others });
     await bed.play(2000, { mic: user, system: silence });
-    helper?.onError?.(new Error('Killed'));
-    helper = undefined;
+    played.helper?.onError?.(new Error('Killed'));
+    played.helper = undefined;
     bed.transcribe.mockResolvedValueOnce(heard('Still here.'));
     await bed.play(1000, { mic: user });
     expect((await bed.stop()).transcript).toBe('Is Friday fine? It works for me. Still here.');
