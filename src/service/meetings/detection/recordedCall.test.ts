@@ -217,6 +217,7 @@ test.each<[string, heard: number[], isIts: boolean]>([
   const microphone = playMicrophone();
   const call = new RecordedCall(microphone('free', 0), 0);
   call.listen();
+  call.hearRoom(40_000);
   for (const second of heard) call.hearOthers(second * 1000);
   call.follow(microphone([7], 150), 150_000);
   expect(call.isHeld).toBe(isIts);
