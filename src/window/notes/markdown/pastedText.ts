@@ -7,6 +7,10 @@ import { type ReadBlock, readMarkdown } from './readMarkdown.ts';
 const EMPHASIS = new Set(['bold', 'italic', 'strike']);
 /** Both ways to write it are common. */
 const ITALIC = /(^|[\s(])_([^_]+)_(?=$|[\s.,:;!?)])/g;
+/** Of words that are bold as well, some write this mark as a line, others as a star. */
+const ITALIC_IN_BOLD = /\*\*_|_\*\*/g;
+/** Around the link they mean the same. */
+const MARKS_IN_LINK = /\[(\*+|~~)([^\]]+)\1\]\(((?:[^()]|\([^()]*\))*)\)/g;
 /** As programs write them that know no Markdown: messengers, mails, PDFs. */
 const BULLET = /^([ \t]*)[•◦▪‣][ \t]/gm;
 const MARKER = /^([ \t]*)(?:[-*]|(\d+\.)) +/;
@@ -53,7 +57,9 @@ const bare = (markdown: string): string =>
       line
         .trimEnd()
         .replace(MARKER, (_all, indent, number) => `${indent && '\t'}${number ?? '-'} `)
-        .replace(ITALIC, '$1*$2*'),
+        .replace(ITALIC, '$1*$2*')
+        .replace(ITALIC_IN_BOLD, '***')
+        .replace(MARKS_IN_LINK, '$1[$2]($3)$1'),
     )
     .filter(Boolean)
     .join('\n');
