@@ -102,6 +102,12 @@ test('each subscription hears every push until it ends, in the form of its membe
   hub.push.broadcastToWindows('onPreviewText', 'three');
   expect(heard.mock.calls).toEqual([['one'], ['one'], ['two']]);
 
+  const details = { code: 'NETWORK_ERROR' };
+  bridge.onDictationRealtimeError(heard);
+  heard.mockClear();
+  hub.push.broadcastToWindows('onDictationRealtimeError', 'Connection lost', details);
+  expect(heard.mock.calls).toEqual([['Connection lost', details]]);
+
   const progress = { type: 'complete', model: 'base' } as const;
   bridge.onWhisperDownloadProgress(heard);
   bridge.onLabelsChanged(heard);

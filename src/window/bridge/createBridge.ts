@@ -11,10 +11,10 @@ function packed(values: unknown[], fields: readonly string[] | undefined): unkno
 function subscribe(port: PagePort, channel: string, member: PushMember<unknown[]>) {
   return (callback: unknown): (() => void) => {
     if (typeof callback !== 'function') return () => undefined;
-    return port.listen(channel, ([payload = member.emptyPayload]) => {
+    return port.listen(channel, ([payload = member.emptyPayload, ...more]) => {
       if (member.kind === 'signal') callback();
       else if (member.kind === 'event-first') callback({ channel }, payload);
-      else callback(payload);
+      else callback(payload, ...more);
     });
   };
 }
