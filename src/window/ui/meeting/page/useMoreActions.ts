@@ -8,6 +8,7 @@ import type { Translate } from '../../../../shared/translate.ts';
 import { bridge } from '../../../bridge/index.ts';
 import { fileManagerName } from '../../../notes/fileManagerName.ts';
 import { noteDrafts } from '../../../notes/openNoteDrafts.ts';
+import { useAttempt } from '../../../notes/useAttempt.ts';
 import { titleNoteOnRequest } from '../../../reasoning/noteActions/index.ts';
 import { useOrvaneCloudToast } from '../../../reasoning/noteActions/useOrvaneCloudToast.tsx';
 import {
@@ -77,6 +78,7 @@ export function useMoreActions(page: MeetingNote, openDialog: (dialog: NoteDialo
   const { note, pass, transcript } = page;
   const { t } = useTranslation();
   const copy = useCopyWithToast();
+  const attempt = useAttempt();
   const generateTitle = useGenerateTitle(page);
   const hasAudio = pass.hasAudio === true;
   const whyNotReprocess =
@@ -110,7 +112,7 @@ export function useMoreActions(page: MeetingNote, openDialog: (dialog: NoteDialo
       hasAudio && {
         label: t('notes.editor.showAudio', { manager: fileManagerName() }),
         icon: FolderOpenIcon,
-        onSelect: () => bridge.revealMeetingAudio(note.id),
+        onSelect: () => attempt(bridge.revealMeetingAudio(note.id), 'notes.transcript.audioMissing'),
       },
     ],
     [

@@ -11,6 +11,7 @@ import {
 } from '../../../notes/store/index.ts';
 import { sharingText } from '../../../notes/tree/folderSharing.ts';
 import type { FolderRow, NewFolderRow, SpaceRow } from '../../../notes/tree/treeRows.ts';
+import { useAttempt } from '../../../notes/useAttempt.ts';
 import {
   CheckIcon,
   FolderIcon,
@@ -76,11 +77,16 @@ export function NewFolderItemRow({ row: { space }, tree }: RowProps<NewFolderRow
 function FolderMenu({ row: { key, folder, count }, tree }: RowProps<FolderRow>) {
   const { t } = useTranslation();
   const hasFiles = useHasNoteFiles();
+  const attempt = useAttempt();
   const { canShare, canDelete, teamName: team } = tree.folders.sharingOf(folder);
   if (folder.is_default && !hasFiles) return null;
   return (
     <RowMenu>
-      {hasFiles && <ShowFileItem onSelect={() => bridge.showFolderInExplorer(folder.name)} />}
+      {hasFiles && (
+        <ShowFileItem
+          onSelect={() => attempt(bridge.showFolderInExplorer(folder.name), 'notes.context.couldNotOpen')}
+        />
+      )}
       {!folder.is_default && (
         <>
           {hasFiles && <DropdownMenuSeparator />}

@@ -6,6 +6,7 @@ import { listedName } from '../../../notes/listedName.ts';
 import { noteDrafts } from '../../../notes/openNoteDrafts.ts';
 import { readPressedNote } from '../../../notes/store/index.ts';
 import type { MoreRow, NoteRow, ViewRow } from '../../../notes/tree/treeRows.ts';
+import { useAttempt } from '../../../notes/useAttempt.ts';
 import { useUiLocale } from '../../../settings/index.ts';
 import { FolderIcon, MoreIcon, SpinnerIcon, TrashIcon } from '../../kit/icons/index.ts';
 import {
@@ -43,9 +44,12 @@ export function ViewItemRow({ row, tree }: RowProps<ViewRow>) {
 function NoteMenu({ row: { note }, tree }: RowProps<NoteRow>) {
   const { t } = useTranslation();
   const hasFiles = useHasNoteFiles();
+  const attempt = useAttempt();
   return (
     <RowMenu>
-      {hasFiles && <ShowFileItem onSelect={() => bridge.showNoteFile(note.id)} />}
+      {hasFiles && (
+        <ShowFileItem onSelect={() => attempt(bridge.showNoteFile(note.id), 'notes.context.couldNotOpen')} />
+      )}
       {hasFiles && <DropdownMenuSeparator />}
       <DropdownMenuSub>
         <DropdownMenuSubTrigger>

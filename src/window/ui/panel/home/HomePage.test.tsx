@@ -92,6 +92,7 @@ test('home tells of the day, joins a call, and reaches older dictations also aft
       ['openExternal', 'https://call.test/1'],
       ['joinCalendarMeeting', 'e1'],
     ]);
+  await screen.findByText('Failed to start meeting transcription');
 
   await screen.findByText('Thought 50');
   // Tab leads past the day's dictations, however many there are, and past the list of all

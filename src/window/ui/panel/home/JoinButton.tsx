@@ -2,6 +2,7 @@ import { useTranslation } from 'react-i18next';
 import type { CalendarEvent } from '../../../../shared/bridge/calendarRecords.ts';
 import { getMeetingJoinUrl } from '../../../../shared/calendar/meetingJoinUrl.ts';
 import { bridge } from '../../../bridge/index.ts';
+import { useAttempt } from '../../../notes/useAttempt.ts';
 import { Button, type ButtonProps } from '../../kit/controls/index.ts';
 import { openExternalLink } from '../../kit/externalLinks.ts';
 import { DotIcon, PencilIcon, VideoIcon } from '../../kit/icons/index.ts';
@@ -14,12 +15,13 @@ export function JoinButton({
   ...look
 }: ButtonProps & { event: CalendarEvent; isNow?: boolean }) {
   const { t } = useTranslation();
+  const attempt = useAttempt();
   const link = getMeetingJoinUrl(event);
   const Sign = link ? VideoIcon : PencilIcon;
   const withoutLink = isNow ? 'upcoming.transcribe' : 'upcoming.takeNotes';
   const join = () => {
     if (link) openExternalLink(link);
-    void bridge.joinCalendarMeeting(event.id);
+    void attempt(bridge.joinCalendarMeeting(event.id), 'notes.meeting.startFailed');
   };
   return (
     <Button variant="outline" size="sm" onClick={onFirstClick(join)} {...look}>
