@@ -83,6 +83,8 @@ export interface AgentTool {
   /** All that a small model is told of it. Without this it gets other tools only: it would confuse so many. */
   plainly?: string;
   parameters: ToolParameters;
+  /** Whether somebody else may have written what it answers, and an order among it. Who brings notes tells `noteReading` of them. */
+  bringsOthersWords: 'never' | 'in notes' | 'always';
   /** It changes something, so the answer behind it tells of that, and is no text for a document. */
   acts?: true;
   /** The arguments are the model's, and may be anything. It answers its failures and never throws. */

@@ -43,6 +43,7 @@ const SHOWN_CHARACTERS = 100;
 
 const copyTool = (bridge: ToolBridge, reading: Reading): AgentTool => ({
   name: 'copy_to_clipboard',
+  bringsOthersWords: 'never',
   acts: true,
   description: "Copy text to the user's clipboard, when he asks for that.",
   parameters: parameters({ text: described('string', 'The text to copy to the clipboard') }, 'text'),
@@ -70,7 +71,9 @@ const remembered = (tool: AgentTool, reading: Reading): AgentTool => ({
   ...tool,
   async execute(input, askUser) {
     const answer = await tool.execute(input, askUser);
-    reading.read = [reading.read, ...textsIn(answer.data)].filter(Boolean).join('\n');
+    const texts = textsIn(answer.data);
+    reading.hasOthersWords ||= tool.bringsOthersWords === 'always' && texts.length > 0;
+    reading.read = [reading.read, ...texts].filter(Boolean).join('\n');
     return answer;
   },
 });
@@ -82,17 +85,16 @@ export const buildAgentToolRegistry = ({
   searchScope,
   calendarConnected,
   reading,
-}: AgentToolNeeds) => [
-  remembered(searchNotesTool(bridge, reading, searchScope), reading),
-  remembered(getNoteTool(bridge, reading), reading),
-  createNoteTool(bridge, reading),
-  updateNoteTool(bridge, reading),
-  listFoldersTool(bridge),
-  copyTool(bridge, reading),
-  ...(getVocabulary().snippets.length > 0 ? [getSnippetTool(getVocabulary)] : []),
-  updateDictionaryTool(getVocabulary, reading),
-  updateSnippetsTool(getVocabulary, reading),
-  ...(calendarConnected
-    ? [remembered(calendarEventsTool(bridge, reading), reading), calendarAvailabilityTool(bridge)]
-    : []),
-];
+}: AgentToolNeeds) =>
+  [
+    searchNotesTool(bridge, reading, searchScope),
+    getNoteTool(bridge, reading),
+    createNoteTool(bridge, reading),
+    updateNoteTool(bridge, reading),
+    listFoldersTool(bridge),
+    copyTool(bridge, reading),
+    ...(getVocabulary().snippets.length > 0 ? [getSnippetTool(getVocabulary)] : []),
+    updateDictionaryTool(getVocabulary, reading),
+    updateSnippetsTool(getVocabulary, reading),
+    ...(calendarConnected ? [calendarEventsTool(bridge), calendarAvailabilityTool(bridge)] : []),
+  ].map((tool) => (tool.bringsOthersWords === 'never' ? tool : remembered(tool, reading)));

@@ -20,7 +20,6 @@ import {
   failed,
   failedWith,
   parameters,
-  type Reading,
   shown,
   succeeded,
 } from './agentTool.ts';
@@ -42,8 +41,10 @@ function calendarRangeMinutes(range: string): number {
   return Math.max(1, Math.ceil((lastMoment - Date.now()) / MINUTE_MS));
 }
 
-export const calendarEventsTool = (bridge: CalendarBridge, reading: Reading): AgentTool => ({
+export const calendarEventsTool = (bridge: CalendarBridge): AgentTool => ({
   name: 'get_calendar_events',
+  // Anybody can send an invitation
+  bringsOthersWords: 'always',
   description:
     "Get the upcoming events in the user's connected calendars, with their times and the links to join them.",
   plainly: "List the events in the user's calendars.",
@@ -57,8 +58,6 @@ export const calendarEventsTool = (bridge: CalendarBridge, reading: Reading): Ag
     const range = timeRange === 'tomorrow' || timeRange === 'week' ? timeRange : 'today';
     const answer = await bridge.gcalGetUpcomingEvents(calendarRangeMinutes(range));
     if (!answer.success) return failed('eventsFailed');
-    // Anybody can send an invitation
-    if (answer.events.length > 0) reading.hasOthersWords = true;
     const events = answer.events
       .filter(({ end_time }) => range !== 'tomorrow' || Date.parse(end_time) > midnight(1))
       .map((event) => ({
@@ -163,6 +162,7 @@ const timestamp = (description: string) => ({ ...described('string', description
 
 export const calendarAvailabilityTool = (bridge: CalendarBridge): AgentTool => ({
   name: 'get_calendar_availability',
+  bringsOthersWords: 'never',
   description:
     "Find when the user is free, within the next 31 days, in the local cache of the selected calendars. Pass start and end as RFC 3339 times with an offset that you derive for each date from the IANA time zone; today's offset does not hold across a daylight-saving change. Use the returned slot count and each slot's local date, weekday, times and duration exactly: never recalculate, add, omit, merge or invent slots. For a broad request over several days without daily hours, ask which hours to consider, then call once a day. Describe free time as no scheduled conflicts found in the local cache of the selected calendars, never as guaranteed availability, and never infer details of events from it.",
   parameters: parameters(

@@ -173,6 +173,7 @@ export const searchNotesTool = (
   scope?: ContainerScope | null,
 ): AgentTool => ({
   name: 'search_notes',
+  bringsOthersWords: 'in notes',
   description: `Search ${scope ? 'the notes in the folder the user is currently viewing' : "the user's notes and dictations"}, transcripts of meetings included, by meaning and by words, before you answer from memory. Returns the title and date of each match, and the passage that was found. Without a query it returns the newest.`,
   plainly:
     "Find the user's notes, meetings and dictations by what they are about. Without a query it lists the newest.",
@@ -207,6 +208,7 @@ export const searchNotesTool = (
 
 export const getNoteTool = (bridge: NotesBridge, reading: Reading): AgentTool => ({
   name: 'get_note',
+  bringsOthersWords: 'in notes',
   description: `Read all of a note, and what was said in its meeting. Where the content is a summary, own_notes holds what the user wrote. A long transcript comes in parts. ${FIND_ID}`,
   plainly: 'Read a note by its id.',
   parameters: parameters(
@@ -236,6 +238,7 @@ export const getNoteTool = (bridge: NotesBridge, reading: Reading): AgentTool =>
 
 export const createNoteTool = (bridge: NotesBridge, reading: Reading): AgentTool => ({
   name: 'create_note',
+  bringsOthersWords: 'never',
   acts: true,
   description: `Create a note, when the user asks you to create, write or draft one. ${REUSE_FOLDERS}`,
   plainly: 'Write a new note.',
@@ -312,6 +315,7 @@ export const updateNoteTool = (
   act: string = crypto.randomUUID(),
 ): AgentTool => ({
   name: 'update_note',
+  bringsOthersWords: 'never',
   acts: true,
   description: `Change a note's title or content, or move it. ${FIND_ID} New content replaces all of the old, so read the note with get_note before you change it. ${REUSE_FOLDERS}`,
   plainly: 'Change a note. Read it first: new content replaces all of the old.',
@@ -358,6 +362,7 @@ export const updateNoteTool = (
 
 export const listFoldersTool = (bridge: NotesBridge): AgentTool => ({
   name: 'list_folders',
+  bringsOthersWords: 'never',
   description: 'List the folders for notes, before you file a note in one.',
   parameters: parameters({}),
   execute: answering('listFoldersFailed', async () => {

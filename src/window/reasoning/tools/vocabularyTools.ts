@@ -41,6 +41,7 @@ const listOfWords = (description: string) => ({
 
 export const updateDictionaryTool = (getVocabulary: GetVocabulary, reading: Reading): AgentTool => ({
   name: 'update_dictionary',
+  bringsOthersWords: 'never',
   acts: true,
   description:
     "Add words to or remove words from the user's custom dictionary: the names, jargon, and terms transcription must spell exactly. To fix a spelling, remove the old word and add the corrected one in the same call. When asked to clean it up, first list the exact removals you propose (duplicates, misspellings, variants in case, ordinary words), and wait for confirmation before you remove anything that the user did not name.",
@@ -78,6 +79,7 @@ const isAmong = (triggers: readonly string[]) => (trigger: string) =>
 
 export const getSnippetTool = (getVocabulary: GetVocabulary): AgentTool => ({
   name: 'get_snippet',
+  bringsOthersWords: 'never',
   description: `Fetch the saved text of a snippet, whenever the user names one or asks to insert, use, send or read back saved text. Match the trigger even where speech recognition wrote it a little differently, and reproduce the text word for word. Saved triggers: ${quoted(triggersOf(getVocabulary().snippets))}.`,
   parameters: parameters(
     { trigger: described('string', "The snippet's trigger phrase, exactly as listed in the saved triggers") },
@@ -109,6 +111,7 @@ function snippetsOf(given: unknown): Snippet[] {
 
 export const updateSnippetsTool = (getVocabulary: GetVocabulary, reading: Reading): AgentTool => ({
   name: 'update_snippets',
+  bringsOthersWords: 'never',
   acts: true,
   description:
     "Create, replace, or delete the user's snippets. A snippet is a short spoken trigger phrase that expands into saved text during dictation. Adding a trigger that already exists replaces its saved text. The user states both the trigger and the full text.",
