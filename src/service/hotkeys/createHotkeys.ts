@@ -72,7 +72,7 @@ export function createHotkeys(needs: HotkeysNeeds): Hotkeys {
       listeners.isAvailable() && (!getLinuxSessionInfo(environment).isWayland || canReadKeyboards()),
   });
   const presses = new PressDispatch({ ...common, hotkeys });
-  const tapSlots = new TapSlots({ ...common, hotkeys, presses });
+  const tapSlots = new TapSlots({ ...common, pill, hotkeys, presses });
   new NativeKeys({ ...common, pill, hotkeys, listeners, dispatch: presses });
   const macKeys =
     needs.platform === 'darwin'

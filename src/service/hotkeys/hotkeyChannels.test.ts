@@ -15,8 +15,8 @@ import { aHotkeyManager, FakeSettings } from './testing/fakes.ts';
 type Channels = Handlers<typeof hotkeyMembers, ShellWindow> &
   Handlers<typeof storedHotkeyMembers, ShellWindow>;
 
-function openChannels({ platform = 'linux' as Platform, voiceAgentKey = '' } = {}) {
-  const stored = { voiceAgentKey, translationKey: '', meetingKey: '' };
+function openChannels({ platform = 'linux' as Platform, voiceAgentKey = '', meetingKey = '' } = {}) {
+  const stored = { voiceAgentKey, translationKey: '', meetingKey };
   const settings = Object.assign(new FakeSettings(), {
     getVoiceAgentKey: () => stored.voiceAgentKey,
     saveVoiceAgentKey: (hotkeys: string) => (stored.voiceAgentKey = hotkeys),
@@ -34,7 +34,13 @@ function openChannels({ platform = 'linux' as Platform, voiceAgentKey = '' } = {
     createMeetingCallback: () => () => undefined,
   } as unknown as PressDispatch;
   const input = new InputState();
-  const tapSlots = new TapSlots({ ...manager, presses, settings, logger: silentLogger });
+  const tapSlots = new TapSlots({
+    ...manager,
+    pill: () => manager.pill,
+    presses,
+    settings,
+    logger: silentLogger,
+  });
   const channels = {} as Channels;
   const hub: Hub = { push: manager.push, handle: (_, handlers) => void Object.assign(channels, handlers) };
   registerHotkeyChannels(hub, {
@@ -85,7 +91,31 @@ test('a slot keeps the hotkey that the user has chosen on the desktop, and the w
   const { hotkeys, stored, push } = openChannels({ voiceAgentKey: 'F7' });
   hotkeys.emit('chosenOnDesktop', 'voiceAgent', 'F9');
   expect(stored.voiceAgentKey).toBe('F9');
-  expect(push.sent).toEqual([['onSettingUpdated', { key: 'voiceAgentKey', value: 'F9' }]]);
+  expect(push.sent).toEqual([
+    ['onHotkeysActive', { voiceAgent: 'F9' }],
+    ['onSettingUpdated', { key: 'voiceAgentKey', value: 'F9' }],
+  ]);
+});
+
+test('the user learns at the start of each hotkey that another program has, until the slot gets one again', async () => {
+  const { channels, window, shortcuts, tapSlots, push } = openChannels({
+    voiceAgentKey: 'F7',
+    meetingKey: 'F6,F10',
+  });
+  const active = async () => (await channels.getActiveHotkeys(window)) as object;
+  expect(await active()).toEqual({ dictation: 'F8' });
+  shortcuts.taken.add('F7').add('F10');
+  await tapSlots.restore();
+  expect(push.sent).toMatchObject([
+    ['onHotkeysActive', { voiceAgent: '' }],
+    ['onHotkeyRegistrationFailed', { hotkey: 'F7' }],
+    ['onHotkeysActive', { meeting: 'F6' }],
+    ['onHotkeyRegistrationFailed', { hotkey: 'F10' }],
+  ]);
+  shortcuts.taken.clear();
+  await channels.updateVoiceAgentHotkey(window, 'F7');
+  expect(push.sent.at(-1)).toEqual(['onHotkeysActive', { voiceAgent: 'F7' }]);
+  expect(await active()).toEqual({ dictation: 'F8', voiceAgent: 'F7', meeting: 'F6' });
 });
 
 test('the cancel key reaches the pill that records', async () => {

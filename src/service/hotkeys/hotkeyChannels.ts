@@ -58,7 +58,10 @@ export function registerHotkeyChannels(hub: Hub, needs: HotkeyChannelNeeds): voi
     },
     requestHotkeyConsent: () => hotkeys.requestConsent(),
     getHyprlandConfigStatus: () => hotkeys.getHyprlandConfigStatus(),
-    getActiveDictationKey: () => hotkeys.getSlotHotkeys('dictation').join(',') || null,
+    getActiveHotkeys: () => ({
+      ...tapSlots.active,
+      dictation: hotkeys.getSlotHotkeys('dictation').join(',') || undefined,
+    }),
     getEffectiveDefaultHotkey: () => hotkeys.getEffectiveDefaultHotkey(),
     getVoiceAgentKey: () => settings.getVoiceAgentKey(),
     getTranslationKey: () => settings.getTranslationKey(),

@@ -1,4 +1,4 @@
-import type { ActivationMode } from '../hotkeys/hotkeyClasses.ts';
+import type { ActivationMode, HotkeySlot } from '../hotkeys/hotkeyClasses.ts';
 import { eventFirst, push, request, send, signal } from './member.ts';
 
 export interface HotkeyUpdateResult {
@@ -23,6 +23,9 @@ export interface HotkeyModeInfo {
   consent: HotkeyConsent;
 }
 
+/** Those that the service holds for each slot: another program may have one first. Until it is bound, a slot is missing. */
+export type ActiveHotkeys = Partial<Record<Exclude<HotkeySlot, 'cancel'>, string>>;
+
 /** Keys are texts that list one or more hotkeys, separated by commas. */
 export const hotkeyMembers = {
   updateHotkey: request<(key: string) => HotkeyUpdateResult>(),
@@ -38,7 +41,7 @@ export const hotkeyMembers = {
   requestHotkeyConsent: request<() => boolean>(),
   getHotkeyModeInfo: request<(hotkey?: string) => HotkeyModeInfo>(),
   getHyprlandConfigStatus: request<() => { canWrite: boolean; path: string } | null>(),
-  getActiveDictationKey: request<() => string | null>(),
+  getActiveHotkeys: request<() => ActiveHotkeys>(),
   getEffectiveDefaultHotkey: request<() => string | null>(),
   getVoiceAgentKey: request<() => string>(),
   getTranslationKey: request<() => string>(),
@@ -48,7 +51,7 @@ export const hotkeyMembers = {
   onGlobeKeyReleased: signal(),
   onHotkeyFallbackUsed: push<{ original: string; fallback: string }>(),
   onHotkeyRegistrationFailed: push<{ hotkey: string; error: string; suggestions: string[] }>(),
-  onDictationKeyActive: push<string>(),
+  onHotkeysActive: push<ActiveHotkeys>(),
   onWindowsPushToTalkUnavailable: eventFirst<{ reason: 'error' | 'binary_not_found'; message: string }>({
     channel: 'windows-ptt-unavailable',
   }),

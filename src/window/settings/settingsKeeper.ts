@@ -28,7 +28,7 @@ function loadFields(storage: Storage): SettingsFields {
     ...stored,
     ...(Object.fromEntries(SECRET_SLOTS.map((slot) => [slot.storeKey, ''])) as SecretFields),
     cortiClientId: '',
-    activeDictationKey: null,
+    activeHotkeys: {},
     dictationAgentVisionMode: 'providers',
     gcalConnected: false,
     gcalEmail: '',

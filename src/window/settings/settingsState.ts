@@ -1,3 +1,4 @@
+import type { ActiveHotkeys } from '../../shared/bridge/hotkeys.ts';
 import type { InferenceScope } from '../../shared/config/inferenceScopes.ts';
 import type { SecretStoreKey } from '../../shared/config/secretSlots.ts';
 import type { ApiKeyChange, CleanupChange, TranscriptionChange } from './bulkChanges.ts';
@@ -13,8 +14,8 @@ export type SecretFields = { readonly [Key in SecretStoreKey]: string };
 interface FieldsOfTheirOwn {
   /** No secret, but the service keeps it beside them. */
   readonly cortiClientId: string;
-  /** What the service has registered; `dictationKey` is what the user wants. */
-  readonly activeDictationKey: string | null;
+  /** What the service has registered; `dictationKey` and its like are what the user wants. */
+  readonly activeHotkeys: ActiveHotkeys;
   readonly dictationAgentVisionMode: 'providers';
   readonly gcalConnected: boolean;
   readonly gcalEmail: string;

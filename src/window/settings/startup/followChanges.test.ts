@@ -83,11 +83,12 @@ test('a setting that the service changed is kept for all windows', async () => {
   service.push('onSettingUpdated', { key: 'activationMode', value: 'push' });
   service.push('onSettingUpdated', { key: 'startMinimized', value: true });
   service.push('onSettingUpdated', { key: 'setTheme', value: 'dark' });
-  service.push('onDictationKeyActive', 'F8');
+  service.push('onHotkeysActive', { dictation: 'F8' });
+  service.push('onHotkeysActive', { voiceAgent: '' });
   expect(settings.state).toMatchObject({
     activationMode: 'push',
     startMinimized: true,
-    activeDictationKey: 'F8',
+    activeHotkeys: { dictation: 'F8', voiceAgent: '' },
   });
   expect(Object.entries(localStorage)).toEqual([
     ['activationMode', 'push'],

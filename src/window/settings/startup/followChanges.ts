@@ -31,7 +31,9 @@ export function followChanges(settings: SettingsKeeper): void {
   service.onSecretKeysOpened(() => keysChanged(settings));
   service.onDictionaryUpdated(state.applyCustomDictionaryFromExternal);
   service.onSnippetsUpdated(state.applySnippetsFromExternal);
-  service.onDictationKeyActive((activeDictationKey) => settings.show({ activeDictationKey }));
+  service.onHotkeysActive((active) =>
+    settings.show({ activeHotkeys: { ...settings.state.activeHotkeys, ...active } }),
+  );
   service.onSettingUpdated(({ key, value }) => {
     if (!isSettingKey(key)) return;
     settings.keep({ [key]: readStored(key, typeof value === 'string' ? value : JSON.stringify(value)) });

@@ -16,7 +16,7 @@ const emptyService = {
   getSecretKeyStatus: () => holding(),
   getCortiClientId: () => '',
   getDictationKey: () => '',
-  getActiveDictationKey: () => null,
+  getActiveHotkeys: () => ({}),
   getVoiceAgentKey: () => '',
   getTranslationKey: () => '',
   getActivationMode: () => 'tap',
@@ -52,7 +52,7 @@ test('a window takes over what the service has stored', async () => {
     {
       getSecretKeyStatus: () => holding('groq'),
       getDictationKey: () => 'F8',
-      getActiveDictationKey: () => 'F8,F10',
+      getActiveHotkeys: () => ({ dictation: 'F8,F10' }),
       getVoiceAgentKey: () => 'F7',
       getActivationMode: () => 'push',
       getUiLanguage: () => 'de',
@@ -62,7 +62,7 @@ test('a window takes over what the service has stored', async () => {
   expect(settings.state).toMatchObject({
     groqApiKey: 'orvane-saved-key:groq',
     dictationKey: 'F8',
-    activeDictationKey: 'F8,F10',
+    activeHotkeys: { dictation: 'F8,F10' },
     voiceAgentKey: 'F7',
     activationMode: 'push',
     uiLanguage: 'de',

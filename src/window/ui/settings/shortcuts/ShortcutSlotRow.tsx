@@ -14,7 +14,8 @@ import type { ShortcutSlot } from './useShortcutSlots.ts';
 
 const ADDING = -1;
 
-function TakenKeys({ slot: { keys, held, busy } }: { slot: ShortcutSlot }) {
+function TakenKeys({ slot }: { slot: ShortcutSlot }) {
+  const { keys, held, busy } = slot;
   const normalized = (hotkey: string) => normalizeHotkey(hotkey, bridge.getPlatform());
   const taken = keys.filter((hotkey) => !held.map(normalized).includes(normalized(hotkey)));
   // The service tells of a new hotkey before it is stored
@@ -23,7 +24,8 @@ function TakenKeys({ slot: { keys, held, busy } }: { slot: ShortcutSlot }) {
   return (
     <SettingsWarningStrip>
       <RichTranslation
-        text="settingsView.shortcuts.standIn"
+        // Only dictation gets another key in place of its own
+        text={slot.required ? 'settingsView.shortcuts.standIn' : 'settingsView.shortcuts.taken'}
         nodes={{ taken: label(taken), held: label(held) }}
       />
     </SettingsWarningStrip>

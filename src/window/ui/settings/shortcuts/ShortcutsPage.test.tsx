@@ -10,10 +10,10 @@ it.each([
   ['F8', 'F9', 'F8 isn’t available right now. F9 starts dictation.'],
   ['F7,F10', 'F7', 'F10 isn’t available right now. F7 starts dictation.'],
   ['Ctrl+K', 'Control+K', null],
-  ['F8', null, null],
-])('where %s is chosen and %s is held says "%s"', async (dictationKey, activeDictationKey, said) => {
+  ['F8', undefined, null],
+])('where %s is chosen and %s is held says "%s"', async (dictationKey, dictation, said) => {
   const { press } = showSettings('shortcuts', {
-    settings: { dictationKey, activeDictationKey, useCleanupModel: false },
+    settings: { dictationKey, activeHotkeys: { dictation }, useCleanupModel: false },
   });
   const strips = () => screen.queryAllByRole('status').map(({ textContent }) => textContent);
   await screen.findByRole('group', { name: 'Dictate' });
@@ -22,6 +22,22 @@ it.each([
   await screen.findByRole('heading', { name: 'Dictation' });
   expect(strips()).toEqual([said].filter(Boolean));
 });
+
+it.each([
+  ['F7', '', 'F7 isn’t available right now.'],
+  ['F7,F10', 'F10', 'F7 isn’t available right now.'],
+  ['F7', 'F7', null],
+  ['F7', undefined, null],
+])(
+  'where %s is chosen for the assistant and %s is held says "%s"',
+  async (voiceAgentKey, voiceAgent, said) => {
+    showSettings('shortcuts', { settings: { voiceAgentKey, activeHotkeys: { voiceAgent } } });
+    await screen.findByRole('group', { name: 'Dictate' });
+    expect(screen.queryAllByRole('status').map(({ textContent }) => textContent)).toEqual(
+      [said].filter(Boolean),
+    );
+  },
+);
 
 it('keeps recording after a hotkey that another slot holds, and stores one that the service takes', async () => {
   const { press, user, callsOf } = showSettings('shortcuts', {

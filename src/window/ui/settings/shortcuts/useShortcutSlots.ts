@@ -107,7 +107,7 @@ export function useShortcutSlots() {
 
   const slot = (id: SlotId): ShortcutSlot => ({
     keys: parseHotkeyList(state[SLOT_SETTINGS[id]]),
-    held: parseHotkeyList((id === 'dictation' && state.activeDictationKey) || state[SLOT_SETTINGS[id]]),
+    held: parseHotkeyList(state.activeHotkeys[id] ?? state[SLOT_SETTINGS[id]]),
     required: id === 'dictation',
     max: modeInfo.isUsingNativeShortcut ? 1 : Number.POSITIVE_INFINITY,
     busy: registrations[id].busy,
