@@ -6,6 +6,7 @@ import {
   flushPendingSecretWrites,
   getSettings,
   type SettingsFields,
+  type SpeechModelJob,
   selectResolvedLLMConfig,
   setResolvedLLMConfig,
   speechRoute,
@@ -14,7 +15,7 @@ import { buildJobLanes, lacksModel } from '../settings/jobs/jobLanes.ts';
 import { SPEECH_JOB_TAGS } from '../settings/jobs/jobs.ts';
 import { keepLocalSpeechModel } from '../settings/jobs/speechRoutes.ts';
 import { listLocalEngines } from '../settings/models/localEngines.ts';
-import type { CloudChoices, LocalModelStepDraft } from './session.ts';
+import type { CloudChoices, LocalModelStepDraft, PendingLocalModelSelection } from './session.ts';
 import type { SetupJob, SetupMode } from './steps.ts';
 
 const SCOPES = Object.keys(INFERENCE_SCOPES) as InferenceScope[];
@@ -72,21 +73,30 @@ export function switchAssistantOn(): void {
   setUseDictationAgent(true);
 }
 
-/** For a model that arrives late: a job that the user has given to a provider meanwhile stays there. */
-export function applyLateSpeechModel(choice: LocalModelStepDraft): void {
+/** For a model that arrives late: a job that the user has given to a provider or to another model meanwhile stays there. */
+export function applyLateSpeechModel(choice: PendingLocalModelSelection): void {
+  const isSettled = (job: SpeechModelJob) => choice.settledJobs?.includes(job);
+  // The others follow it
+  if (isSettled('dictation')) return void giveToSpeechJobs(choice);
   selectLocalModel('dictation', choice);
   const settings = getSettings();
   const { localTranscriptionProvider: family } = settings;
-  if (settings.meetingTranscriptionMode === 'local') settings.setMeetingLocalTranscriptionProvider(family);
-  if (settings.uploadTranscriptionMode === 'local') settings.setUploadLocalTranscriptionProvider(family);
+  if (settings.meetingTranscriptionMode === 'local' && !isSettled('liveMeeting'))
+    settings.setMeetingLocalTranscriptionProvider(family);
+  if (settings.uploadTranscriptionMode === 'local' && !isSettled('upload'))
+    settings.setUploadLocalTranscriptionProvider(family);
 }
 
 /** The same for the assistant's: what the user has given to a provider or the maker's cloud meanwhile stays there. */
-export function applyLateAssistantModel({ provider, modelId }: LocalModelStepDraft): void {
+export function applyLateAssistantModel({
+  provider,
+  modelId,
+  settledJobs,
+}: PendingLocalModelSelection): void {
   for (const scope of SCOPES) {
     // Summaries without a choice of their own stay where the clean-up is
     const { mode } = selectResolvedLLMConfig(getSettings(), scope);
-    if (scope !== 'dictationAgentVision' && mode === 'local')
+    if (scope !== 'dictationAgentVision' && mode === 'local' && !settledJobs?.includes(scope))
       setResolvedLLMConfig(scope, { mode: 'local', provider, model: modelId });
   }
 }
@@ -108,13 +118,18 @@ async function giveToSpeechJobs({ provider, modelId }: LocalModelStepDraft): Pro
   }
 }
 
-/** For a model that was added in the settings: each job that runs on this computer and has none gets it. */
-export async function giveToJobsWithoutModel(job: SetupJob, choice: LocalModelStepDraft): Promise<void> {
+/** Each job that runs on this computer gets it where it has none, or one that only stood in for this one. */
+export async function giveToJobsWithoutModel(
+  job: SetupJob,
+  choice: PendingLocalModelSelection,
+): Promise<void> {
   if (job === 'dictation') return giveToSpeechJobs(choice);
   // All are found first: summaries would borrow what the clean-up gets, under the name of their own last maker
   const idle = SCOPES.filter((scope) => {
     const { mode, model } = selectResolvedLLMConfig(getSettings(), scope);
-    return scope !== 'dictationAgentVision' && mode === 'local' && !model;
+    const isStandIn = choice.standIns?.some(({ modelId }) => modelId === model);
+    const isIdle = !model || (isStandIn && !choice.settledJobs?.includes(scope));
+    return scope !== 'dictationAgentVision' && mode === 'local' && isIdle;
   });
   for (const scope of idle)
     setResolvedLLMConfig(scope, { mode: 'local', provider: choice.provider, model: choice.modelId });

@@ -1,4 +1,4 @@
-import { beforeEach, expect, it, onTestFinished, vi } from 'vitest';
+import { beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest';
 import type {
   LocalModelDownloadStatus,
   WhisperDownloadProgressData,
@@ -12,6 +12,7 @@ import { LocalModelDownloads } from './localModelDownloads.ts';
 import {
   hasPendingLocalModelSelections,
   isLocalSetupPending,
+  keepModelOf,
   markLocalSetupPending,
   setPendingLocalModelSelection,
 } from './pendingLocalModels.ts';
@@ -211,4 +212,58 @@ it('shows a failure until it is dismissed, but none for a cancel made elsewhere'
   tell({ type: 'progress', percentage: 5 });
   tell({ type: 'error', code: 'DOWNLOAD_CANCELLED' });
   await expect.poll(rows).toEqual([]);
+});
+
+describe('of two assistants that were begun, the first that comes', () => {
+  const comes = ({ service }: ReturnType<typeof follow>, modelId: string) =>
+    service.push('onModelDownloadProgress', { type: 'complete', modelId, progress: 100 });
+  beforeEach(() => {
+    setPendingLocalModelSelection('assistant', { provider: 'liquid', modelId: 'first' });
+    setPendingLocalModelSelection('assistant', { provider: 'qwen', modelId: 'second' });
+  });
+
+  it.each([false, true])(
+    'serves until the other is there, also after a restart, and takes no job that the user has settled: %s',
+    async (fillsGaps) => {
+      setPendingLocalModelSelection('assistant', { provider: 'qwen', modelId: 'second', fillsGaps });
+      const before = follow();
+      comes(before, 'first');
+      expect(getSettings()).toMatchObject({ cleanupModel: 'first', chatAgentModel: 'first' });
+      keepModelOf('chatIntelligence');
+      setResolvedLLMConfig('chatIntelligence', { mode: 'local', provider: 'qwen', model: 'own' });
+      before.service.stop();
+      follow({ modelGetAll: () => [{ id: 'second', isDownloaded: true } as LocalLLMModelStatus] });
+      await expect.poll(() => getSettings().cleanupModel).toBe('second');
+      expect(getSettings().chatAgentModel).toBe('own');
+    },
+  );
+
+  it('serves also where the other was given up before', async () => {
+    const running = (modelId: string) => ({ ...RUNNING, modelType: 'llm', modelId }) as const;
+    const followed = follow({
+      modelGetActiveDownloads: () => [running('second'), running('first')],
+      modelCancelDownload: () => ({ success: true }),
+    });
+    await followed.cancel();
+    comes(followed, 'first');
+    expect(getSettings()).toMatchObject({ cleanupModel: 'first', chatAgentModel: 'first' });
+  });
+});
+
+it('dictates with the first of two speech models until the second is there', async () => {
+  const parakeet = 'parakeet-tdt-0.6b-v3';
+  setPendingLocalModelSelection('dictation', { provider: 'nvidia', modelId: parakeet });
+  const engine = { provider: 'whisper', label: '', wordTimings: true } as const;
+  const { service, tell } = follow({
+    listReprocessEngines: () => [
+      { ...engine, id: 'whisper:base', model: 'base', downloaded: false },
+      { ...engine, id: 'whisper:small', model: 'small', downloaded: true },
+    ],
+  });
+  const routes = () =>
+    (['dictation', 'liveMeeting', 'upload'] as const).map((job) => jobRoute(getSettings(), job).model);
+  tell({ type: 'complete' });
+  await expect.poll(routes).toEqual(['small', 'small', 'small']);
+  service.push('onParakeetDownloadProgress', { type: 'complete', model: parakeet });
+  expect(routes()).toEqual([parakeet, parakeet, parakeet]);
 });

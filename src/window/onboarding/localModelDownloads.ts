@@ -9,9 +9,10 @@ import {
   hasPendingLocalModelSelections,
   isLocalSetupPending,
   readPendingLocalModelSelections,
+  setPendingLocalModelSelection,
   takePendingLocalModelSelection,
 } from './pendingLocalModels.ts';
-import type { PendingLocalModelSelection } from './session.ts';
+import type { LocalModelStepDraft } from './session.ts';
 import type { SetupJob } from './steps.ts';
 
 export interface LocalModelDownloadEntry {
@@ -56,7 +57,7 @@ function rowsOf(
   ];
 }
 
-function kindOf(job: SetupJob, { provider }: PendingLocalModelSelection): ModelType {
+function kindOf(job: SetupJob, { provider }: LocalModelStepDraft): ModelType {
   if (job === 'assistant') return 'llm';
   return provider === 'nvidia' || provider === 'cohere' ? 'parakeet' : 'whisper';
 }
@@ -137,7 +138,12 @@ export class LocalModelDownloads {
   }
 
   #giveUp({ kind, id }: Model): void {
-    takePendingLocalModelSelection(jobOf({ kind, id }), id);
+    const job = jobOf({ kind, id });
+    const choice = takePendingLocalModelSelection(job, id);
+    const isComing = (one: LocalModelStepDraft) =>
+      this.#kinds[kindOf(job, one)].getState().downloads.has(one.modelId);
+    const next = choice?.standIns?.find(isComing);
+    if (next) setPendingLocalModelSelection(job, { ...next, fillsGaps: choice?.fillsGaps });
     this.#kinds[kind].forgetError(id);
   }
 

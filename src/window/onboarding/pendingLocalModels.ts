@@ -1,7 +1,8 @@
 // Local models that were chosen while their download still ran. They may outlive the first run.
 import { create } from 'zustand';
-import { fieldsOf, parseJson } from '../../shared/looseJson.ts';
+import { fieldsOf, isText, listOf, parseJson } from '../../shared/looseJson.ts';
 import { readFlag, readPreference, removePreference, writePreference } from '../preferences.ts';
+import { isSpeechJob, type ModelJob } from '../settings/jobs/jobs.ts';
 import { applyLateAssistantModel, applyLateSpeechModel, giveToJobsWithoutModel } from './applyChoices.ts';
 import { type PendingLocalModelSelection, parseLocalModelDraft } from './session.ts';
 import type { SetupJob } from './steps.ts';
@@ -15,7 +16,15 @@ const useChanges = create(() => 0);
 
 function parseSelection(stored: unknown): PendingLocalModelSelection | undefined {
   const draft = parseLocalModelDraft(stored);
-  return draft && { ...draft, fillsGaps: fieldsOf(stored).fillsGaps === true };
+  const { fillsGaps, standIns, settledJobs } = fieldsOf(stored);
+  return (
+    draft && {
+      ...draft,
+      fillsGaps: fillsGaps === true,
+      standIns: listOf(standIns).flatMap((one) => parseLocalModelDraft(one) ?? []),
+      settledJobs: listOf(settledJobs).filter(isText),
+    }
+  );
 }
 
 export function readPendingLocalModelSelections(): PendingLocalModelSelections {
@@ -38,8 +47,20 @@ function write(pending: PendingLocalModelSelections): void {
   useChanges.setState((count) => count + 1, true);
 }
 
-export const setPendingLocalModelSelection = (job: SetupJob, choice: PendingLocalModelSelection): void =>
-  write({ ...readPendingLocalModelSelections(), [job]: choice });
+export function setPendingLocalModelSelection(job: SetupJob, choice: PendingLocalModelSelection): void {
+  const pending = readPendingLocalModelSelections();
+  const { standIns = [], ...before } = pending[job] ?? choice;
+  const earlier = [before, ...standIns].filter(({ modelId }) => modelId !== choice.modelId);
+  write({ ...pending, [job]: { ...choice, standIns: earlier } });
+}
+
+/** The user has given this job a model himself, which stays when the awaited one comes. */
+export function keepModelOf(job: ModelJob): void {
+  const setupJob = isSpeechJob(job) ? 'dictation' : 'assistant';
+  const { [setupJob]: choice } = readPendingLocalModelSelections();
+  if (!choice) return;
+  setPendingLocalModelSelection(setupJob, { ...choice, settledJobs: [...(choice.settledJobs ?? []), job] });
+}
 
 /** With a model, only when the choice names it. Answers the choice that was removed. */
 export function takePendingLocalModelSelection(
@@ -63,7 +84,11 @@ export function endLocalSetup(): void {
 }
 
 export function applyPendingLocalModelSelection(job: SetupJob, modelId: string): void {
-  const choice = isLocalSetupPending() && takePendingLocalModelSelection(job, modelId);
+  if (!isLocalSetupPending()) return;
+  const standIn = readPendingLocalModelSelections()[job]?.standIns?.find((one) => one.modelId === modelId);
+  // The awaited one may take hours, or never come
+  if (standIn) return void giveToJobsWithoutModel(job, standIn);
+  const choice = takePendingLocalModelSelection(job, modelId);
   if (!choice) return;
   if (choice.fillsGaps) void giveToJobsWithoutModel(job, choice);
   else if (job === 'assistant') applyLateAssistantModel(choice);

@@ -26,6 +26,10 @@ export interface LocalModelStepDraft {
 export interface PendingLocalModelSelection extends LocalModelStepDraft {
   /** It was added in the settings, or its step was skipped: it goes to the jobs without a model, and replaces none. */
   fillsGaps?: boolean;
+  /** Those that were begun before it. One that comes sooner serves until this one is there. */
+  standIns?: readonly LocalModelStepDraft[];
+  /** Those that the user has given another model since. */
+  settledJobs?: readonly string[];
 }
 
 export interface CloudChoices {

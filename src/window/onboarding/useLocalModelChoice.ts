@@ -109,9 +109,8 @@ export function useLocalModelChoice(
 
   /** The step may be gone by now, and the downloads card may have heard of it first. */
   function adopt(option: LocalModelOption): void {
-    const awaited = readPendingLocalModelSelections()[job];
-    if (awaited && awaited.modelId !== option.id) return;
-    if (awaited && !isLocalSetupPending()) select(option);
+    const isAwaited = readPendingLocalModelSelections()[job]?.modelId === option.id;
+    if (isAwaited && !isLocalSetupPending()) select(option);
     applyPendingLocalModelSelection(job, option.id);
     if (savedModel(job) === option.id) setWantedId(option.id);
   }
