@@ -145,6 +145,11 @@ test.each([
   ['', '**two** and _three_\n\n* a\n* b\n    * c', '**two** and *three*\n\n- a\n- b\n  - c'],
   ['', '***On file_name:*** buy it\n\n- a\n- b', '**_On file_name:_** buy it\n\n- a\n- b'],
   ['', '- **[Oak](https://e.org/a_(b))**: dry\n- fir', '- [**Oak**](https://e.org/a_(b)): dry\n- fir'],
+  [
+    '',
+    'Dear <name>,\n**press** <kbd>F8</kbd>\n\n<your name>',
+    'Dear \\<name>,\n**press** <kbd>F8</kbd>\n\n\\<your name>',
+  ],
   ['Need', ' tents.\nAnd mats:\n- a\n- b ', 'Need tents.\nAnd mats:\n\n- a\n- b'],
   ['Need:', '- a\n- b', 'Need:\n\n- a\n- b'],
   ['', 'Buy:\n• a\n•\tb\n  ◦ c\n\nSo:\n• 5', 'Buy:\n\n- a\n- b\n  - c\n\nSo:\n• 5'],

@@ -74,10 +74,27 @@ function isOnlyAddress({ textContent }: Node, source: string): boolean {
   return bareText !== source && bareText.replace(/\s/g, '') === textContent.replace(/\s/g, '');
 }
 
+/** "Dear <name>" is no HTML, though Markdown takes it for that. */
+function isPlaceholder(source: string): boolean {
+  const [, name = ''] = /^<\/?([a-z][a-z\d-]*)/i.exec(source) ?? [];
+  return name.includes('-') || (name !== '' && document.createElement(name) instanceof HTMLUnknownElement);
+}
+
+/** Else other programs would hide them. */
+function withPlaceholders({ marks, content, ...node }: JSONContent): JSONContent {
+  const isWords = isPlaceholder(node.text ?? '');
+  return {
+    ...node,
+    ...(marks && { marks: marks.filter(({ type }) => type !== 'source' || !isWords) }),
+    ...(content && { content: content.map(withPlaceholders) }),
+  };
+}
+
 function isSurelyMarkdown(json: JSONContent, source: string, schema: Schema): boolean {
   const block = schema.nodeFromJSON(json);
   return (
     !isLoneItem(source) &&
+    !(block.type.name === 'sourceBlock' && isPlaceholder(source) && !source.includes('</')) &&
     !breaksWord(block) &&
     !isOnlyAddress(block, source) &&
     bare(writeBlocks(Fragment.from(block))) === bare(source)
@@ -157,8 +174,8 @@ function readLines(source: string, schema: Schema): JSONContent[] {
     const isSure = start === block.end || isSurelyMarkdown(json, text.slice(start, block.end), schema);
     return { json: isSure ? json : null, start, end: block.end };
   });
-  return joinLines(text, keepComments(text, parts)).flatMap(
-    ({ json, start, end }) => json ?? plainParagraphs(source.slice(start, end)),
+  return joinLines(text, keepComments(text, parts)).flatMap(({ json, start, end }) =>
+    json ? withPlaceholders(json) : plainParagraphs(source.slice(start, end)),
   );
 }
 

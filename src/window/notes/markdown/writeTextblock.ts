@@ -110,9 +110,15 @@ function phrasingOf(nodes: readonly Node[]): PhrasingContent[] {
   return joined(phrasing);
 }
 
-/** What a block looks like: text that only looks like a picture or a tag is the same as one that was read so. */
+const TAG = /^<.+>/;
+
+/**
+ * What a block looks like. Text that only looks like a picture is the same as one that was read so, but what looks like a
+ * tag would be hidden by other programs.
+ */
 function lookOf(nodes: readonly Node[]): Fragment {
-  const shown = (node: Node) => node.marks.filter(({ type }) => type.name !== 'source' && !isBlank(node));
+  const isSeen = ({ text = '' }: Node, { type }: Mark) => type.name !== 'source' || TAG.test(text);
+  const shown = (node: Node) => node.marks.filter((mark) => isSeen(node, mark) && !isBlank(node));
   return Fragment.fromArray(nodes.flatMap(withLooseEnds).map((node) => node.mark(shown(node))));
 }
 
