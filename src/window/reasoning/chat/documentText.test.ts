@@ -11,6 +11,7 @@ it.each([
   ['负责人是谁？', '**负责人：**李雷', '负责人：李雷'],
   ['Write a greeting', '"Good morning, Anna!"', 'Good morning, Anna!'],
   ['List all text files', '```bash\nls *.txt # **all**\n```', 'ls *.txt # **all**'],
+  ['Insert my reminder', 'Dear \\<name>, please pay.', 'Dear <name>, please pay.'],
   ['Write a table in Markdown', '| **a** | b |', '| **a** | b |'],
 ])('types for "%s" %j as %j', (order, answer, text) => {
   expect(documentText(order, answer)).toBe(text);
@@ -20,6 +21,7 @@ it.each([
   'Here is the key to the shed: it hangs by the door.',
   '# Makes a backup\ncp **/*.txt backup/**',
   'def area(*args, **sizes):\n    return sizes["a"] ** 2 + sizes["b"] ** 2',
+  "grep '\\<oak\\>' *.txt",
   'const call = [this](int a) { return a; };',
 ])('types %j as it is', (answer) => {
   expect(documentText('Write it', answer)).toBe(answer);

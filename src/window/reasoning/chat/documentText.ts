@@ -5,11 +5,14 @@ const FENCE = /^[ \t]*```.*(?:\n|$)/m;
 // Not all that a parser would take for Markdown: the answer may be a command or a script
 const STRONG = /(?<![\p{Ll}\p{Lu}\p{N}*])\*\*(?=\S)([^*\n]+)(?<=\S)\*\*(?![\p{Ll}\p{Lu}\p{N}*])/gu;
 const LINK = /(?<![\p{L}\p{N}!\])])\[([^\]\n]+)\]\(((?:https?:\/\/|mailto:)[^\s)]+)\)/gu;
+/** As a note has "<name>", from which a model may copy it. */
+const ESCAPED_BRACKETS = /\\(<[^<>\\\n]+>)/g;
 const HEADING = /^#{2,6} +(?=\S.*\n[ \t]*\n)/gm;
 
 const plain = (prose: string): string =>
   prose
     .replace(HEADING, '')
+    .replace(ESCAPED_BRACKETS, '$1')
     .replace(STRONG, '$1')
     .replace(LINK, (_link, text: string, address: string) =>
       address.includes(text) ? address : `${text} (${address})`,
