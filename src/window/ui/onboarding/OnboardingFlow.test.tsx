@@ -1,5 +1,6 @@
 import { act, fireEvent, screen } from '@testing-library/react';
 import { describe, expect, it } from 'vitest';
+import { delay } from '../../../shared/async/delay.ts';
 import type { AccountActionResult, AccountState } from '../../../shared/bridge/accountRecords.ts';
 import type { ProviderConnectionResult } from '../../../shared/bridge/cloudSpeech.ts';
 import type { HotkeyModeInfo } from '../../../shared/bridge/hotkeys.ts';
@@ -280,6 +281,15 @@ describe('local models', () => {
     const { press } = showFirstRun({ ...LOCAL, localSetupPending: true });
     await press('Skip for now');
     await see(/The assistant tidies up/);
+  });
+
+  it('leaves the focus on the button to which its user has gone before the heading takes it', async () => {
+    const { press } = showFirstRun({ ...LOCAL, localSetupPending: true });
+    await press('Skip for now');
+    await see(/The assistant tidies up/);
+    screen.getByRole('button', { name: 'Skip for now' }).focus();
+    await delay(300);
+    expect(document.activeElement?.textContent).toBe('Skip for now');
   });
 
   it('tells once of a download that fails when its step is over', async () => {

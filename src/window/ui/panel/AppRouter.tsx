@@ -4,7 +4,7 @@ import { isFirstRunCompleted, markFirstRunCompleted, reportFirstRun } from '../.
 import { usePanelStore } from '../../panel/panelNavigation.ts';
 import { followSecondClicks } from '../../panel/secondClicks.ts';
 import { followTitleBarDrag } from '../../panel/titleBarDrag.ts';
-import { BUTTON_MISSED_MS, focusHeading } from '../kit/keys/focusHeading.ts';
+import { focusHeadingLater } from '../kit/keys/focusHeading.ts';
 import { lazyPart } from '../kit/lazyPart.tsx';
 import { ControlPanel } from './ControlPanel.tsx';
 import { LoadingScreen } from './LoadingScreen.tsx';
@@ -22,7 +22,7 @@ const DownloadsCard = lazyPart(
 /** The button that ended the first run is gone, and of what has the focus next a screen reader says nothing. */
 function greet(): void {
   document.querySelector<HTMLElement>('nav button')?.focus();
-  setTimeout(() => focusHeading(document.querySelector('main h1')), BUTTON_MISSED_MS);
+  focusHeadingLater(() => document.querySelector('main h1'));
 }
 
 /** The control panel's window: the first run until that is finished, then the panel itself. */
