@@ -87,7 +87,8 @@ function sideOf(
     .filter((placed) => sourceOf(placed) === source)
     .map((placed) => writtenWords(placed).map((word): WrittenWord => ({ ...word, line: placed.line })))
     .flatMap((words) => (isEcho(words) ? [] : words));
-  return { source, written, heard, same: samePlaces(written, heard) };
+  // A line may be stamped late, and behind a pause within it its words stand too early
+  return { source, written, heard, same: samePlaces(written, heard, LATE_STAMP_SECONDS) };
 }
 
 /** Between two places where both texts are surely the same, those for which the pass has nothing else. */
