@@ -6,7 +6,6 @@ import {
   flushPendingSecretWrites,
   getSettings,
   type SettingsFields,
-  type SpeechModelJob,
   selectResolvedLLMConfig,
   setResolvedLLMConfig,
   speechRoute,
@@ -73,30 +72,21 @@ export function switchAssistantOn(): void {
   setUseDictationAgent(true);
 }
 
-/** For a model that arrives late: a job that the user has given to a provider or to another model meanwhile stays there. */
-export function applyLateSpeechModel(choice: PendingLocalModelSelection): void {
-  const isSettled = (job: SpeechModelJob) => choice.settledJobs?.includes(job);
-  // The others follow it
-  if (isSettled('dictation')) return void giveToSpeechJobs(choice);
+/** For a model that arrives late: a job that the user has given to a provider meanwhile stays there. */
+export function applyLateSpeechModel(choice: LocalModelStepDraft): void {
   selectLocalModel('dictation', choice);
   const settings = getSettings();
   const { localTranscriptionProvider: family } = settings;
-  if (settings.meetingTranscriptionMode === 'local' && !isSettled('liveMeeting'))
-    settings.setMeetingLocalTranscriptionProvider(family);
-  if (settings.uploadTranscriptionMode === 'local' && !isSettled('upload'))
-    settings.setUploadLocalTranscriptionProvider(family);
+  if (settings.meetingTranscriptionMode === 'local') settings.setMeetingLocalTranscriptionProvider(family);
+  if (settings.uploadTranscriptionMode === 'local') settings.setUploadLocalTranscriptionProvider(family);
 }
 
 /** The same for the assistant's: what the user has given to a provider or the maker's cloud meanwhile stays there. */
-export function applyLateAssistantModel({
-  provider,
-  modelId,
-  settledJobs,
-}: PendingLocalModelSelection): void {
+export function applyLateAssistantModel({ provider, modelId }: LocalModelStepDraft): void {
   for (const scope of SCOPES) {
     // Summaries without a choice of their own stay where the clean-up is
     const { mode } = selectResolvedLLMConfig(getSettings(), scope);
-    if (scope !== 'dictationAgentVision' && mode === 'local' && !settledJobs?.includes(scope))
+    if (scope !== 'dictationAgentVision' && mode === 'local')
       setResolvedLLMConfig(scope, { mode: 'local', provider, model: modelId });
   }
 }
@@ -128,8 +118,7 @@ export async function giveToJobsWithoutModel(
   const idle = SCOPES.filter((scope) => {
     const { mode, model } = selectResolvedLLMConfig(getSettings(), scope);
     const isStandIn = choice.standIns?.some(({ modelId }) => modelId === model);
-    const isIdle = !model || (isStandIn && !choice.settledJobs?.includes(scope));
-    return scope !== 'dictationAgentVision' && mode === 'local' && isIdle;
+    return scope !== 'dictationAgentVision' && mode === 'local' && (!model || isStandIn);
   });
   for (const scope of idle)
     setResolvedLLMConfig(scope, { mode: 'local', provider: choice.provider, model: choice.modelId });

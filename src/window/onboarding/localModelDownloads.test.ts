@@ -12,7 +12,6 @@ import { LocalModelDownloads } from './localModelDownloads.ts';
 import {
   hasPendingLocalModelSelections,
   isLocalSetupPending,
-  keepModelOf,
   markLocalSetupPending,
   setPendingLocalModelSelection,
 } from './pendingLocalModels.ts';
@@ -222,21 +221,19 @@ describe('of two assistants that were begun, the first that comes', () => {
     setPendingLocalModelSelection('assistant', { provider: 'qwen', modelId: 'second' });
   });
 
-  it.each([false, true])(
-    'serves until the other is there, also after a restart, and takes no job that the user has settled: %s',
-    async (fillsGaps) => {
-      setPendingLocalModelSelection('assistant', { provider: 'qwen', modelId: 'second', fillsGaps });
-      const before = follow();
-      comes(before, 'first');
-      expect(getSettings()).toMatchObject({ cleanupModel: 'first', chatAgentModel: 'first' });
-      keepModelOf('chatIntelligence');
-      setResolvedLLMConfig('chatIntelligence', { mode: 'local', provider: 'qwen', model: 'own' });
-      before.service.stop();
-      follow({ modelGetAll: () => [{ id: 'second', isDownloaded: true } as LocalLLMModelStatus] });
-      await expect.poll(() => getSettings().cleanupModel).toBe('second');
-      expect(getSettings().chatAgentModel).toBe('own');
-    },
-  );
+  it.each([
+    ['', false],
+    [' and where their step was skipped', true],
+  ])('serves until the other is there, also after a restart%s', async (_, fillsGaps) => {
+    setPendingLocalModelSelection('assistant', { provider: 'qwen', modelId: 'second', fillsGaps });
+    const before = follow();
+    comes(before, 'first');
+    expect(getSettings()).toMatchObject({ cleanupModel: 'first', chatAgentModel: 'first' });
+    before.service.stop();
+    follow({ modelGetAll: () => [{ id: 'second', isDownloaded: true } as LocalLLMModelStatus] });
+    await expect.poll(() => getSettings().cleanupModel).toBe('second');
+    expect(getSettings().chatAgentModel).toBe('second');
+  });
 
   it('serves also where the other was given up before', async () => {
     const running = (modelId: string) => ({ ...RUNNING, modelType: 'llm', modelId }) as const;

@@ -143,7 +143,7 @@ export class LocalModelDownloads {
     const isComing = (one: LocalModelStepDraft) =>
       this.#kinds[kindOf(job, one)].getState().downloads.has(one.modelId);
     const next = choice?.standIns?.find(isComing);
-    if (next) setPendingLocalModelSelection(job, { ...next, fillsGaps: choice?.fillsGaps });
+    if (next) setPendingLocalModelSelection(job, { ...choice, ...next });
     this.#kinds[kind].forgetError(id);
   }
 

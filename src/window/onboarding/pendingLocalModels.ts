@@ -1,8 +1,7 @@
 // Local models that were chosen while their download still ran. They may outlive the first run.
 import { create } from 'zustand';
-import { fieldsOf, isText, listOf, parseJson } from '../../shared/looseJson.ts';
+import { fieldsOf, listOf, parseJson } from '../../shared/looseJson.ts';
 import { readFlag, readPreference, removePreference, writePreference } from '../preferences.ts';
-import { isSpeechJob, type ModelJob } from '../settings/jobs/jobs.ts';
 import { applyLateAssistantModel, applyLateSpeechModel, giveToJobsWithoutModel } from './applyChoices.ts';
 import { type PendingLocalModelSelection, parseLocalModelDraft } from './session.ts';
 import type { SetupJob } from './steps.ts';
@@ -16,13 +15,12 @@ const useChanges = create(() => 0);
 
 function parseSelection(stored: unknown): PendingLocalModelSelection | undefined {
   const draft = parseLocalModelDraft(stored);
-  const { fillsGaps, standIns, settledJobs } = fieldsOf(stored);
+  const { fillsGaps, standIns } = fieldsOf(stored);
   return (
     draft && {
       ...draft,
       fillsGaps: fillsGaps === true,
       standIns: listOf(standIns).flatMap((one) => parseLocalModelDraft(one) ?? []),
-      settledJobs: listOf(settledJobs).filter(isText),
     }
   );
 }
@@ -52,14 +50,6 @@ export function setPendingLocalModelSelection(job: SetupJob, choice: PendingLoca
   const { standIns = [], ...before } = pending[job] ?? choice;
   const earlier = [before, ...standIns].filter(({ modelId }) => modelId !== choice.modelId);
   write({ ...pending, [job]: { ...choice, standIns: earlier } });
-}
-
-/** The user has given this job a model himself, which stays when the awaited one comes. */
-export function keepModelOf(job: ModelJob): void {
-  const setupJob = isSpeechJob(job) ? 'dictation' : 'assistant';
-  const { [setupJob]: choice } = readPendingLocalModelSelections();
-  if (!choice) return;
-  setPendingLocalModelSelection(setupJob, { ...choice, settledJobs: [...(choice.settledJobs ?? []), job] });
 }
 
 /** With a model, only when the choice names it. Answers the choice that was removed. */

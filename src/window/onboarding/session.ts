@@ -28,8 +28,6 @@ export interface PendingLocalModelSelection extends LocalModelStepDraft {
   fillsGaps?: boolean;
   /** Those that were begun before it. One that comes sooner serves until this one is there. */
   standIns?: readonly LocalModelStepDraft[];
-  /** Those that the user has given another model since. */
-  settledJobs?: readonly string[];
 }
 
 export interface CloudChoices {

@@ -2,7 +2,6 @@ import { type ReactNode, useEffect, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { ReprocessEngine } from '../../../../shared/bridge/postMeetingRecords.ts';
 import { bridge } from '../../../bridge/index.ts';
-import { keepModelOf } from '../../../onboarding/pendingLocalModels.ts';
 import { useModelsForIdleJobs } from '../../../onboarding/useModelsForIdleJobs.ts';
 import {
   type SettingsFields,
@@ -121,11 +120,10 @@ function useCatalogChoices(job: LocalJob, jobTag?: JobTag): { choices: LocalChoi
       isFeatured: isInstalled || isDownloading || recommended.includes(model.id),
       control: (onStart) => <ModelDownloadControl model={model} models={models} onStart={onStart} />,
       download: model.isOffered ? () => download(model) : null,
-      use() {
-        keepModelOf(job);
-        if (isSpeechJob(job)) setJobLocalSpeechModel(job, speechFamilyOf(model), model.id);
-        else selectLocalScopeModel(job, model.maker, model.id);
-      },
+      use: () =>
+        isSpeechJob(job)
+          ? setJobLocalSpeechModel(job, speechFamilyOf(model), model.id)
+          : selectLocalScopeModel(job, model.maker, model.id),
     };
   });
   return { choices, loaded: models.loaded };
