@@ -17,7 +17,7 @@ test_packages=(
   xvfb openbox picom hsetroot x11-utils x11-xkb-utils x11-apps imagemagick mousepad xterm
   pulseaudio dbus-x11 flite pocketsphinx-testdata sox zip openssl gnome-keyring libsecret-tools
   gnome-settings-daemon-common libglib2.0-bin dconf-gsettings-backend xdg-desktop-portal libkf5globalaccel-bin
-  muffin cinnamon-settings-daemon xsettingsd mmdebstrap
+  muffin xfwm4 cinnamon-settings-daemon xsettingsd mmdebstrap
 )
 
 say() { printf '\033[1m%s\033[0m\n' "$*" >&2; }

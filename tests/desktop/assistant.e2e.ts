@@ -63,7 +63,12 @@ const launch = (options: LaunchOptions = {}) =>
   });
 
 beforeAll(async () => {
-  [desktop, providers] = await Promise.all([startVirtualDesktop({ sound: true }), startProviderServer()]);
+  // On Xfce an empty window of the desktop's own calls itself active at all times
+  const xfce = { windowManager: 'xfwm4', compositor: false };
+  [desktop, providers] = await Promise.all([
+    startVirtualDesktop({ ...xfce, sound: true }),
+    startProviderServer(),
+  ]);
   cloud = await startStandInCloud();
   nextOpened = playBrowser(desktop);
   providers.world.reply = reply;
