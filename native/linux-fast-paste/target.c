@@ -61,8 +61,8 @@ static bool read_class(Display *display, Window window, Target *target) {
 }
 
 /*
- * Without a window manager only the keyboard's focus is known, which may lie in a part of the window. A window without
- * a class is where a window manager parks the focus that nobody wants.
+ * Without a window manager only the keyboard's focus is known, which may lie in a part of the window. One parks the focus
+ * that nobody wants in a window without a class, or in that by which it shows that it runs.
  */
 static Window focused_window(Display *display) {
   Window window, root, parent, *children;
@@ -75,7 +75,8 @@ static Window focused_window(Display *display) {
     if (children) XFree(children);
     window = parent == root ? None : parent;
   }
-  return window > PointerRoot ? window : None;
+  const Window parking = read_number(display, DefaultRootWindow(display), "_NET_SUPPORTING_WM_CHECK", XA_WINDOW);
+  return window > PointerRoot && window != parking ? window : None;
 }
 
 /* Some window managers go on naming a window that was closed. */

@@ -210,6 +210,13 @@ it('leaves the text on the clipboard when no program is in front', async () => {
   expect(await user.readText()).toBe(TEXT);
 });
 
+it('takes the window to which Xfce gives the keys that nobody wants for no program', async () => {
+  desktop.start('xfwm4', ['--replace']);
+  const focused = () => desktop.run('xdotool', ['getwindowfocus', 'getwindowname']);
+  await expect.poll(focused).toBe('Xfwm4\n');
+  expect(await windowInFront()).toBe('');
+});
+
 const PICTURE = Buffer.from(
   'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg==',
   'base64',
