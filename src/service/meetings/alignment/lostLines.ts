@@ -2,7 +2,7 @@ import { clamp } from '../../../shared/clamp.ts';
 import { groupBy } from '../../../shared/groupBy.ts';
 import { TRACKS } from '../../../shared/meetings/audioMeta.ts';
 import { TimeIndex } from '../../../shared/meetings/timeIndex.ts';
-import { matchWords } from '../../../shared/meetings/words/retimeWords.ts';
+import { matchWords, retimeWords } from '../../../shared/meetings/words/retimeWords.ts';
 import type { TimedWord } from '../../../shared/meetings/words/timedWords.ts';
 import { blankBetween } from '../../../shared/meetings/words/unspacedWords.ts';
 import { turnTaker } from '../../core/inTurns.ts';
@@ -88,7 +88,8 @@ function sideOf(
     .map((placed) => writtenWords(placed).map((word): WrittenWord => ({ ...word, line: placed.line })))
     .flatMap((words) => (isEcho(words) ? [] : words));
   // A line may be stamped late, and behind a pause within it its words stand too early
-  return { source, written, heard, same: samePlaces(written, heard, LATE_STAMP_SECONDS) };
+  const same = samePlaces(written, heard, LATE_STAMP_SECONDS);
+  return { source, written: retimeWords(written, heard, 0, LATE_STAMP_SECONDS), heard, same };
 }
 
 /** Between two places where both texts are surely the same, those for which the pass has nothing else. */

@@ -8,22 +8,23 @@ const MATCH_REACH_SECONDS = 5;
 type Pair = [word: number, reference: number];
 
 /** A word that both engines heard, with the times of each. */
-interface Anchor {
+interface Anchor<Word = TimedWord> {
   index: number;
-  heard: TimedWord;
-  timed: TimedWord;
+  heard: Word;
+  timed: Word;
 }
 
 const matchKey = ({ word }: TimedWord) => word.toLowerCase().replace(/[^\p{L}\p{N}]/gu, '');
 
 /** Gives one engine's words the tighter times of another's, less that one's lag. */
-export function retimeWords(
-  words: TimedWord[],
+export function retimeWords<Word extends TimedWord>(
+  words: Word[],
   reference: readonly TimedWord[],
   lag = FLUID_EMISSION_LAG_SECONDS,
-): TimedWord[] {
-  const anchors = matchWords(words, reference).map(([index, match]): Anchor => {
-    const [heard, { start, end }] = [words[index] as TimedWord, reference[match] as TimedWord];
+  reach = MATCH_REACH_SECONDS,
+): Word[] {
+  const anchors = matchWords(words, reference, reach).map(([index, match]): Anchor<Word> => {
+    const [heard, { start, end }] = [words[index] as Word, reference[match] as TimedWord];
     const from = Math.max(0, start - lag);
     return { index, heard, timed: { ...heard, start: from, end: Math.max(from, end - lag) } };
   });
