@@ -65,7 +65,9 @@ function openChannels({ platform = 'linux' as Platform, voiceAgentKey = '', meet
 }
 
 test('a slot keeps what was saved until a new hotkey is bound', async () => {
-  const { channels, window, stored, shortcuts, tapSlots, voiceAgent } = openChannels({ voiceAgentKey: 'F7' });
+  const { channels, window, stored, shortcuts, push, tapSlots, voiceAgent } = openChannels({
+    voiceAgentKey: 'F7',
+  });
   await tapSlots.restore();
   await channels.updateHotkey(window, 'F8');
   expect(await channels.updateVoiceAgentHotkey(window, 'F8')).toEqual({
@@ -85,6 +87,8 @@ test('a slot keeps what was saved until a new hotkey is bound', async () => {
     message: 'Voice agent hotkey cleared',
   });
   expect([stored.voiceAgentKey, ...shortcuts.held.keys()]).toEqual(['', 'F8']);
+  expect(await channels.getActiveHotkeys(window)).toEqual({ dictation: 'F8', voiceAgent: '' });
+  expect(push.sent.at(-1)).toEqual(['onHotkeysActive', { voiceAgent: '' }]);
 });
 
 test('a slot keeps the hotkey that the user has chosen on the desktop, and the windows show it', () => {
@@ -103,7 +107,8 @@ test('the user learns at the start of each hotkey that another program has, unti
     meetingKey: 'F6,F10',
   });
   const active = async () => (await channels.getActiveHotkeys(window)) as object;
-  expect(await active()).toEqual({ dictation: 'F8' });
+  // The default that is kept free for dictation may not be its key
+  expect(await active()).toEqual({});
   shortcuts.taken.add('F7').add('F10');
   await tapSlots.restore();
   expect(push.sent).toMatchObject([
@@ -115,7 +120,7 @@ test('the user learns at the start of each hotkey that another program has, unti
   shortcuts.taken.clear();
   await channels.updateVoiceAgentHotkey(window, 'F7');
   expect(push.sent.at(-1)).toEqual(['onHotkeysActive', { voiceAgent: 'F7' }]);
-  expect(await active()).toEqual({ dictation: 'F8', voiceAgent: 'F7', meeting: 'F6' });
+  expect(await active()).toEqual({ voiceAgent: 'F7', meeting: 'F6' });
 });
 
 test('the cancel key reaches the pill that records', async () => {

@@ -60,7 +60,7 @@ export function registerHotkeyChannels(hub: Hub, needs: HotkeyChannelNeeds): voi
     getHyprlandConfigStatus: () => hotkeys.getHyprlandConfigStatus(),
     getActiveHotkeys: () => ({
       ...tapSlots.active,
-      dictation: hotkeys.getSlotHotkeys('dictation').join(',') || undefined,
+      dictation: hotkeys.getBoundHotkeys('dictation').join(',') || undefined,
     }),
     getEffectiveDefaultHotkey: () => hotkeys.getEffectiveDefaultHotkey(),
     getVoiceAgentKey: () => settings.getVoiceAgentKey(),

@@ -143,6 +143,11 @@ export class HotkeyManager extends EventEmitter<HotkeyEvents> {
     return this.#binder.slots.hotkeysOf(slot);
   }
 
+  /** Without the one that is only kept free for dictation until its own is bound. */
+  getBoundHotkeys(slot: HotkeySlot): string[] {
+    return this.#binder.slots.boundSlots().includes(slot) ? this.getSlotHotkeys(slot) : [];
+  }
+
   /** For whoever watches keys without the shell: the slot that holds the hotkey acts. */
   press(hotkey: string, phase: 'down' | 'up'): void {
     const { slots } = this.#binder;

@@ -62,6 +62,7 @@ export class TapSlots {
     const { name, save } = TAP_SLOTS[slot];
     if (!list) {
       if (!(await hotkeys.unregisterSlot(slot))) return { success: false, message: '' };
+      this.#tellActive(slot, '');
       settings[save]('');
       return { success: true, message: `${name} cleared` };
     }

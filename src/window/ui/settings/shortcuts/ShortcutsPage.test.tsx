@@ -1,6 +1,6 @@
 import { act, screen, waitFor, within } from '@testing-library/react';
 import { expect, it } from 'vitest';
-import { getSettings } from '../../../settings/index.ts';
+import { getSettings, useSettingsStore } from '../../../settings/index.ts';
 import { showSettings } from '../testing/showSettings.tsx';
 
 const capturing = () => waitFor(() => expect(document.querySelector('[data-capturing]')).not.toBeNull());
@@ -105,6 +105,17 @@ it('empties a slot that may be empty, and resets dictation to its default', asyn
   await press(/^Reset to/);
   await waitFor(() => expect(getSettings()).toMatchObject({ dictationKey: 'F8', meetingKey: '' }));
   expect(callsOf('registerMeetingHotkey')).toEqual([['']]);
+});
+
+it('says of no hotkey that it is taken while it is being removed', async () => {
+  const { press } = showSettings('shortcuts', {
+    settings: { meetingKey: 'F7', activeHotkeys: { meeting: 'F7' } },
+    answers: { registerMeetingHotkey: () => new Promise(() => undefined) },
+  });
+  await press('Change F7');
+  await press('Remove this shortcut');
+  act(() => useSettingsStore.setState({ activeHotkeys: { meeting: '' } }));
+  expect(screen.queryByText(/isn’t available/)).toBeNull();
 });
 
 it('lets Tab on to what removes a hotkey, and the keys go on where it was', async () => {

@@ -78,9 +78,11 @@ function useRegistrations(): Record<SlotId, { busy: boolean; register(list: stri
   });
 
   async function clearMeeting(): Promise<boolean> {
+    setSetting(true);
     const { success, message } = await bridge
       .registerMeetingHotkey('')
       .catch((error) => ({ success: false, message: messageOf(error) }));
+    setSetting(false);
     if (success) setMeetingKey('');
     else refuse(message || t('hooks.hotkeyRegistration.errors.couldNotRegister'));
     return success;
@@ -91,7 +93,7 @@ function useRegistrations(): Record<SlotId, { busy: boolean; register(list: stri
     voiceAgent: through(setVoiceAgentKey),
     translation: through(setTranslationKey),
     meeting: {
-      busy: meeting.isRegistering,
+      busy: isSetting || meeting.isRegistering,
       register: (list) => (list ? meeting.registerHotkey(list) : clearMeeting()),
     },
   };
