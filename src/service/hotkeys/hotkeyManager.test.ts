@@ -44,9 +44,9 @@ describe('a slot', () => {
     const answer = await hotkeys.registerSlot('meeting', 'F6,F10,F9', nothing, { atomic: true });
     expect(answer).toEqual({
       success: false,
-      error: `${inUse('F9')} Try: F8, F10, Pause`,
+      error: `${inUse('F9')} Try: Pause, ScrollLock`,
       reason: 'registration_failed',
-      suggestions: ['F8', 'F10', 'Pause'],
+      suggestions: ['Pause', 'ScrollLock'],
     });
     expect([...shortcuts.held.keys()]).toEqual(['F7', 'F10']);
     shortcuts.press('F10');

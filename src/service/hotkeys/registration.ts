@@ -36,9 +36,13 @@ const SUGGESTED_HOTKEYS: Record<'single' | Platform, string[]> = {
 };
 
 /** At most three hotkeys of the same kind as the one that failed. */
-export function getSuggestions(failedHotkey: string, platform: Platform): string[] {
+export function getSuggestions(
+  failedHotkey: string,
+  platform: Platform,
+  isFree: (hotkey: string) => boolean,
+): string[] {
   const candidates = SUGGESTED_HOTKEYS[failedHotkey.includes('+') ? platform : 'single'];
-  return candidates.filter((hotkey) => hotkey !== failedHotkey).slice(0, 3);
+  return candidates.filter((hotkey) => hotkey !== failedHotkey && isFree(hotkey)).slice(0, 3);
 }
 
 /** The user reads the keys as the rest of the application names them. */

@@ -135,7 +135,8 @@ export class ShellBinding {
 
   #getFailureReason(accelerator: string): Refusal {
     const { platform, shortcuts } = this.#needs;
-    const suggestions = getSuggestions(accelerator, platform);
+    const isFree = (hotkey: string) => this.#slots.findSlotByHotkey(hotkey) === null;
+    const suggestions = getSuggestions(accelerator, platform, isFree);
     const explain = (text: string, reason: Refusal['reason']): Refusal => ({
       error: refusalText(text, accelerator, this.#needs),
       reason,
