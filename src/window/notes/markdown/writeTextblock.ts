@@ -156,7 +156,13 @@ export function writeTextblock(block: Node): string {
       : ({ type: 'paragraph', children } as const);
     return toMarkdown(tree, options).trimEnd();
   };
-  const isSame = (markdown: string) => readsBack(markdown, block, nodes);
+  /** Reading takes longest, and what is spared of the backslashes is often the same text. */
+  const answers = new Map<string, boolean>();
+  const isSame = (markdown: string) => {
+    const answer = answers.get(markdown) ?? readsBack(markdown, block, nodes);
+    answers.set(markdown, answer);
+    return answer;
+  };
   const [asTyped, escaped] = [write(AS_TYPED), write(ESCAPED)];
   return spareBackslashes(asTyped === escaped || isSame(asTyped) ? asTyped : escaped, isSame);
 }
