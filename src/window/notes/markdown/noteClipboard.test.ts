@@ -147,8 +147,8 @@ test.each([
   ['', '- **[Oak](https://e.org/a_(b))**: dry\n- fir', '- [**Oak**](https://e.org/a_(b)): dry\n- fir'],
   [
     '',
-    'Dear <name>,\n**press** <kbd>F8</kbd>\n\n<your name>',
-    'Dear \\<name>,\n**press** <kbd>F8</kbd>\n\n\\<your name>',
+    'Dear <title> <name>,\n**press** <kbd>F8</kbd><br>\n\n<your name>\n\n<Key id="8"/>',
+    'Dear \\<title> \\<name>,\n**press** <kbd>F8</kbd><br>\n\n\\<your name>\n\n<Key id="8"/>',
   ],
   ['Need', ' tents.\nAnd mats:\n- a\n- b ', 'Need tents.\nAnd mats:\n\n- a\n- b'],
   ['Need:', '- a\n- b', 'Need:\n\n- a\n- b'],

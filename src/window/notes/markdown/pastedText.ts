@@ -10,7 +10,7 @@ const ITALIC = /(^|[\s(])_([^_]+)_(?=$|[\s.,:;!?)])/g;
 /** Of words that are bold as well, some write this mark as a line, others as a star. */
 const ITALIC_IN_BOLD = /\*\*_|_\*\*/g;
 /** Around the link they mean the same. */
-const MARKS_IN_LINK = /\[(\*+|~~)([^\]]+)\1\]\(((?:[^()]|\([^()]*\))*)\)/g;
+const MARKS_IN_LINK = /\[(\*{1,3})([^\]]+)\1\]\(((?:[^()]|\([^()]*\))*)\)/g;
 /** As programs write them that know no Markdown: messengers, mails, PDFs. */
 const BULLET = /^([ \t]*)[•◦▪‣][ \t]/gm;
 const MARKER = /^([ \t]*)(?:[-*]|(\d+\.)) +/;
@@ -74,27 +74,21 @@ function isOnlyAddress({ textContent }: Node, source: string): boolean {
   return bareText !== source && bareText.replace(/\s/g, '') === textContent.replace(/\s/g, '');
 }
 
-/** "Dear <name>" is no HTML, though Markdown takes it for that. */
-function isPlaceholder(source: string): boolean {
-  const [, name = ''] = /^<\/?([a-z][a-z\d-]*)/i.exec(source) ?? [];
-  return name.includes('-') || (name !== '' && document.createElement(name) instanceof HTMLUnknownElement);
-}
+/** "Dear <name>" is no HTML, though Markdown takes it for that: it has no value, and nothing ends it. */
+const PLACEHOLDER = /^<(?![bh]r>)([a-z][a-z\d-]*)[^/=>]*>/i;
+const ENDED = /(?<=<\/)[a-z][a-z\d-]*/gi;
 
 /** Else other programs would hide them. */
-function withPlaceholders({ marks, content, ...node }: JSONContent): JSONContent {
-  const isWords = isPlaceholder(node.text ?? '');
-  return {
-    ...node,
-    ...(marks && { marks: marks.filter(({ type }) => type !== 'source' || !isWords) }),
-    ...(content && { content: content.map(withPlaceholders) }),
-  };
-}
+const withPlaceholders = (json: JSONContent, isPlaceholder: (text: string) => boolean): JSONContent => ({
+  ...json,
+  ...(isPlaceholder(json.text ?? '') && { marks: json.marks?.filter(({ type }) => type !== 'source') }),
+  ...(json.content && { content: json.content.map((part) => withPlaceholders(part, isPlaceholder)) }),
+});
 
 function isSurelyMarkdown(json: JSONContent, source: string, schema: Schema): boolean {
   const block = schema.nodeFromJSON(json);
   return (
     !isLoneItem(source) &&
-    !(block.type.name === 'sourceBlock' && isPlaceholder(source) && !source.includes('</')) &&
     !breaksWord(block) &&
     !isOnlyAddress(block, source) &&
     bare(writeBlocks(Fragment.from(block))) === bare(source)
@@ -174,9 +168,16 @@ function readLines(source: string, schema: Schema): JSONContent[] {
     const isSure = start === block.end || isSurelyMarkdown(json, text.slice(start, block.end), schema);
     return { json: isSure ? json : null, start, end: block.end };
   });
-  return joinLines(text, keepComments(text, parts)).flatMap(({ json, start, end }) =>
-    json ? withPlaceholders(json) : plainParagraphs(source.slice(start, end)),
-  );
+  const ended = new Set(text.match(ENDED));
+  const isPlaceholder = (words: string) => {
+    const name = PLACEHOLDER.exec(words)?.[1];
+    return name !== undefined && !ended.has(name);
+  };
+  return joinLines(text, keepComments(text, parts)).flatMap(({ json, start, end }) => {
+    const lines = source.slice(start, end);
+    const isPlain = !json || (json.type === 'sourceBlock' && isPlaceholder(lines));
+    return isPlain ? plainParagraphs(lines) : withPlaceholders(json, isPlaceholder);
+  });
 }
 
 /** Breaks around a text were dictated, and part it from that which it follows. A single one behind it comes with any copied line. */
