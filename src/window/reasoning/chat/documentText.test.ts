@@ -22,6 +22,7 @@ it.each([
   '# Makes a backup\ncp **/*.txt backup/**',
   'def area(*args, **sizes):\n    return sizes["a"] ** 2 + sizes["b"] ** 2',
   "grep '\\<oak\\>' *.txt",
+  'grep "\\<oak" *.txt > oak.txt',
   'const call = [this](int a) { return a; };',
 ])('types %j as it is', (answer) => {
   expect(documentText('Write it', answer)).toBe(answer);

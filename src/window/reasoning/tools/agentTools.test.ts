@@ -113,6 +113,12 @@ it("writes a note's new text where it read the old, so a summary never replaces 
   ]);
 });
 
+it('copies a text as it is seen in its note', async () => {
+  const { use, sent } = toolsWith();
+  await use('copy_to_clipboard', { text: 'Dear \\<name>' });
+  expect(sent('writeClipboard')).toEqual([['Dear <name>']]);
+});
+
 it('takes back what it has replaced, but for what the user has changed since', async () => {
   const { use, sent, settings } = toolsWith({
     updateNote: () => ({ success: true, keptId: 7 }),

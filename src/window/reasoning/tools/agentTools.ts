@@ -1,6 +1,7 @@
 import type { ContainerScope } from '../../../shared/bridge/conversations.ts';
 import type { Bridge } from '../../../shared/bridge/index.ts';
 import { isText, textOf } from '../../../shared/looseJson.ts';
+import { withBareBrackets } from '../chat/documentText.ts';
 import {
   type AgentTool,
   answering,
@@ -48,7 +49,7 @@ const copyTool = (bridge: ToolBridge, reading: Reading): AgentTool => ({
   description: "Copy text to the user's clipboard, when he asks for that.",
   parameters: parameters({ text: described('string', 'The text to copy to the clipboard') }, 'text'),
   execute: answering('copyFailed', async (input, askUser) => {
-    const text = textOf(input.text);
+    const text = withBareBrackets(textOf(input.text));
     // It may be pasted into a terminal next
     const isUnseen = reading.hasNotes && !reading.conversation?.includes(text.trim());
     if (
