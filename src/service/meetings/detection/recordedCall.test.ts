@@ -224,17 +224,30 @@ test('a call that was joined is the one that takes the microphone, whatever was 
   expect([call.next, call.freeSince, call.isHeld]).toEqual([null, null, true]);
 });
 
-test.each<[string, heard: number[], isIts: boolean]>([
-  ['its user, who was muted in it', [20, 50, 80, 110, 140], true],
-  ['somebody who is called up in a room', [130, 140], false],
-])('the microphone is taken in the third minute by %s', (_name, heard, isIts) => {
+test.each<[string, heard: number[], roomTalk: number, second: number, isIts: boolean]>([
+  ['its user, who was muted in it', [20, 50, 80, 110, 140], 40, 150, true],
+  ['its user, who has only typed until then', [], 10, 600, true],
+  ['somebody who is called up in a room', [130, 140], 40, 150, false],
+  ['somebody who has heard a lecture until it had a break', [10, 300, 500], 10, 600, false],
+])('the microphone is taken by %s', (_name, heard, roomTalk, second, isIts) => {
   const microphone = playMicrophone();
   const call = new RecordedCall(microphone('free', 0), 0);
   call.listen();
-  call.hearRoom(40_000);
-  for (const second of heard) call.hearOthers(second * 1000);
-  call.follow(microphone([7], 150), 150_000);
+  call.hearRoom(roomTalk * 1000);
+  for (const at of heard) call.hearOthers(at * 1000);
+  call.follow(microphone([7], second), second * 1000);
   expect(call.isHeld).toBe(isIts);
+});
+
+test('a call that was left by the time that its user is known to have unmuted himself is still the same one', () => {
+  const microphone = playMicrophone();
+  const call = new RecordedCall(microphone([7], 0), 0);
+  call.hearOthers(590_000);
+  call.follow(microphone('free', 600), 600_000);
+  call.hearProgram(true, 600_000);
+  call.hearProgram(false, 635_000);
+  call.follow(microphone([7.2], 630), 630_000);
+  expect(call.next).toBeNull();
 });
 
 test('a call goes on where its user has waited muted, until the first others came', () => {
