@@ -113,7 +113,7 @@ test('the user learns at the start of each hotkey that another program has, unti
   await tapSlots.restore();
   expect(push.sent).toMatchObject([
     ['onHotkeysActive', { voiceAgent: '' }],
-    ['onHotkeyRegistrationFailed', { hotkey: 'F7' }],
+    ['onHotkeyRegistrationFailed', { hotkey: 'F7', suggestions: ['F9', 'Pause', 'ScrollLock'] }],
     ['onHotkeysActive', { meeting: 'F6' }],
     ['onHotkeyRegistrationFailed', { hotkey: 'F10' }],
   ]);

@@ -20,7 +20,7 @@ import type {
   HotkeyPress,
   HyprlandConfigStatus,
 } from './desktopShortcuts.ts';
-import { DictationHotkey, type DictationHotkeyNeeds } from './dictationHotkey.ts';
+import { DictationHotkey, type DictationHotkeyNeeds, type HotkeySettings } from './dictationHotkey.ts';
 import { PUSH_TO_TALK_UNAVAILABLE, pushToTalkObstacle } from './pushToTalkObstacle.ts';
 import type { RegistrationResult } from './registration.ts';
 import type { ShellBindingNeeds } from './shellBinding.ts';
@@ -30,6 +30,7 @@ import { SlotBinder } from './slotBinder.ts';
 const HOTKEY_REGISTRATION_DELAY_MS = 1000;
 
 export interface HotkeyManagerNeeds extends DictationHotkeyNeeds, ShellBindingNeeds {
+  settings: HotkeySettings;
   /** A key listener is at hand, which sees the release of a key. That it is shown none, only the listener can tell. */
   canWatchKeys(): boolean;
   /** Looks for a desktop that binds hotkeys itself and makes it ready. */

@@ -19,12 +19,14 @@ import {
   refusalText,
   withSuggestions,
 } from './registration.ts';
+import { type SavedTapSlots, savedTapHotkeys } from './savedTapSlots.ts';
 import { type BoundHotkey, normalizeToAccelerator, type SlotTable } from './slotTable.ts';
 
 export interface ShellBindingNeeds {
   shortcuts: Shortcuts;
   /** A key listener will see modifiers alone, which the shell cannot bind. */
   canWatchChords(): boolean;
+  settings: SavedTapSlots;
   platform: Platform;
   translate: Translate;
   logger: Logger;
@@ -134,8 +136,10 @@ export class ShellBinding {
   }
 
   #getFailureReason(accelerator: string): Refusal {
-    const { platform, shortcuts } = this.#needs;
-    const isFree = (hotkey: string) => this.#slots.findSlotByHotkey(hotkey) === null;
+    const { platform, shortcuts, settings } = this.#needs;
+    // At the start some slots are not bound yet
+    const isFree = (hotkey: string) =>
+      this.#slots.findSlotByHotkey(hotkey) === null && !savedTapHotkeys(settings).includes(hotkey);
     const suggestions = getSuggestions(accelerator, platform, isFree);
     const explain = (text: string, reason: Refusal['reason']): Refusal => ({
       error: refusalText(text, accelerator, this.#needs),
