@@ -15,6 +15,7 @@ import {
 import { createOnboardingSession } from '../../onboarding/session.ts';
 import { DEFAULT_SYSTEM_AUDIO_ACCESS } from '../../permissions/systemAudioAccess.ts';
 import { getSettings } from '../../settings/index.ts';
+import { passFocusTo } from '../kit/keys/freeFocus.ts';
 import { runOn } from '../settings/testing/machines.ts';
 import { showFirstRun } from './testing/showFirstRun.tsx';
 
@@ -283,13 +284,16 @@ describe('local models', () => {
     await see(/The assistant tidies up/);
   });
 
-  it('leaves the focus on the button to which its user has gone before the heading takes it', async () => {
+  it.each([
+    ['leaves the focus with a button to which its user has gone', 'BUTTON', (to: HTMLElement) => to.focus()],
+    ['takes it from the button that got it from the pressed one', 'H1', passFocusTo],
+  ])('the heading of a new step %s', async (_, focused, moveFocus) => {
     const { press } = showFirstRun({ ...LOCAL, localSetupPending: true });
     await press('Skip for now');
     await see(/The assistant tidies up/);
-    screen.getByRole('button', { name: 'Skip for now' }).focus();
+    moveFocus(screen.getByRole('button', { name: 'Skip for now' }));
     await delay(300);
-    expect(document.activeElement?.textContent).toBe('Skip for now');
+    expect(document.activeElement?.tagName).toBe(focused);
   });
 
   it('tells once of a download that fails when its step is over', async () => {

@@ -1,3 +1,5 @@
+import { isFocusFree } from './freeFocus.ts';
+
 /** A screen reader has noticed by then that a pressed button is gone. Of a focus that comes sooner it says nothing. */
 const BUTTON_MISSED_MS = 150;
 
@@ -12,8 +14,7 @@ export function focusHeading(heading: HTMLElement | null): void {
 export function focusHeadingLater(find: () => HTMLElement | null): () => void {
   const left = document.activeElement;
   const timer = setTimeout(() => {
-    const { activeElement, body } = document;
-    if (activeElement === left || activeElement === body) focusHeading(find());
+    if (document.activeElement === left || isFocusFree()) focusHeading(find());
   }, BUTTON_MISSED_MS);
   return () => clearTimeout(timer);
 }
