@@ -48,8 +48,8 @@ test.each([
   ['- # A', '# A'],
   ['a\n---\nb', 'a\n\n---\n\nb'],
   [
-    '| a | b |\n|---|--:|\n| oak, dry | 2 |\n\nnext',
-    '| a        | b   |\n| -------- | --: |\n| oak, dry | 2   |\n\nnext',
+    '| <a> | b |\n|---|--:|\n| oak, dry | 2 |\n\nnext',
+    '| <a>      | b   |\n| -------- | --: |\n| oak, dry | 2   |\n\nnext',
   ],
   ['```\nls\n\n\tx\n```\nnext', '```\nls\n\n\tx\n```\n\nnext'],
 ])('Markdown that is typed becomes what it says: %j', (text, markdown) => {

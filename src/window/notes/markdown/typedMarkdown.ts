@@ -135,7 +135,9 @@ const tableRule = new InputRule({
     const head = $line.node(-1).maybeChild($line.index(-1) - 1);
     const isHead = head?.type.name === 'paragraph' && head.textContent.includes('|');
     if (!isHead || range.to < $line.end()) return null;
-    const source = `${writeTextblock(head)}\n${$line.parent.textContent}\n`;
+    // A table shows its backslashes
+    const words = writeTextblock(head).replaceAll('\\<', '<');
+    const source = `${words}\n${$line.parent.textContent}\n`;
     const start = $line.before() - head.nodeSize;
     const table = schema.node('sourceBlock', null, schema.text(source));
     tr.replaceWith(start, $line.after(), table);
