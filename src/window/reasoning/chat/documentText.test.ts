@@ -11,7 +11,7 @@ it.each([
   ['负责人是谁？', '**负责人：**李雷', '负责人：李雷'],
   ['Write a greeting', '"Good morning, Anna!"', 'Good morning, Anna!'],
   ['List all text files', '```bash\nls *.txt # **all**\n```', 'ls *.txt # **all**'],
-  ['Insert my reminder', 'Dear \\<name>, please pay.', 'Dear <name>, please pay.'],
+  ['Insert my reminder', 'Dear \\<title> \\\\<name>, please pay.', 'Dear <title> <name>, please pay.'],
   ['Write a table in Markdown', '| **a** | b |', '| **a** | b |'],
 ])('types for "%s" %j as %j', (order, answer, text) => {
   expect(documentText(order, answer)).toBe(text);

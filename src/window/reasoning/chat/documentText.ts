@@ -5,8 +5,11 @@ const FENCE = /^[ \t]*```.*(?:\n|$)/m;
 // Not all that a parser would take for Markdown: the answer may be a command or a script
 const STRONG = /(?<![\p{Ll}\p{Lu}\p{N}*])\*\*(?=\S)([^*\n]+)(?<=\S)\*\*(?![\p{Ll}\p{Lu}\p{N}*])/gu;
 const LINK = /(?<![\p{L}\p{N}!\])])\[([^\]\n]+)\]\(((?:https?:\/\/|mailto:)[^\s)]+)\)/gu;
-/** As a note has "<name>", from which a model may copy it. In a command, "\<oak" stands between quotation marks. */
-const ESCAPED_BRACKETS = /\\(<[^<>"'\\\n]+>)/g;
+/**
+ * A note has "<name>" so, and the answer of a tool has it with two backslashes: a model may copy either. In a command, "\<oak"
+ * stands between quotation marks.
+ */
+const ESCAPED_BRACKETS = /\\+(<[^<>"'\\\n]+>)/g;
 const HEADING = /^#{2,6} +(?=\S.*\n[ \t]*\n)/gm;
 
 export const withBareBrackets = (text: string): string => text.replace(ESCAPED_BRACKETS, '$1');
