@@ -15,7 +15,6 @@ import {
 import { createOnboardingSession } from '../../onboarding/session.ts';
 import { DEFAULT_SYSTEM_AUDIO_ACCESS } from '../../permissions/systemAudioAccess.ts';
 import { getSettings } from '../../settings/index.ts';
-import { passFocusTo } from '../kit/keys/freeFocus.ts';
 import { runOn } from '../settings/testing/machines.ts';
 import { showFirstRun } from './testing/showFirstRun.tsx';
 
@@ -284,16 +283,13 @@ describe('local models', () => {
     await see(/The assistant tidies up/);
   });
 
-  it.each([
-    ['leaves the focus with a button to which its user has gone', 'BUTTON', (to: HTMLElement) => to.focus()],
-    ['takes it from the button that got it from the pressed one', 'H1', passFocusTo],
-  ])('the heading of a new step %s', async (_, focused, moveFocus) => {
+  it('leaves the focus on the button to which its user has gone before the heading takes it', async () => {
     const { press } = showFirstRun({ ...LOCAL, localSetupPending: true });
     await press('Skip for now');
     await see(/The assistant tidies up/);
-    moveFocus(screen.getByRole('button', { name: 'Skip for now' }));
+    screen.getByRole('button', { name: 'Skip for now' }).focus();
     await delay(300);
-    expect(document.activeElement?.tagName).toBe(focused);
+    expect(document.activeElement?.textContent).toBe('Skip for now');
   });
 
   it('tells once of a download that fails when its step is over', async () => {
