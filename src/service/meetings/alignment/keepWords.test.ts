@@ -263,6 +263,13 @@ test.each([
   },
 );
 
+test('a turn that the pass has left out stays, and the next one in its line, said after a pause, stands there once', async () => {
+  const next = 'I can go to the shop on Wednesday.';
+  const text = `We need new tables for the meeting room. ${next}`;
+  const lines = await kept([line(1, text)], { keeps: 'none' }, said(BO, 13, next));
+  expect(lines).toEqual([expect.stringContaining(text)]);
+});
+
 test('a sentence that was kept beside others of its speaker is found again by the next pass', async () => {
   const before =
     'We ship the oak table on Friday, all six of the chairs on Monday, and the lamps when they are here.';

@@ -191,18 +191,24 @@ test('a tab that was open beside a call as its prompt was answered is the next o
   expect(call.next?.beganAt).toBe(600_000);
 });
 
-test('the next call, which rings in the same program two seconds after the one before was left, begins with that', () => {
-  const microphone = playMicrophone();
-  const call = new RecordedCall(microphone([7], 0), 0);
-  call.hearOthers(599_000);
-  call.follow(microphone('free', 600), 600_000);
-  call.hearProgram(false, 601_000);
-  for (let second = 602; second < 612; second++) {
-    call.hearOthers(second * 1000);
-    call.hearProgram(null, second * 1000);
+describe('the next call, which is heard in the same program two seconds after the one before was left,', () => {
+  function joinNext(every: number) {
+    const microphone = playMicrophone();
+    const call = new RecordedCall(microphone([7], 0), 0);
+    call.hearOthers(599_000);
+    call.follow(microphone('free', 600), 600_000);
+    call.hearProgram(false, 601_000);
+    for (let second = 602; second < 627; second++) {
+      if ((second - 602) % every === 0) call.hearOthers(second * 1000);
+      call.hearProgram(null, second * 1000);
+    }
+    call.follow(microphone([7.2], 627), 627_000);
+    return call.next;
   }
-  call.follow(microphone([7.2], 612), 612_000);
-  expect(call.next?.beganAt).toBe(602_000);
+
+  test('begins with its ringing', () => expect(joinNext(1)?.beganAt).toBe(602_000));
+
+  test('is another one also where its others pause', () => expect(joinNext(8)).not.toBeNull());
 });
 
 test('another call that is joined while the muted one is still heard begins no sooner', () => {
@@ -226,7 +232,7 @@ test('a call that was joined is the one that takes the microphone, whatever was 
 
 test.each<[string, heard: number[], roomTalk: number, second: number, isIts: boolean]>([
   ['its user, who was muted in it', [20, 50, 80, 110, 140], 40, 150, true],
-  ['its user, who has only typed until then', [], 10, 600, true],
+  ['its user, who has only typed until he heard the others', [590], 10, 600, true],
   ['somebody who is called up in a room', [130, 140], 40, 150, false],
   ['somebody who has heard a lecture until it had a break', [10, 300, 500], 10, 600, false],
 ])('the microphone is taken by %s', (_name, heard, roomTalk, second, isIts) => {
