@@ -22,8 +22,8 @@ export async function openTextField(desktop: WaylandDesktop, backend: 'wayland' 
     await untilInFront(desktop, TITLE);
   });
   const ended = once(program, 'exit');
-  return async () => {
-    await desktop.key('Return');
+  return async (press = desktop.key) => {
+    await press('Return');
     await ended;
     return readFileSync(file, 'utf8').trim();
   };

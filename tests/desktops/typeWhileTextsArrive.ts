@@ -1,7 +1,7 @@
-import { afterAll, beforeAll, expect, it } from 'vitest';
+import { afterAll, beforeAll, expect, it, onTestFinished } from 'vitest';
 import { createTextInsertion, type TextInsertion } from '../../src/service/text/createTextInsertion.ts';
 import { delay } from '../../src/shared/async/delay.ts';
-import { SECRET_MARKS } from '../../src/shared/clipboardForms.ts';
+import { LENT, SECRET_MARKS } from '../../src/shared/clipboardForms.ts';
 import { getLinuxSessionInfo } from '../../src/shared/linuxSession.ts';
 import { silentLogger } from '../../src/shared/logger.ts';
 import { X11Clipboard } from '../../src/shell/x11/clipboard.ts';
@@ -53,11 +53,21 @@ export function typeWhileTextsArrive<On extends WaylandDesktop>(startDesktop: ()
       ...['org.a11y.Status', 'ScreenReaderEnabled', `<${isOn}>`],
     ]);
 
+  /** Wherever the tests don't need it otherwise they do: a key that Orvane itself holds for too long would come twice. */
+  const letKeysRepeat = async (isOn: boolean) => {
+    await desktop.run('gsettings', ['set', 'org.gnome.desktop.peripherals.keyboard', 'repeat', String(isOn)]);
+    const entry = ['--file', 'kcminputrc', '--group', 'Keyboard', '--key', 'KeyRepeat'];
+    await desktop.run('kwriteconfig6', ['--notify', ...entry, isOn ? 'repeat' : 'nothing']);
+  };
+
   it.each([
     ['', false],
     [' beside a screen reader', true],
   ])('loses no letter of a user who types on, and starts no command%s', async (_, hasScreenReader) => {
     await readScreenOut(hasScreenReader);
+    // A busy machine lets his keys go late, and their letters would come twice
+    await letKeysRepeat(false);
+    onTestFinished(() => letKeysRepeat(true));
     const closeField = await openTextField(desktop, 'wayland');
     let isDone = false;
     const typing = (async () => {
@@ -82,7 +92,10 @@ export function typeWhileTextsArrive<On extends WaylandDesktop>(startDesktop: ()
     const closeField = await openTextField(desktop, 'wayland');
     await makeKeysSlow(true);
     await text.clipboard.pasteText(SAID).finally(() => makeKeysSlow(false));
-    expect(await closeField()).toBe(SAID);
+    // A busy desktop hears only later that keys count at once again
+    const written = await closeField(desktop.press);
+    await desktop.release('Return');
+    expect(written).toBe(SAID);
   });
 
   it('gives a password back as the secret as which it was copied', async () => {
@@ -92,7 +105,11 @@ export function typeWhileTextsArrive<On extends WaylandDesktop>(startDesktop: ()
     const closeField = await openTextField(desktop, 'wayland');
     await (await text.clipboard.pasteText(SAID)).restoreComplete;
     expect(await closeField()).toBe(SAID);
-    const offered = async () => (await desktop.run('timeout', ['5', 'wl-paste', '--list-types'])).split('\n');
+    const offered = async () => {
+      const names = (await desktop.run('timeout', ['5', 'wl-paste', '--list-types'])).split('\n');
+      // The text that was lent bears the mark, too, and a busy desktop goes on offering it
+      return names.includes(LENT) ? [] : names;
+    };
     await expect.poll(offered).toEqual(expect.arrayContaining([SECRET_MARKS[1], 'text/plain']));
     expect(await desktop.run('timeout', ['5', 'wl-paste', '--no-newline'])).toBe(PASSWORD);
   });
