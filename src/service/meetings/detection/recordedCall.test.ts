@@ -286,7 +286,7 @@ describe('a program that closes its sound whenever nobody speaks', () => {
     return { microphone, call };
   }
 
-  test.each([true, null])(
+  test.each([true, null] as const)(
     'tells nothing by a short silence, where it opens the same one again: %s',
     (isSame) => {
       const { microphone, call } = muteInIt(isSame);
