@@ -365,7 +365,8 @@ describe('A window', () => {
     const closeKey = () => desktop.key('alt+F4');
     window.once('close-request', (refuse) => refuse());
     await closeKey();
-    await vi.waitFor(() => expect(window.listenerCount('close-request')).toBe(0));
+    const told = () => [window.listenerCount('close-request'), window.destroyed, window.focused];
+    await vi.waitFor(() => expect(told()).toEqual([0, false, true]));
     expect(await window.evaluate('document.title')).toBe('Plain');
     const closed = once(window, 'closed');
     await closeKey();

@@ -126,7 +126,7 @@ export class WindowOpener {
     const isAlive = ahead && !ahead.page.crashed;
     const { id, session, page, nativeId, begin } = isAlive ? ahead : await this.#make();
     const [desktop] = await Promise.all([
-      DesktopWindow.adopt(server, nativeId, bounds),
+      DesktopWindow.adopt(server, nativeId, bounds, this.#needs.way),
       page.dress(spec.transparent ? NO_COLOUR : parseColour(spec.background), spec.hasGrips),
     ]);
     this.#dress(desktop, spec, page);

@@ -27,6 +27,11 @@ export interface DesktopWay {
   focusBefore?(window: number): Promise<void>;
   /** Whether the user's session ends with a window that ceases to be the window manager's own while it maps it. */
   crashesOverTakenWindows?: boolean;
+  /**
+   * Whether it never shows a window whose first picture comes before the news of the window itself, as on a busy machine. Its
+   * list of windows lacks that one.
+   */
+  overlooksWindows?: boolean;
   /** A point on the display where the user works, for who sees the pointer only over the windows of X11 programs. */
   findUser?(server: XServer): Promise<Point | null>;
   /** What panels leave of each display, where X11 programs cannot see them. */

@@ -9,7 +9,7 @@ import { x11 } from './x11.ts';
 const ON_WAYLAND: Record<LinuxDesktop, DesktopWay> = {
   gnome,
   kde: plasma,
-  hyprland: wlroots,
+  hyprland: { ...wlroots, overlooksWindows: false },
   sway,
   wlroots,
   other: untried,

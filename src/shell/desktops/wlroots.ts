@@ -9,4 +9,5 @@ export const wlroots: DesktopWay = {
   browserHearsDesktop: true,
   findsNextWindow: false,
   crashesOverTakenWindows: true,
+  overlooksWindows: true,
 };

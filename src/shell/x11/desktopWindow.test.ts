@@ -1,5 +1,7 @@
 import { expect, it, onTestFinished } from 'vitest';
 import { startVirtualDesktop } from '../../../tests/desktop/virtualDesktop.ts';
+import type { DesktopWay } from '../desktops/desktopWay.ts';
+import { wlroots } from '../desktops/wlroots.ts';
 import type { Rect } from '../index.ts';
 import { DesktopWindow } from './desktopWindow.ts';
 import { XServer } from './server.ts';
@@ -9,7 +11,7 @@ const [LARGE, SMALL] = [
   { x: 560, y: 138, width: 480, height: 624 },
 ];
 
-async function open(bounds: Rect) {
+async function open(bounds: Rect, way?: DesktopWay) {
   const desktop = await startVirtualDesktop({ compositor: false });
   onTestFinished(() => desktop.stop());
   desktop.enter();
@@ -17,7 +19,7 @@ async function open(bounds: Rect) {
   onTestFinished(() => server.stop());
   const id = server.x.AllocID();
   server.x.CreateWindow(id, server.root, 0, 0, 1, 1, 0, 0, 1, 0, {});
-  const window = await DesktopWindow.adopt(server, id, bounds);
+  const window = await DesktopWindow.adopt(server, id, bounds, way);
   onTestFinished(() => window.stop());
   await server.sync();
   return { desktop, server, window };
@@ -47,4 +49,18 @@ it('takes the pointer as a whole, also in a frame that has kept what it was told
   expect(await desktop.run('xdotool', ['mousemove', ...corner, 'getmouselocation'])).toContain(
     `window:${frame}`,
   );
+});
+
+it('appears once more where the desktop has overlooked it', async () => {
+  const { server, window } = await open(SMALL, wlroots);
+  window.float(wlroots.floating);
+  window.setFocusable(false);
+  const appearances: number[] = [];
+  const list = (listed: number[]) => server.setNumbers(server.root, '_NET_CLIENT_LIST', 'WINDOW', listed);
+  list([]);
+  server.listen('MapNotify', ({ wid }) => {
+    if (wid === window.id) list(appearances.push(wid) > 1 ? [wid] : []);
+  });
+  await window.show();
+  expect(appearances).toHaveLength(2);
 });
