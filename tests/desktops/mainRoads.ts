@@ -193,10 +193,16 @@ export function takeMainRoads(startDesktop: () => Promise<WaylandDesktop>): void
     await expect.poll(heard).toBe(await closeField());
 
     const closeNext = await openTextField(desktop, 'wayland');
+    const { x, width } = await hands.bounds();
     await orvane.bridge.setAssistantPanelOpen(true, false);
     const inFront = async () => (await desktop.windows()).find(({ isInFront }) => isInFront)?.title;
-    // Before that a click finds the pill at rest, which takes no keys
-    await expect.poll(async () => (await desktop.windows()).map(({ title }) => title)).toContain('Orvane');
+    // Before that a click finds the pill at rest, which takes no keys, or misses the panel: sway first puts it into the middle
+    const panelEdge = async () => {
+      const { x, width } = await hands.bounds();
+      const isThere = (await desktop.windows()).some((shown) => shown.title === 'Orvane' && shown.x === x);
+      return isThere && x + width;
+    };
+    await expect.poll(panelEdge).toBe(x + width);
     const clickPanel = async () => {
       await clickPill();
       await expect.poll(inFront).toBe('Orvane');
