@@ -123,6 +123,13 @@ it('a note that is deleted by mistake while it is recorded is recorded on after 
   // That of the test before may still be offered
   const notice = panel.locator('.toast-slot').filter({ hasText: 'Interview' });
   await hands.click(notice.getByRole('button', { name: 'Undo' }));
+  // Also while it is still arriving: a press beside it would let the recording run on
+  const isFelt = await button('Stop').evaluate((stop) => {
+    for (const arrival of stop.parentElement?.getAnimations() ?? []) arrival.currentTime = 0;
+    const { x, y, width, height } = stop.getBoundingClientRect();
+    return stop.contains(document.elementFromPoint(x + width / 2, y + height / 2));
+  });
+  expect(isFelt).toBe(true);
   await hands.click(button('Stop'));
   await button('Record').waitFor();
 });
