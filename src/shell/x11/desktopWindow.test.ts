@@ -57,10 +57,12 @@ it('appears once more where the desktop has overlooked it', async () => {
   window.setFocusable(false);
   const appearances: number[] = [];
   const list = (listed: number[]) => server.setNumbers(server.root, '_NET_CLIENT_LIST', 'WINDOW', listed);
-  list([]);
   server.listen('MapNotify', ({ wid }) => {
-    if (wid === window.id) list(appearances.push(wid) > 1 ? [wid] : []);
+    if (wid === window.id && appearances.push(wid) > 1) list([wid]);
   });
+  // A busy one says late that it has let go of it
+  list([window.id]);
+  setTimeout(list, 100, []);
   await window.show();
   expect(appearances).toHaveLength(2);
 });

@@ -30,7 +30,7 @@ const LET_GO_MS = 3000;
 const RELEASE_MS = 150;
 /** By then a desktop lists a window that has appeared, or never will. */
 const LISTED_MS = 500;
-/** How often one that was overlooked appears anew. */
+/** How often one that is not listed appears anew. Some desktops may list none that they don't manage. */
 const CHANCES = 4;
 const WITHDRAWN = 0;
 const NEW_VALUE = 0;
@@ -57,6 +57,7 @@ export class DesktopWindow extends EventEmitter<{ bounds: []; states: []; focus:
   #isManaged = true;
   #states = new Set<WindowState>();
   #isOnEveryWorkspace = false;
+  #chances = CHANCES;
   #gone: NodeJS.Timeout | undefined;
   /** As asked for last, so that whoever reads them next need not wait for the window manager. */
   #bounds: Rect;
@@ -323,8 +324,11 @@ export class DesktopWindow extends EventEmitter<{ bounds: []; states: []; focus:
     for (const stop of this.#stops) stop();
   }
 
-  async #appear(chances = CHANCES): Promise<void> {
+  async #appear(): Promise<void> {
     const { atoms, x } = this.#server;
+    const mayBeOverlooked = this.#way.overlooksWindows && this.#chances > 0;
+    // A busy desktop may still have it on its list from before
+    if (mayBeOverlooked) await this.#isListed(false);
     const states = [...this.#states].filter((state) => state !== '_NET_WM_STATE_HIDDEN');
     const stateAtoms = states.map((state) => atoms[state]);
     this.#server.setNumbers(this.id, '_NET_WM_STATE', 'ATOM', stateAtoms);
@@ -349,20 +353,24 @@ export class DesktopWindow extends EventEmitter<{ bounds: []; states: []; focus:
     if (this.#isManaged) await this.#floating?.moveManaged?.(this.id, normalBounds).catch(() => undefined);
     this.#read();
     await placed;
-    if (this.#way.overlooksWindows && chances > 0 && (await this.#isOverlooked())) {
+    if (!mayBeOverlooked) return;
+    if (await this.#isListed(true)) {
+      this.#chances = CHANCES;
+    } else if (this.#phase === 'shown') {
+      this.#chances -= 1;
       await this.#disappear();
-      await this.#appear(chances - 1);
+      await this.#appear();
     }
   }
 
-  /** The desktop brings its list up to date only with the next thing that happens to a window. */
-  async #isOverlooked(): Promise<boolean> {
+  /** Answers once it is as wanted. The desktop brings its list up to date only with the next thing that happens to a window. */
+  async #isListed(wanted: boolean): Promise<boolean> {
     const { root, x, atoms } = this.#server;
     for (const end = Date.now() + LISTED_MS; Date.now() < end; await delay(10)) {
       x.ChangeProperty(0, this.id, atoms.CLIPBOARD, atoms.STRING, 8, Buffer.alloc(0));
-      if ((await this.#server.numbers(root, '_NET_CLIENT_LIST')).includes(this.id)) return false;
+      if ((await this.#server.numbers(root, '_NET_CLIENT_LIST')).includes(this.id) === wanted) return wanted;
     }
-    return this.#phase !== 'hidden';
+    return !wanted;
   }
 
   async #disappear(): Promise<void> {
