@@ -35,6 +35,8 @@ export function createPagedList<Row extends NoteListItem>(
     loadingMore: false,
   }));
   const requests = new NewestRequest();
+  /** A further page is asked for once, as its reader comes to the end of the list. */
+  let isMoreWanted = false;
 
   const append = (loaded: Row[], next: Page<Row>): Page<Row> => ({
     ...next,
@@ -54,6 +56,7 @@ export function createPagedList<Row extends NoteListItem>(
       page: fresh ? append([], fresh) : (page ?? { items: [], nextCursor: null, total: 0 }),
       loadingMore: false,
     }));
+    if (isMoreWanted) void loadMore();
   }
 
   async function loadMore(): Promise<void> {
@@ -61,8 +64,10 @@ export function createPagedList<Row extends NoteListItem>(
     if (!page?.nextCursor || loadingMore) return;
     const stillHolds = requests.join();
     store.setState({ loadingMore: true });
+    isMoreWanted = true;
     const next = await ask(page.nextCursor, NOTE_PAGE_SIZE).catch(() => null);
     if (!stillHolds()) return;
+    isMoreWanted = false;
     store.setState(({ page }) => ({
       page: next && page ? append(page.items, next) : page,
       loadingMore: false,

@@ -184,7 +184,7 @@ test('a paged list shows notes again that were restored together', async () => {
   await vi.waitUntil(hasNewest);
 });
 
-test('a further page that is asked for while a paged list loads anew leaves no gap', async () => {
+test('a further page that is asked for while a paged list loads anew comes after it, and leaves no gap', async () => {
   const { usePagedNotes } = await import('../usePagedNotes.ts');
   notes = Array.from({ length: 350 }, (_, index) => madeNote({ id: index + 1, folder_id: 1 }));
   const { result } = renderHook(() => usePagedNotes({ kind: 'note' }));
@@ -200,7 +200,8 @@ test('a further page that is asked for while a paged list loads anew leaves no g
     late.resolve();
     await more;
   });
-  await vi.waitUntil(() => !result.current.loadingMore);
+  // Nobody asks for it again: its reader is at the end of the list already
+  await vi.waitFor(() => expect(ids()).toHaveLength(300));
   await act(async () => result.current.loadMore());
-  expect(ids()).toEqual(Array.from(ids(), (_, index) => 350 - index));
+  expect(ids()).toEqual(Array.from({ length: 350 }, (_, index) => 350 - index));
 });
