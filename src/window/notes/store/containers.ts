@@ -48,10 +48,13 @@ export function loadContainerPage(key: ContainerKey): Promise<NoteListItem[]> {
   const load = askPage(key, null)
     .then((page) => {
       const items = appendNotePage([], page.items, deletedNoteIds);
-      if (isNewest()) keepPage(key, items, page);
+      if (!isNewest()) return items;
+      // A further page that was asked for meanwhile would not join on to this one
+      requestsOf(key).begin();
+      keepPage(key, items, page);
       return items;
     })
-    .finally(() => isNewest() && firstPages.delete(key));
+    .finally(() => firstPages.get(key) === load && firstPages.delete(key));
   firstPages.set(key, load);
   return load;
 }
@@ -67,7 +70,13 @@ export async function loadMoreContainer(key: ContainerKey): Promise<void> {
   const stillHolds = requestsOf(key).join();
   changePage(key, { loadingMore: true });
   const page = await askPage(key, loaded.nextCursor).catch(() => null);
-  if (!page || !stillHolds()) return changePage(key, { loadingMore: false });
+  if (!stillHolds()) {
+    // It is asked for once, as its reader comes to the end of the list
+    await firstPages.get(key)?.catch(() => undefined);
+    changePage(key, { loadingMore: false });
+    return loadMoreContainer(key);
+  }
+  if (!page) return changePage(key, { loadingMore: false });
   keepPage(key, appendNotePage(getContainerNotes(key), page.items, deletedNoteIds), page);
 }
 

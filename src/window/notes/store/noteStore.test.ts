@@ -115,6 +115,24 @@ test('late answers bring back neither a deleted note nor the note that was open 
   ]);
 });
 
+test('a further page of a folder comes after a first page that loads anew meanwhile, and leaves no gap', async () => {
+  notes = Array.from({ length: 350 }, (_, index) => madeNote({ id: index + 1, folder_id: 1 }));
+  await store.loadNoteTree();
+  await store.ensureContainerLoaded('f:1');
+  await store.loadMoreContainer('f:1');
+  const { loadContainerPage } = await import('./containers.ts');
+  for (const isAskedFirst of [true, false]) {
+    const late = deferred<void>();
+    slowness = late.promise;
+    const askedFirst = isAskedFirst && store.loadMoreContainer('f:1');
+    void loadContainerPage('f:1');
+    const more = askedFirst || store.loadMoreContainer('f:1');
+    late.resolve();
+    await more;
+    expect(idsIn('f:1')).toEqual(Array.from({ length: 200 }, (_, index) => 350 - index));
+  }
+});
+
 test('a pressed note is there when the button is let go of, and as it stands by then', async () => {
   await store.loadNoteTree();
   const openPressed = async (id: number, meanwhile?: () => void) => {
