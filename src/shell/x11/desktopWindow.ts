@@ -28,7 +28,7 @@ const LEAVE_MS = 2000;
 const LET_GO_MS = 3000;
 /** KWin needs a moment, and never says when it has. */
 const RELEASE_MS = 150;
-/** By then a desktop lists a window that has appeared, or never will. */
+/** By then a desktop that is not busy lists a window that has appeared. */
 const LISTED_MS = 500;
 /** How often one that is not listed appears anew. Some desktops may list none that they don't manage. */
 const CHANCES = 4;
@@ -326,9 +326,8 @@ export class DesktopWindow extends EventEmitter<{ bounds: []; states: []; focus:
 
   async #appear(): Promise<void> {
     const { atoms, x } = this.#server;
-    const mayBeOverlooked = this.#way.overlooksWindows && this.#chances > 0;
     // A busy desktop may still have it on its list from before
-    if (mayBeOverlooked) await this.#isListed(false);
+    if (this.#way.overlooksWindows) await this.#isListed(false);
     const states = [...this.#states].filter((state) => state !== '_NET_WM_STATE_HIDDEN');
     const stateAtoms = states.map((state) => atoms[state]);
     this.#server.setNumbers(this.id, '_NET_WM_STATE', 'ATOM', stateAtoms);
@@ -353,10 +352,10 @@ export class DesktopWindow extends EventEmitter<{ bounds: []; states: []; focus:
     if (this.#isManaged) await this.#floating?.moveManaged?.(this.id, normalBounds).catch(() => undefined);
     this.#read();
     await placed;
-    if (!mayBeOverlooked) return;
+    if (!this.#way.overlooksWindows) return;
     if (await this.#isListed(true)) {
       this.#chances = CHANCES;
-    } else if (this.#phase === 'shown') {
+    } else if (this.#chances > 0 && this.#phase === 'shown') {
       this.#chances -= 1;
       await this.#disappear();
       await this.#appear();
