@@ -364,10 +364,10 @@ export class DesktopWindow extends EventEmitter<{ bounds: []; states: []; focus:
 
   /** Answers once it is as wanted. The desktop brings its list up to date only with the next thing that happens to a window. */
   async #isListed(wanted: boolean): Promise<boolean> {
-    const { root, x, atoms } = this.#server;
     for (const end = Date.now() + LISTED_MS; Date.now() < end; await delay(10)) {
-      x.ChangeProperty(0, this.id, atoms.CLIPBOARD, atoms.STRING, 8, Buffer.alloc(0));
-      if ((await this.#server.numbers(root, '_NET_CLIENT_LIST')).includes(this.id) === wanted) return wanted;
+      this.#server.setText(this.id, 'CLIPBOARD', 'STRING', '');
+      const listed = await this.#server.numbers(this.#server.root, '_NET_CLIENT_LIST');
+      if (listed.includes(this.id) === wanted) return wanted;
     }
     return !wanted;
   }
