@@ -201,6 +201,6 @@ export class DictationHotkey {
   }
 
   notifyActiveHotkey(active: string): void {
-    this.#needs.push.broadcastToWindows('onHotkeysActive', { dictation: active });
+    this.#needs.push.broadcastToWindows('onDictationKeyActive', active);
   }
 }

@@ -103,28 +103,28 @@ describe('the dictation hotkey at the start', () => {
   });
 
   test.each([
-    { saved: 'F7', taken: [], bound: ['F7'], stored: 'F7', told: [['onHotkeysActive', { dictation: 'F7' }]] },
+    { saved: 'F7', taken: [], bound: ['F7'], stored: 'F7', told: [['onDictationKeyActive', 'F7']] },
     {
       saved: 'F7,F10',
       taken: ['F10'],
       bound: ['F7'],
       stored: 'F7,F10',
       told: [
-        ['onHotkeysActive', { dictation: 'F7' }],
+        ['onDictationKeyActive', 'F7'],
         [
           'onHotkeyRegistrationFailed',
           { hotkey: 'F10', error: inUse('F10'), suggestions: ['F8', 'F9', 'Control+Shift+Space'] },
         ],
       ],
     },
-    { saved: '', taken: [], bound: ['F8'], stored: '', told: [['onHotkeysActive', { dictation: 'F8' }]] },
+    { saved: '', taken: [], bound: ['F8'], stored: '', told: [['onDictationKeyActive', 'F8']] },
     {
       saved: 'F7',
       taken: ['F7'],
       bound: ['F8'],
       stored: 'F7',
       told: [
-        ['onHotkeysActive', { dictation: 'F8' }],
+        ['onDictationKeyActive', 'F8'],
         ['onHotkeyFallbackUsed', { original: 'F7', fallback: 'F8' }],
       ],
     },
@@ -134,7 +134,7 @@ describe('the dictation hotkey at the start', () => {
       bound: ['F9'],
       stored: 'F9',
       told: [
-        ['onHotkeysActive', { dictation: 'F9' }],
+        ['onDictationKeyActive', 'F9'],
         ['onHotkeyFallbackUsed', { original: 'F8', fallback: 'F9' }],
       ],
     },
@@ -196,7 +196,7 @@ describe('a chosen dictation hotkey', () => {
     });
     expect(settings.dictationKey).toBe('F7,F8');
     expect(push.sent).toEqual([
-      ['onHotkeysActive', { dictation: 'F7,F8' }],
+      ['onDictationKeyActive', 'F7,F8'],
       ['onSettingUpdated', { key: 'dictationKey', value: 'F7,F8' }],
     ]);
   });
@@ -398,7 +398,7 @@ describe('on a desktop that binds hotkeys itself', () => {
     await expect.poll(() => hotkeys.getSlotHotkeys('meeting')).toEqual(['F11']);
     expect([hotkeys.currentHotkey, settings.dictationKey]).toEqual(['F10', 'F10']);
     expect(push.sent).toEqual([
-      ['onHotkeysActive', { dictation: 'F10' }],
+      ['onDictationKeyActive', 'F10'],
       ['onSettingUpdated', { key: 'dictationKey', value: 'F10' }],
     ]);
     expect(chosen).toEqual([

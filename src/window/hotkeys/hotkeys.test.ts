@@ -47,7 +47,7 @@ test('the hotkey that is bound counts before the one that was chosen', () => {
   expect(result.current.hotkey).toBe('Control+Super');
   act(() => useSettingsStore.setState({ dictationKey: 'F7,F8' }));
   expect(result.current.hotkey).toBe('F7,F8');
-  act(() => useSettingsStore.setState({ activeHotkeys: { dictation: 'F8' } }));
+  act(() => useSettingsStore.setState({ activeDictationKey: 'F8' }));
   expect(result.current.hotkey).toBe('F8');
 });
 
@@ -89,7 +89,7 @@ test('only the answer for the latest hotkey counts', async () => {
     }),
   );
   // The user has answered the desktop's question about it
-  push('onHotkeysActive', { dictation: 'F9' });
+  push('onDictationKeyActive', 'F9');
   await waitFor(() => expect(answers).toHaveLength(3));
   answers[2]?.(true);
   await waitFor(() => expect(result.current.supportsPushToTalk).toBe(true));
