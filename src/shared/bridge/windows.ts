@@ -24,7 +24,7 @@ export const controlPanelMembers = {
   stopControlPanelDrag: request<() => DragResult>(),
   /** From any window. Without a section, settings that are open already stay where they are. */
   openPanelSettings: request<(section?: string) => void>(),
-  onSettingsPending: signal(),
+  onShowSettings: signal(),
   getPendingSettings: request<() => { section?: string } | null>(),
   /** False when it is closed to the tray or minimised. */
   onControlPanelVisibilityChanged: push<boolean>(),

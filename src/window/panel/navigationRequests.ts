@@ -81,7 +81,7 @@ export function followNavigationRequests(): () => void {
   const stops = [
     bridge.onMeetingNoteNavigationPending(take(takeMeetingNote)),
     bridge.onNoteNavigationPending(take(takeNote)),
-    bridge.onSettingsPending(take(takeSettings)),
+    bridge.onShowSettings(take(takeSettings)),
   ];
   take(takeMeetingNote)();
   take(takeNote)();

@@ -93,7 +93,7 @@ it('hides when it is closed, comes back when it is asked for, and closes when th
   // They open before it is seen
   expect(push.sent).toEqual([
     ['onControlPanelVisibilityChanged', false],
-    ['onSettingsPending'],
+    ['onShowSettings'],
     ['onControlPanelVisibilityChanged', true],
   ]);
   expect([panel.consumePendingSettings(), panel.consumePendingSettings()]).toEqual([

@@ -57,7 +57,7 @@ export class ControlPanelWindow {
     this.#tell('onMeetingNoteNavigationPending'),
   );
   readonly #note = new PendingNavigation<PendingNote>(() => this.#tell('onNoteNavigationPending'));
-  readonly #settings = new PendingNavigation<{ section?: string }>(() => this.#tell('onSettingsPending'));
+  readonly #settings = new PendingNavigation<{ section?: string }>(() => this.#tell('onShowSettings'));
   readonly queueMeetingNoteNavigation = this.#meetingNote.queue;
   readonly consumePendingMeetingNoteNavigation = this.#meetingNote.consume;
   readonly queueNoteNavigation = this.#note.queue;
@@ -110,7 +110,7 @@ export class ControlPanelWindow {
     return this.#settings.queue(section === undefined ? {} : { section });
   }
 
-  async #tell(signal: 'onNoteNavigationPending' | 'onMeetingNoteNavigationPending' | 'onSettingsPending') {
+  async #tell(signal: 'onNoteNavigationPending' | 'onMeetingNoteNavigationPending' | 'onShowSettings') {
     // First, so that the window comes up with the place in it. A page that is yet to load asks by itself
     this.sendToControlPanel(signal);
     await this.createControlPanelWindow();
