@@ -157,11 +157,10 @@ export class DictationHotkey {
     this.#needs.push.to(this.#needs.pill(), 'onHotkeyFallbackUsed', { original, fallback });
   }
 
-  /** The windows keep the user's own choice, so that the next start tries it again. */
+  /** What steps in is nobody's choice and is stored nowhere, so that the next start tries the wanted one again. */
   async #tryNativeFallbacks(original: string, bind: (hotkey: string) => Promise<boolean>): Promise<boolean> {
     for (const fallback of FALLBACK_HOTKEYS) {
       if (this.#isOfAnotherSlot(fallback) || !(await bind(fallback))) continue;
-      this.#persistHotkeyToEnvFile(fallback);
       this.notifyActiveHotkey(fallback);
       this.#notifyFallback(original, fallback);
       return true;

@@ -132,7 +132,7 @@ describe('the dictation hotkey at the start', () => {
       saved: '',
       taken: ['F8'],
       bound: ['F9'],
-      stored: 'F9',
+      stored: '',
       told: [
         ['onDictationKeyActive', 'F9'],
         ['onHotkeyFallbackUsed', { original: 'F8', fallback: 'F9' }],
@@ -142,7 +142,9 @@ describe('the dictation hotkey at the start', () => {
     const { hotkeys, shortcuts, push, settings } = aHotkeyManager();
     settings.dictationKey = saved;
     for (const key of taken) shortcuts.taken.add(key);
-    await hotkeys.initializeHotkey(nothing);
+    void hotkeys.initializeHotkey(nothing);
+    // The first run asks while the desktop may still be getting ready
+    expect(await hotkeys.getEffectiveDefaultHotkey()).toBe(saved ? 'F8' : bound[0]);
     expect([...shortcuts.held.keys()]).toEqual(bound);
     expect(hotkeys.getSlotHotkeys('dictation')).toEqual(bound);
     expect(settings.dictationKey).toBe(stored);

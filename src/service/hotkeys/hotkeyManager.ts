@@ -162,8 +162,12 @@ export class HotkeyManager extends EventEmitter<HotkeyEvents> {
     return slot === 'dictation' && this.activationMode === 'push';
   }
 
-  getEffectiveDefaultHotkey(): string {
-    return this.#dictation.defaultHotkey;
+  /** The platform's, or what had to step in for it while the user has chosen none. Known once that is bound. */
+  getEffectiveDefaultHotkey(): Promise<string> {
+    return this.#changes.run(() => {
+      const isChosen = this.#needs.settings.getDictationKey().trim() !== '';
+      return (isChosen ? null : this.currentHotkey) ?? this.#dictation.defaultHotkey;
+    });
   }
 
   /** Which desktop binds hotkeys by its own means; null when the shell does. */
