@@ -113,6 +113,15 @@ test.each<[string, Record<number, Hold>, heard: number[], number | null]>([
   expect(beginnings).toEqual([beganAt, beganAt, beganAt]);
 });
 
+test('a call that changes its microphone is no next one, though a browser has kept it in its next tab', () => {
+  const tab = { id: 7.2, program: 7, since: 0, isInNextTab: true };
+  const hold = (id: number, second: number) =>
+    ({ ownership: 'held', uses: [tab, { id, program: 8, since: second * 1000 }] }) as const;
+  const call = new RecordedCall(hold(8.1, 60), 60_000, [{ id: 8.1, program: 8 }]);
+  call.follow(hold(8.2, 600), 600_000);
+  expect(call.next).toBeNull();
+});
+
 test('what is said in the room after a call belongs to no next one', () => {
   const microphone = playMicrophone();
   const call = new RecordedCall(microphone([7], 0), 0);
