@@ -166,7 +166,7 @@ export class HotkeyManager extends EventEmitter<HotkeyEvents> {
   getEffectiveDefaultHotkey(): Promise<string> {
     return this.#changes.run(() => {
       const isChosen = this.#needs.settings.getDictationKey().trim() !== '';
-      return (isChosen ? null : this.currentHotkey) ?? this.#dictation.defaultHotkey;
+      return (!isChosen && this.currentHotkey) || this.#dictation.defaultHotkey;
     });
   }
 
