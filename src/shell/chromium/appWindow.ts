@@ -152,7 +152,7 @@ export class AppWindow extends EventEmitter<ShellWindowEvents> implements ShellW
     if (!this.focused) return;
     const { way } = this.#needs;
     if (way.findsNextWindow) void this.#desktop.stepAside();
-    else if (way.focusBefore) void way.focusBefore(this.nativeId);
+    else if (way.focusBefore) void way.focusBefore(this.nativeId).catch(() => undefined);
     else if (!this.#desktop.isManagedForKeyboard) void this.#needs.activeWindow.giveFocusBack(this.nativeId);
   }
   raise(): void {

@@ -45,7 +45,7 @@ export class DesktopWindow extends EventEmitter<{ bounds: []; states: []; focus:
   readonly id: number;
   readonly hints: WindowHints;
   readonly #server: XServer;
-  readonly #way: Pick<DesktopWay, 'overlooksWindows'>;
+  readonly #way: Partial<DesktopWay>;
   /** What is asked of the window manager goes after a change between shown and hidden, never into the midst of it. */
   readonly #requests = new SerialQueue();
   readonly #stops: Array<() => void>;
@@ -76,7 +76,7 @@ export class DesktopWindow extends EventEmitter<{ bounds: []; states: []; focus:
     hints: WindowHints,
     id: number,
     bounds: Rect,
-    way: Pick<DesktopWay, 'overlooksWindows'>,
+    way: Partial<DesktopWay>,
   ) {
     super();
     this.id = id;
@@ -104,7 +104,7 @@ export class DesktopWindow extends EventEmitter<{ bounds: []; states: []; focus:
     server: XServer,
     id: number,
     bounds: Rect,
-    way: Pick<DesktopWay, 'overlooksWindows'> = {},
+    way: Partial<DesktopWay> = {},
   ): Promise<DesktopWindow> {
     const window = new DesktopWindow(server, await WindowHints.read(server, id), id, bounds, way);
     await window.setBounds(bounds);
@@ -236,9 +236,28 @@ export class DesktopWindow extends EventEmitter<{ bounds: []; states: []; focus:
         const [present = 0] = await this.#server.numbers(this.#server.root, '_NET_CURRENT_DESKTOP');
         this.#server.tell(this.id, '_NET_WM_DESKTOP', [present, FROM_PAGER]);
       }
+      if (await this.#takeKeyboard()) return;
       const asked = since ? [FROM_PROGRAM, await since, 0] : [FROM_PAGER, 0, 0];
       this.#server.tell(this.id, '_NET_ACTIVE_WINDOW', asked);
     });
+  }
+
+  /** Answers whether the window manager has a way of its own for that. */
+  async #takeKeyboard(): Promise<boolean> {
+    if (!this.#floating?.giveKeyboard) return false;
+    await this.#floating.giveKeyboard(this.id).catch(() => undefined);
+    return true;
+  }
+
+  /**
+   * Answers whether the window manager takes it for the active one though it is hidden. It does so when nobody else was there
+   * to get the keyboard, and then a click wouldn't bring that back.
+   */
+  async #leaveKeyboard(): Promise<boolean> {
+    if (!this.#isManaged || !this.#floating?.leaveKeyboard) return false;
+    await this.#floating.leaveKeyboard().catch(() => undefined);
+    const [active] = await this.#server.numbers(this.#server.root, '_NET_ACTIVE_WINDOW');
+    return active === this.id;
   }
 
   now(): Promise<number> {
@@ -328,6 +347,7 @@ export class DesktopWindow extends EventEmitter<{ bounds: []; states: []; focus:
     const { atoms, x } = this.#server;
     // A busy desktop may still have it on its list from before
     if (this.#way.overlooksWindows) await this.#isListed(false);
+    const seemsActive = await this.#leaveKeyboard();
     const states = [...this.#states].filter((state) => state !== '_NET_WM_STATE_HIDDEN');
     const stateAtoms = states.map((state) => atoms[state]);
     this.#server.setNumbers(this.id, '_NET_WM_STATE', 'ATOM', stateAtoms);
@@ -343,6 +363,7 @@ export class DesktopWindow extends EventEmitter<{ bounds: []; states: []; focus:
     const placed = this.#isNormal() ? this.setBounds(normalBounds) : undefined;
     if (this.#isManaged) await this.#wmState((state) => state !== WITHDRAWN);
     this.#phase = 'shown';
+    if (seemsActive) await this.#way.focusBefore?.(this.id).catch(() => undefined);
     // A busy window manager may have taken it over as it was when the browser wished to show it
     if (this.#isManaged && this.#isOnEveryWorkspace) {
       this.#askForStates(states, true);
@@ -357,8 +378,10 @@ export class DesktopWindow extends EventEmitter<{ bounds: []; states: []; focus:
       this.#chances = CHANCES;
     } else if (this.#chances > 0 && this.#phase === 'shown') {
       this.#chances -= 1;
+      const hadKeyboard = this.focused;
       await this.#disappear();
       await this.#appear();
+      if (hadKeyboard) await this.#takeKeyboard();
     }
   }
 
