@@ -12,11 +12,11 @@ export interface LaunchOptions extends Omit<SpawnOptions, 'env' | 'shell'> {
 const SETPRIV = '/usr/bin/setpriv';
 /**
  * Has the kernel send a signal when the parent is gone, and becomes the program that it is given: unless the parent, whose
- * number comes next, was gone before that.
+ * number comes next, was gone before that. A server that is just starting can overlook a gentler one, and nobody repeats it.
  */
 const SET_PARENT_DEATH_SIGNAL = [
   '--pdeathsig',
-  'TERM',
+  'KILL',
   'sh',
   '-c',
   '[ "$PPID" = "$0" ] && exec "$@"',

@@ -162,6 +162,21 @@ test('no program that has ended listens, whoever answers on its port', async () 
   expect(await mayListen(process.pid, 9)).toBe(false);
 });
 
+test.runIf(process.platform === 'linux')(
+  'a program that overlooks a gentle signal ends with the service as well',
+  async () => {
+    const service = `
+      import { launchChild } from '${import.meta.dirname}/launchChild.ts';
+      const deaf = ['-c', 'trap "" TERM; echo $$; exec sleep 20'];
+      launchChild('sh', deaf, { stdio: 'inherit', endsWithService: true });
+    `;
+    const parent = spawn(process.execPath, ['--import', 'tsx', '--input-type=module', '--eval', service]);
+    const pid = Number(String((await once(parent.stdout, 'data'))[0]));
+    parent.kill('SIGKILL');
+    expect(await waitForExit(pid, 5000)).toBe(true);
+  },
+);
+
 describe('programs that come with the application', () => {
   test('servers are taken from the installation first, native helpers from the source tree', () => {
     const folders = { resources: join(folder, 'installed'), source: join(folder, 'tree') };
